@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, useEffect, useState } from 'react';
 import { slugOf } from '../../lib/slug.ts';
 import type { GitStatus } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -19,6 +19,9 @@ import { CopyFolderDialog } from './copy-folder-dialog.tsx';
 import { vantlesOf } from './vantles.ts';
 
 type Way = 'bring' | 'copy' | 'leave';
+
+/** A machine that is gone is given up only after minutes. */
+const LONG_LOOK_MS = 5_000;
 
 /** Where a thread comes from, which the thread itself soon knows no more. */
 export interface Departure {
@@ -42,6 +45,11 @@ export function ComeHomeDialog({ from, onClose }: { from: Departure; onClose: ()
   const [chosen, setWay] = useState<Way>();
   const [message, setMessage] = useState(thread.title);
   const [copyTo, setCopyTo] = useState<string>();
+  const [isLong, setIsLong] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLong(true), LONG_LOOK_MS);
+    return () => clearTimeout(timer);
+  }, []);
   const unsaved = workspace.folders.of(thread).files.unsaved();
   const comeBack = async () => (await vantles.moveThread(thread, LOCAL_VANTLE_ID)) !== undefined;
 
@@ -74,7 +82,11 @@ export function ComeHomeDialog({ from, onClose }: { from: Departure; onClose: ()
           },
         ]
       : []),
-    { value: 'leave', label: `Leave it on ${name}`, note: root },
+    {
+      value: 'leave',
+      label: `Leave it on ${name}`,
+      note: work ? root : `All that is in ${root} stays there, and nothing of it comes here.`,
+    },
   ];
   const way = chosen ?? (found ? ways[0]?.value : undefined);
   const commits = way === 'bring' && work?.status?.clean === false;
@@ -95,7 +107,13 @@ export function ComeHomeDialog({ from, onClose }: { from: Departure; onClose: ()
       onSubmit={submit}
       onClose={onClose}
     >
-      {!found && <WorkingLine>Looking at the files on {name}</WorkingLine>}
+      {!found && (
+        <WorkingLine>
+          {isLong
+            ? `${name} has not answered yet. You can leave the work there and go on without waiting.`
+            : `Looking at the files on ${name}`}
+        </WorkingLine>
+      )}
       {found?.failure !== undefined && <FailedAnswer of={found} />}
       {work && <p className="why">{[standOf(work, name), work.obstacle].filter(Boolean).join(' ')}</p>}
       {unsaved.length > 0 && (
