@@ -5,6 +5,8 @@ export interface ShellSegment {
   text: string;
   /** What stands between it and the command before. */
   joint: ShellJoint;
+  /** The texts of its here documents. */
+  input?: string;
 }
 
 export type ShellJoint = ';' | '&' | '&&' | '|' | '||';
@@ -158,7 +160,9 @@ class SegmentReader {
   /** A here document is input, not commands. */
   private endLine(): void {
     this.endSegment(';', 1);
-    for (const { word, tabs } of this.heredocs.splice(0)) {
+    const from = this.at;
+    const heredocs = this.heredocs.splice(0);
+    for (const { word, tabs } of heredocs) {
       for (let line = ''; this.at < this.command.length && line !== word;) {
         const from = this.at;
         this.skipLine();
@@ -166,6 +170,8 @@ class SegmentReader {
         this.at += 1;
       }
     }
+    const reader = heredocs.length > 0 ? this.segments.at(-1) : undefined;
+    if (reader !== undefined) reader.input = this.command.slice(from, this.at);
     this.start = this.at;
   }
 

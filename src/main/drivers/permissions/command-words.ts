@@ -1,12 +1,22 @@
+import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { LANGUAGE, SHELL } from './command-patterns.ts';
 
 /** They stand before the command that counts. */
 const BEFORE_COMMAND =
   /^(?:then|do|else|if|while|until|!|\{|\(|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|\w+=.*)$/s;
+const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 
 /** The words of the command that a step runs, wherever it stands. */
 export function commandWordsOf({ tokens }: Pick<ShellSegment, 'tokens'>): string[] {
   const words = tokens.map((token, at) => (at === 0 ? token.replace(/^\(+(?=.)/, '') : token));
   const start = words.findIndex((word) => !BEFORE_COMMAND.test(word));
   return start < 0 ? [] : words.slice(start).map((word) => word.replace(/(?<=[^(])\)+$/, ''));
+}
+
+/** The name of the file that a step runs, as in `./a.sh` and `python3 tools/a.py`. */
+export function startedFile(step: Pick<ShellSegment, 'tokens'>): string | undefined {
+  const [program = '', ...rest] = commandWordsOf(step);
+  const file = RUNS_FILE.test(basename(program)) ? rest.find((word) => !word.startsWith('-')) : undefined;
+  return file === undefined ? (program.includes('/') ? basename(program) : undefined) : basename(file);
 }

@@ -2,15 +2,14 @@ import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../../lib/commands/shell-steps.ts';
 import { commandName } from '../../../lib/commands/shell-targets.ts';
-import { DOWNLOAD, LANGUAGE, SHELL } from './command-patterns.ts';
-import { commandWordsOf } from './command-words.ts';
+import { DOWNLOAD, LANGUAGE } from './command-patterns.ts';
+import { commandWordsOf, startedFile } from './command-words.ts';
 import { DESTRUCTIVE_PATTERNS } from './destructive-patterns.ts';
 import { losesData } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
 import { runningPart, withoutMessages } from './shown-text.ts';
 
 const LOADS = new RegExp(`^${DOWNLOAD}$`, 'i');
-const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
@@ -74,10 +73,7 @@ function startsLoadedFile(steps: readonly ShellSegment[]): boolean {
     const name = basename(written);
     if (LOADS.test(name))
       for (const token of rest) loaded.add(basename(token.replace(/^(?:-\w*[oO]|--output(?:-document)?=|\d?>+)/, '')));
-    const isFile = written.includes('/') && loaded.has(name);
-    return (
-      isFile || (RUNS_FILE.test(name) && loaded.has(basename(rest.find((token) => !token.startsWith('-')) ?? '-')))
-    );
+    return loaded.has(startedFile(step) ?? '-');
   });
 }
 

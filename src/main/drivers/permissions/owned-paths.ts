@@ -17,7 +17,10 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
 
 /** Tools alone write there, and do so again. */
 const MADE_AGAIN =
-  /[\\/](?:node_modules|__pycache__|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache))$/;
+  /[\\/](?:node_modules|__pycache__|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache))(?:[\\/]|$)/;
+
+/** What builds write there is made again, if git keeps none of it. */
+const BUILD_OUTPUT = /[\\/](dist|build|out|target|coverage|\.output|storybook-static)$/;
 
 /**
  * Which paths a session may work with on its own. A path counts only when no link lies on the way from the folder
@@ -112,7 +115,7 @@ export class OwnedPaths {
       this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
     return (
       this.isAgentCreatedPath(resolved) ||
-      (MADE_AGAIN.test(resolved) && isOwned(this.projectRoot)) ||
+      ((MADE_AGAIN.test(resolved) || this.isIgnoredOutput(resolved)) && isOwned(this.projectRoot)) ||
       (this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)) ||
       (this.workspaceRoots.some(isOwned) && !isWithinAny(this.workspaceReserved, resolved))
     );
@@ -139,6 +142,17 @@ export class OwnedPaths {
       this.isScratchRoot(folder) ||
       (this.workspaceRoots.some((root) => this.isWithoutLink(root, folder)) &&
         !isWithinAny(this.workspaceReserved, folder))
+    );
+  }
+
+  private isIgnoredOutput(resolved: string): boolean {
+    const [, name] = BUILD_OUTPUT.exec(resolved) ?? [];
+    const ignores = (folder: string, line: RegExp): boolean =>
+      (this.files.read(resolvePath(folder, '.gitignore')) ?? '')
+        .split('\n')
+        .some((each) => each.trim().replace(line, '') === name);
+    return (
+      name !== undefined && (ignores(this.projectRoot, /^\*\*\/|\/$/g) || ignores(parentPath(resolved), /^\/|\/$/g))
     );
   }
 

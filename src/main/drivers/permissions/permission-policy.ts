@@ -319,9 +319,11 @@ export class PermissionPolicy {
       !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
     const mayClean = (folder: string | undefined, ignored: boolean): boolean =>
       this.owned.isConfinedCleaning(folder, ignored);
+    // A harness that asks for secret files itself sees those that a command names, and may be told not to.
+    const isUnguarded = this.options.guardsSecretFiles === true && !this.sensitiveFileProtectionEnabled;
     // The project's own are its scripts' to use.
     const secretIn = ({ text, folder }: Script): string | undefined => {
-      if (this.options.guardsSecretFiles) return undefined;
+      if (isUnguarded) return undefined;
       const lines = text.replace(/\\\n/g, ' ').split('\n');
       const run = lines.filter((line) => LEAVES_PROJECT.test(line)).join('\n');
       // What one only hands on to another program is what it is for.
@@ -332,7 +334,7 @@ export class PermissionPolicy {
       return secret && `uses a file that may hold secrets: ${secret}`;
     };
     const isSecret = (path: string): boolean =>
-      this.options.guardsSecretFiles !== true &&
+      !isUnguarded &&
       !this.owned.isAllowedPath(path) &&
       !this.owned.isWorkspacePath(path) &&
       this.protectedPlace(path) !== undefined;

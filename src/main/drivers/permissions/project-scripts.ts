@@ -143,7 +143,8 @@ function openedFolder(
 ): string | undefined {
   for (const taken of wholeFolders(segment, later)) {
     const path = enter(folder, taken.path, home);
-    if (path === undefined || !(taken.isOpened || isOutside(path))) continue;
+    // One that is secret itself is asked for by its name.
+    if (path === undefined || !(taken.isOpened || isOutside(path)) || isSecret(path)) continue;
     const places = isWithinDirectory(path, home) && path !== home ? [path, home] : [path];
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))

@@ -1,6 +1,7 @@
+import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import type { StepEffect } from '../../../lib/commands/shell-steps.ts';
-import { commandWordsOf } from './command-words.ts';
+import { commandWordsOf, startedFile } from './command-words.ts';
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
@@ -13,6 +14,10 @@ const MESSAGE =
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
+
+/** What is read, or run in a place of its own: an image, a test with the files that it has made. */
+const DOCUMENT =
+  /(?:^|\/)(?:Dockerfile[\w.-]*|[\w.-]+\.(?:mdx?|txt|html|css)|[\w.-]+[._](?:test|spec)\.(?:[cm]?[jt]sx?|go|rb|php)|test_\w+\.py)$/;
 
 /** What of a command may run: not what it only writes to a file, looks for, shows or replaces. */
 export function runningPart(
@@ -28,6 +33,17 @@ export function runningPart(
     steps.length > 0 &&
     kinds.every((kind) => kind === 'reads' || kind === 'writes' || kind === 'enters');
   if (isData) return { text: outside, steps };
+  const started = new Set(steps.map(startedFile));
+  const documents = steps.filter((step, at) => {
+    const name = kinds[at] === 'reads' ? writtenDocument(step) : undefined;
+    return name !== undefined && !started.has(name);
+  });
+  if (documents.length > 0) {
+    const text = steps.map(
+      (step) => `${step.joint} ${step.text}\n${documents.includes(step) ? '' : (step.input ?? '')}`,
+    );
+    return { text: text.join('\n'), steps };
+  }
   // What is looked for, shown or replaced is no command, unless it goes on to a program that may run it.
   const staysText =
     !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(DROPPED_OUTPUT, '')) &&
@@ -36,6 +52,13 @@ export function runningPart(
   return run.length < steps.length
     ? { text: run.map((step) => `${step.joint} ${step.text}`).join('\n'), steps: run }
     : { text: command, steps };
+}
+
+function writtenDocument({ tokens, text, input }: ShellSegment): string | undefined {
+  if (input === undefined || (/<<-?\s*[^\s'"-]/.test(text) && /\$\(|`/.test(input))) return undefined;
+  const at = tokens.findIndex((token) => token.startsWith('>'));
+  const file = at < 0 ? '' : tokens[at]?.replace(/^>+/, '') || (tokens[at + 1] ?? '');
+  return DOCUMENT.test(file) ? basename(file) : undefined;
 }
 
 /** A command without the texts for people that it hands on. */

@@ -49,7 +49,10 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const file = isRunner ? operands.find((word) => word !== 'run') : program;
   if (!file) return [];
   // Without a folder it may be one that the project brings along.
-  const path = resolvePath(folder, isRunner || file.includes('/') ? file : `node_modules/.bin/${file}`);
+  const written = resolvePath(folder, isRunner || file.includes('/') ? file : `node_modules/.bin/${file}`);
+  const module = rest.includes('-m') ? resolvePath(folder, file.replaceAll('.', '/')) : written;
+  const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
+  const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
   const [script] = read(path);
   if (script !== undefined && (isShell || /^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(script.text))) return [script];
   // A program does the same by the name of a link.
@@ -64,12 +67,19 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
 function startedByGit(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
   let root = folder;
   while (files.realPath(resolvePath(root, '.git')) === undefined && parentPath(root) !== root) root = parentPath(root);
-  const settings = [...words, files.read(resolvePath(root, '.git/config')) ?? ''].join('\n');
+  // In a work tree a file says where the repository lies, which has the settings and hooks of all of them.
+  const elsewhere = files.read(resolvePath(root, '.git'))?.replace(/^gitdir:\s*|\s+$|\/worktrees\/[^/]+\s*$/g, '');
+  const repository = resolvePath(root, elsewhere ?? '.git');
+  const settings = [...words, files.read(resolvePath(repository, 'config')) ?? ''].join('\n');
   const programs = [
     ...Array.from(settings.matchAll(GIT_PROGRAM), ([, program = '']) => program),
     ...Array.from(settings.matchAll(GIT_ALIAS), ([, name = '', program = '']) => (words.includes(name) ? program : '')),
   ];
-  const places = ['.git/hooks', '.husky', ...Array.from(settings.matchAll(HOOKS_PLACE), ([, place = '']) => place)];
+  const places = [
+    `${repository}/hooks`,
+    '.husky',
+    ...Array.from(settings.matchAll(HOOKS_PLACE), ([, place = '']) => place),
+  ];
   const hooks = words.some((word) => RUNS_HOOKS.test(word))
     ? places.flatMap((place) => HOOKS.map((name) => files.read(resolvePath(root, `${place}/${name}`))))
     : [];
