@@ -139,9 +139,14 @@ export class WorkSessions {
   async #folderBehind(projectId: string, threadId: string, origin: string): Promise<string | undefined> {
     const { directoryPreviews } = this.#studio.core;
     const served = directoryPreviews.rootForOrigin(origin);
-    if (served !== undefined) return served;
     const port = Number(new URL(origin).port);
     const folder = this.#targets.folderAt(port, { projectId, threadId });
+    if (served !== undefined) {
+      // Not only a design: any page of the project may stand in a tab.
+      if (folder !== served)
+        this.#targets.rememberServer({ projectId, threadId, directory: served }, { root: served, port });
+      return served;
+    }
     const server = folder && (await directoryPreviews.open(folder, { port }).catch(() => undefined));
     return server && webOrigin(server.url) === origin ? server.root : undefined;
   }

@@ -86,6 +86,13 @@ async function start() {
     histories: new HistoryOperations(studio, sessions),
     boards,
     moves: new WorkMoves(studio, targets, boards),
+    /** What is served ends, and only what was written down is known. */
+    async restart(): Promise<WorkSessions> {
+      await Promise.all([targets.flush(), directoryPreviews.dispose()]);
+      const remembered = new PreviewTargetRegistry(storage);
+      await remembered.load();
+      return new WorkSessions(studio, remembered);
+    },
     /** What the thread's agent is given for the user's words. */
     async heard(text: string): Promise<string> {
       let given = '';
@@ -157,6 +164,18 @@ test('a chat lists a design that was moved, and arranges it apart from those of 
     const { members } = studio.workGroups.state(groupOwnerOf(studio.workGroups, INBOX_PROJECT_ID, root), 'design');
     expect(members.map((member) => member.directory)).toEqual([place]);
   }
+});
+
+test('any page of the project that a tab shows is at its address again after a restart, for that thread alone', async () => {
+  await using it = await start();
+  it.write('shop/index.html', 'Bread');
+  const { url } = await it.studio.core.directoryPreviews.open(join(it.home, 'shop'));
+  await it.sessions.observeShownFolder('shop', 'thread', url);
+  const sessions = await it.restart();
+  await sessions.observeShownFolder('shop', 'other', url);
+  await expect(fetch(url)).rejects.toThrow();
+  await sessions.observeShownFolder('shop', 'thread', url);
+  expect(await (await fetch(`${url}index.html`)).text()).toContain('Bread');
 });
 
 test('a design that its checkout leaves to the project keeps its history and its thread', async () => {
