@@ -110,7 +110,9 @@ test('exports open in other programs', async () => {
 
 test('a PDF shows a screen as it looks, on one sheet of its own size unless its CSS names another', async () => {
   const look = `<style>body { margin: 0; background: #0f0 } main { height: 100vh } footer { height: 50vh }
-    @media print { body { background: #f00 } }</style><main>Top</main><footer>End</footer>`;
+    @media print { body { background: #f00 } }</style><main>Top</main><footer>End</footer>
+    <script type="application/json" data-tdl-tweaks>[{ "id": "gap", "label": "Gap", "type": "text" }]</script>
+    <script src="/__tdl/tweaks.js"></script>`;
   write('designs/paper', {
     'index.html': look,
     'phone.html': look,
@@ -128,13 +130,14 @@ test('a PDF shows a screen as it looks, on one sheet of its own size unless its 
     'letter.pdf: 1 of 360 x 504',
     'phone.pdf: 1 of 300 x 900',
   ]);
-  const picture = execFileSync('pdftoppm', [
-    '-singlefile',
-    '-r',
-    '9',
-    files.find((path) => path.endsWith('index.pdf')) ?? '',
-  ]);
+  const index = files.find((path) => path.endsWith('index.pdf')) ?? '';
+  const picture = execFileSync('pdftoppm', ['-singlefile', '-r', '9', index]);
   expect([...picture.subarray(-3)]).toEqual([0, 255, 0]);
+  // Controls to try it with are nothing for paper.
+  expect(execFileSync('pdftotext', [index, '-'], { encoding: 'utf8' }).split(/\s+/).filter(Boolean)).toEqual([
+    'Top',
+    'End',
+  ]);
 });
 
 test('a design that cannot be exported says why, and the next one still can', async () => {

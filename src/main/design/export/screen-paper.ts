@@ -1,3 +1,4 @@
+import { REMOVE_CONTROLS } from '../../../lib/design/design-controls.ts';
 import type { View } from '../../../shell/index.ts';
 
 /** What PDF readers take, in the pixels of a page. */
@@ -8,6 +9,7 @@ const LONGEST_PX = 19_200;
  * follow the sheet, so they become what they are now.
  */
 const MEASURE = `(() => {
+  ${REMOVE_CONTROLS}
   const rulesOf = list => [...list].flatMap(rule => [rule, ...rulesOf(rule.cssRules ?? [])]);
   const rules = [...document.styleSheets].flatMap(sheet => { try { return rulesOf(sheet.cssRules); } catch { return []; } });
   if (rules.some(rule => rule instanceof CSSPageRule && rule.style.getPropertyValue('size'))) return null;

@@ -1,5 +1,6 @@
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
+import { REMOVE_CONTROLS } from '../../../lib/design/design-controls.ts';
 import { CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
 import type { WorkPicture } from '../../../lib/types/design.ts';
 import type { View, Web } from '../../../shell/index.ts';
@@ -18,7 +19,7 @@ const START_TIMEOUT_MS = 30_000;
 /** The browser of the pictures stays for the next ones. */
 const IDLE_MS = 30_000;
 /** A page may move as it opens, and is pictured at rest. */
-const SETTLED = `Promise.race([
+const SETTLED = `${REMOVE_CONTROLS} Promise.race([
   document.fonts.ready.then(() => Promise.all(document.getAnimations()
     .filter((each) => Number.isFinite(each.effect?.getComputedTiming().endTime)).map((each) => each.finished.catch(() => {})))),
   new Promise((resolve) => setTimeout(resolve, 600)),

@@ -1,10 +1,10 @@
 // Design controls: a page that declares parameters gets a panel in which they can be tried.
+import { CONTROLS_PANEL } from '../../../../lib/design/design-controls.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 
 const MAX_MANIFEST_LENGTH = 16_000;
 const MAX_ITEMS = 12;
 const MAX_OPTIONS = 20;
-const PANEL = 'data-tdl-tweaks-panel';
 const UNITS = ['rem', 'em', 'px', '%'];
 const PANEL_STYLE = `position:fixed;right:1rem;bottom:1rem;z-index:2147483640;box-sizing:border-box;max-width:22rem;
 max-height:40vh;overflow:auto;padding:.75rem;font:14px/1.4 system-ui,sans-serif;border-radius:.5rem;
@@ -19,7 +19,7 @@ if (document.readyState === 'loading') document.addEventListener('DOMContentLoad
 else start();
 
 function start(): void {
-  if (!document.querySelector(`[${PANEL}]`)) build(readManifest());
+  if (!document.querySelector(`[${CONTROLS_PANEL}]`)) build(readManifest());
 }
 
 function readManifest(): unknown[] {
@@ -37,7 +37,7 @@ function build(items: readonly unknown[]): void {
   const lines = items.flatMap((item) => (isRecord(item) ? (lineOf(item) ?? []) : []));
   if (lines.length === 0) return;
   const panel = document.createElement('aside');
-  panel.setAttribute(PANEL, '');
+  panel.setAttribute(CONTROLS_PANEL, '');
   panel.setAttribute('aria-label', 'Design controls');
   panel.style.cssText = PANEL_STYLE;
   const details = document.createElement('details');
