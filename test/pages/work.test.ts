@@ -358,8 +358,9 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   await soon(() => strip.count()).toBe(1);
 });
 
-test('a new caption is written at once, also of a film that nobody has cut', async () => {
+test('a new caption is written at once, also of a film that nobody has cut and in a narrow window', async () => {
   const page = await host.open({ scenario: 'busy' });
+  await page.setViewportSize({ width: 1_100, height: 800 });
   await page.evaluate(async () => {
     const state = (await standIn.invoke('video:studio')) as VideoStudioState;
     const { edit: _, ...document } = state.document;
@@ -377,4 +378,6 @@ test('a new caption is written at once, also of a film that nobody has cut', asy
   await page.keyboard.type('She sings.');
   await page.keyboard.press('Backspace');
   await soon(() => text.inputValue()).toBe('She sings');
+  // Over the picture of the film.
+  await text.click();
 });

@@ -23,6 +23,9 @@ const MAX_CAPTIONS = 10_000;
 const MAX_WORDS = 200;
 /** In seconds: what is made shorter by hand stays long enough to be seen and taken again. */
 export const SHORTEST_DRAGGED = 0.05;
+const NEW_CAPTION_SECONDS = 2;
+/** What is shorter cannot be read. */
+const SHORTEST_NEW_CAPTION = 0.5;
 
 export const DEFAULT_CAPTION_APPEARANCE: Readonly<VideoCaptionAppearance> = {
   x: 0.5,
@@ -151,6 +154,26 @@ function secondsOf(stamp: string): number {
 
 function defined(given: UnknownRecord): UnknownRecord {
   return isRecord(given) ? Object.fromEntries(Object.entries(given).filter(([, value]) => isGiven(value))) : {};
+}
+
+/**
+ * Where a new caption goes: to the wanted time, or as near behind it as others leave room. At the very end of the film, where
+ * it would never be seen, it goes before that.
+ */
+export function roomForCaption(
+  captions: readonly VideoCaption[],
+  wanted: number,
+  filmEnd: number,
+): { index: number; start: number; end: number } | undefined {
+  let start = filmEnd - wanted < SHORTEST_NEW_CAPTION ? Math.max(0, filmEnd - NEW_CAPTION_SECONDS) : wanted;
+  let index = 0;
+  for (const caption of captions) {
+    if (caption.start - start >= SHORTEST_NEW_CAPTION) break;
+    start = Math.max(start, caption.end);
+    index += 1;
+  }
+  const end = Math.min(start + NEW_CAPTION_SECONDS, captions[index]?.start ?? filmEnd, filmEnd);
+  return end - start < SHORTEST_NEW_CAPTION ? undefined : { index, start, end };
 }
 
 /** Moves a caption, or one of its ends, as far as its neighbours leave room. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { VideoCaption, VideoEdit, VideoEditAsset, VideoEditRegion, VideoEditTrack } from '../types/video.ts';
-import { parseVideoSrt, timeVideoCaption, trimVideoCaptions, videoCaptionsSrt } from './captions.ts';
+import { parseVideoSrt, roomForCaption, timeVideoCaption, trimVideoCaptions, videoCaptionsSrt } from './captions.ts';
 import { cutFromFilm } from './cut-from-film.ts';
 import {
   newVideoEditClip,
@@ -240,4 +240,21 @@ it('moves a caption with its words, and never over its neighbours', () => {
     { start: 2, end: 5 },
     { start: 2, end: 2.05 },
   ]);
+});
+
+it.each([
+  ['where nothing stands', 1.2, { index: 1, start: 1.2, end: 2 }],
+  ['behind the caption that stands there', 2.5, { index: 2, start: 3, end: 5 }],
+  ['behind two that leave no room between them', 5.5, { index: 4, start: 7, end: 9 }],
+  ['before the end of the film, where it would not be seen', 10, { index: 4, start: 8, end: 10 }],
+])('puts a new caption %s', (_where, wanted, room) => {
+  const spans = [
+    [0, 1],
+    [2, 3],
+    [5, 6],
+    [6, 7],
+  ] as const;
+  const captions = spans.map(([start, end]) => ({ text: '', start, end }));
+  expect(roomForCaption(captions, wanted, 10)).toEqual(room);
+  expect(roomForCaption(captions, 6.5, 7)).toBeUndefined();
 });

@@ -1,5 +1,6 @@
 import type { VideoEdit, VideoEditAsset } from '../../lib/types/video.ts';
 import { freePlace, moveVideoEditClip, videoTrackFor } from '../../lib/video/arrange-clips.ts';
+import { roomForCaption } from '../../lib/video/captions.ts';
 import { cutFromFilm } from '../../lib/video/cut-from-film.ts';
 import {
   newVideoEditClip,
@@ -8,9 +9,8 @@ import {
   splitVideoEditClip,
   trimVideoEditClip,
 } from '../../lib/video/edit-model.ts';
+import { MAX_TIMELINE_SECONDS } from '../../lib/video/fields.ts';
 import type { FilmEdit } from './film-edit.ts';
-
-const CAPTION_SECONDS = 2;
 
 /** What the toolbar and the keys do, to what is selected or lies under the playhead. */
 export class FilmActions {
@@ -65,24 +65,20 @@ export class FilmActions {
     }, `nudge ${selection.id}`);
   }
 
+  /** Where there is no room for one, the last caption is shown, which takes it. */
   addCaption(): void {
-    const start = this.#film.playhead.get();
-    let index = -1;
-    this.#film.change(({ captions, edit }) => {
-      const next = captions.findIndex((caption) => caption.end > start);
-      const at = next === -1 ? captions.length : next;
-      const from = Math.max(start, captions[at - 1]?.end ?? 0);
-      const end = Math.min(from + CAPTION_SECONDS, captions[at]?.start ?? 3_600);
-      if (end - from < 0.05) return;
-      captions.splice(at, 0, {
-        text: 'New caption',
-        start: from,
-        end,
-        ...(edit && { trackId: videoTrackFor(edit, 'caption').id }),
-      });
-      index = at;
+    const state = this.#film.state.get();
+    if (!state) return;
+    const { captions, edit } = state.document;
+    const filmEnd = edit?.duration ?? state.manifest?.duration ?? MAX_TIMELINE_SECONDS;
+    const room = roomForCaption(captions, this.#film.playhead.get(), filmEnd);
+    if (!room) return this.#film.select({ kind: 'caption', index: captions.length - 1 });
+    const { index, ...times } = room;
+    this.#film.change((next) => {
+      const trackId = next.edit && videoTrackFor(next.edit, 'caption').id;
+      next.captions.splice(index, 0, { text: 'New caption', ...times, ...(trackId !== undefined && { trackId }) });
     });
-    if (index !== -1) this.#film.selectNewCaption(index);
+    this.#film.selectNewCaption(index);
   }
 
   /** At the playhead, or as near as there is room on the first track that fits. */

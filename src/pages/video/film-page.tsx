@@ -118,9 +118,11 @@ function Opened({ place, film, state }: { place: WorkPlace; film: FilmEdit; stat
           }
           pane={<FilmPane place={place} film={film} document={document} actions={actions} />}
           paneLabel="Parts of the film"
+          // Its words are written there.
+          about={selection?.kind === 'caption' ? `caption ${selection.index}` : undefined}
           side={
             (document.edit || (selection?.kind === 'caption' && document.captions[selection.index])) && (
-              <FilmSide film={film} document={document} fps={fps} />
+              <FilmSide film={film} document={document} fps={fps} actions={actions} />
             )
           }
           bar={

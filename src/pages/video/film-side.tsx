@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type {
   VideoCaption,
   VideoEditAsset,
@@ -14,6 +14,7 @@ import { trimVideoEditClip, VIDEO_EDIT_RECT } from '../../lib/video/edit-model.t
 import { useStore } from '../state/store.ts';
 import { Pick } from '../ui/pick.tsx';
 import { PercentField, Row, Slider, TimeField, ValueField } from './fields.tsx';
+import type { FilmActions } from './film-actions.ts';
 import type { FilmEdit } from './film-edit.ts';
 
 const percent = (value: number): string => `${Math.round(value * 100)}%`;
@@ -23,7 +24,17 @@ const choices = <T extends string>(values: readonly T[]) =>
   values.map((value) => ({ value, label: value[0]?.toUpperCase() + value.slice(1) }));
 
 /** What is selected, with all that can be set of it. */
-export function FilmSide({ film, document, fps }: { film: FilmEdit; document: VideoStudioDocument; fps: number }) {
+export function FilmSide({
+  film,
+  document,
+  fps,
+  actions,
+}: {
+  film: FilmEdit;
+  document: VideoStudioDocument;
+  fps: number;
+  actions: FilmActions;
+}) {
   const selection = useStore(film.selection);
   const { edit, captions } = document;
   if (selection?.kind === 'clip') {
@@ -39,7 +50,19 @@ export function FilmSide({ film, document, fps }: { film: FilmEdit; document: Vi
   }
   if (selection?.kind === 'caption') {
     const caption = captions[selection.index];
-    if (caption) return <CaptionSide key={selection.index} film={film} caption={caption} index={selection.index} />;
+    if (caption)
+      return (
+        <CaptionSide key={selection.index} film={film} caption={caption} index={selection.index}>
+          {/* Above a timeline it stands with the other tools. */}
+          {!edit && (
+            <div className="answers">
+              <button type="button" className="plain" onClick={() => actions.remove(false)}>
+                Remove
+              </button>
+            </div>
+          )}
+        </CaptionSide>
+      );
   }
   if (!edit) return null;
   const last = Math.max(...edit.clips.map(({ start, duration }) => start + duration), 0);
@@ -61,6 +84,9 @@ export function FilmSide({ film, document, fps }: { film: FilmEdit; document: Vi
             End with the last clip
           </button>
         </div>
+      )}
+      {last > 0 && last >= edit.duration - 0.001 && (
+        <p>It lasts as long as its clips. For a shorter film, shorten the last ones.</p>
       )}
       <p>Choose a clip, a caption or a covered area, on the timeline or on the picture, to change it.</p>
     </section>
@@ -370,7 +396,17 @@ function RegionSide({ film, region }: { film: FilmEdit; region: VideoEditRegion 
   );
 }
 
-function CaptionSide({ film, caption, index }: { film: FilmEdit; caption: VideoCaption; index: number }) {
+function CaptionSide({
+  film,
+  caption,
+  index,
+  children,
+}: {
+  film: FilmEdit;
+  caption: VideoCaption;
+  index: number;
+  children: ReactNode;
+}) {
   const text = useRef<HTMLTextAreaElement>(null);
   const selection = useStore(film.selection);
   useEffect(() => {
@@ -420,6 +456,7 @@ function CaptionSide({ film, caption, index }: { film: FilmEdit; caption: VideoC
           }
         />
       </Row>
+      {children}
     </section>
   );
 }
