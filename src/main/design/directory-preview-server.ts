@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join, relative, sep } from 'node:path';
@@ -31,6 +31,8 @@ const WATCH_BATCH_MS = 100;
 const WATCH_SETTLE_MS = 1_000;
 /** A write is heard of this soon. */
 const EXPECTED_WRITE_MS = 1_500;
+/** How often a folder that was moved away is looked for. */
+const RETURN_MS = 1_000;
 const WATCH_EXCLUDED_DIRECTORIES = new Set(['node_modules', '__pycache__']);
 const SENSITIVE_NAMES = DEFAULT_PROTECTED_PATTERNS.map(globMatcher);
 
@@ -143,7 +145,7 @@ export class DirectoryPreviewServer {
     if (this.#disposed || (this.#watcher && inode === this.#inode)) return;
     this.#stopWatching();
     this.#inode = inode;
-    if (inode === undefined) return;
+    if (inode === undefined) return this.#awaitReturn();
     const fail = (error: unknown): void => this.#log.info('Directory preview watcher error', root, errorText(error));
     const changed = (path?: string): void => {
       if (path !== undefined && (this.#expected.get(path) ?? 0) > Date.now()) return;
@@ -162,6 +164,14 @@ export class DirectoryPreviewServer {
     } catch (error) {
       this.#log.info('Directory preview watcher could not be started', root, errorText(error));
     }
+  }
+
+  /** Nothing tells of a folder that comes back, and its pages say that they are gone. */
+  #awaitReturn(): void {
+    this.#settle = setTimeout(() => {
+      if (existsSync(this.#root)) this.#notify();
+      else this.#awaitReturn();
+    }, RETURN_MS).unref();
   }
 
   #stopWatching(): void {

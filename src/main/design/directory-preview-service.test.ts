@@ -51,6 +51,17 @@ test('what is written in a folder is told once for each batch, also after the fo
   await expect.poll(() => changes.length).toBe(1);
 });
 
+test('pages of a folder that was moved away are told when it is back', async () => {
+  const { url } = await previews.open(join(home, 'shop'));
+  await nextChange();
+  renameSync(join(home, 'shop'), join(home, 'aside'));
+  await nextChange();
+  expect((await fetch(`${url}index.html`)).status).toBe(404);
+  renameSync(join(home, 'aside'), join(home, 'shop'));
+  await nextChange();
+  expect(await read(`${url}index.html`)).toBe('one');
+});
+
 test('a moved folder keeps its address, and a taken port is no failure', async () => {
   const first = await previews.open(join(home, 'shop'));
   renameSync(join(home, 'shop'), join(home, 'store'));
