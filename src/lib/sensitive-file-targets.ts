@@ -162,8 +162,11 @@ export function sensitiveFileTargets(
     }
   };
 
+  const added = new Set<string>();
   const add = (raw: string): void => {
     if (found.length >= MAX_TARGETS || raw === '' || raw.length > MAX_PATH || /[\r\n]/.test(raw)) return;
+    if (added.has(raw)) return;
+    added.add(raw);
     const isOdd = /[()=!;${}<>|"'`,]/;
     const isFile = (path: string): boolean =>
       exists !== undefined && attempt(() => exists(normalize(path.startsWith('/') ? path : `${cwd}/${path}`)), false);

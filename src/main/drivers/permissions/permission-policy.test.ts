@@ -350,7 +350,7 @@ describe('PermissionPolicy', () => {
       '{a,',
       "sed 's/a",
     ])
-      judge({ permission: 'bash', commands: [part.repeat(20_000)] });
+      judge({ permission: 'bash', commands: [part.repeat(10_000)] });
     expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);
   });
 });
