@@ -133,6 +133,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app in a write', 0, 0],
     ['replies to an answer', 0.02, 1_500],
   ],
+  'a reply that a full disk refused, and that waits for the next turn after a start': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['fills the disk for a while', 0.9, 0],
+    ['replies to an answer', 0.02, 1_000],
+    ['quits and comes back', 0.7, 100],
+    ['sends another at once', 0.06, 250],
+    ['leaves a message for the next turn', 0.02, 0],
+  ],
   'a message written anew': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 5_000],

@@ -117,6 +117,8 @@ const COLUMNS: readonly (readonly [column: string, field: keyof EncodedAgentMess
 const IDENTITY: ReadonlySet<string> = new Set(['id', 'thread_id', 'session_id']);
 /** Whoever writes a message again may have read it before its agent did, so only `setUnread` changes the mark. */
 const WRITTEN_ONCE: ReadonlySet<string> = new Set([...IDENTITY, 'unread']);
+/** Most readers do without what the agent was sent, and may write the message again. */
+const KEPT: ReadonlySet<string> = new Set(['transport_parts', 'transport_origin']);
 /** Hashed in column order; the rest is the row's identity, changes apart from it or follows from another column. */
 const UNHASHED: ReadonlySet<string> = new Set([...WRITTEN_ONCE, 'content_hash', 'tokens_total']);
 
@@ -136,7 +138,9 @@ export const MESSAGE_COLUMNS_SQL = COLUMNS.map(([column]) => column)
 const WRITE_SQL = `INSERT INTO agent_messages (${COLUMNS.map(([column]) => column).join(', ')})
 VALUES (${COLUMNS.map(() => '?').join(', ')})
 ON CONFLICT(id) DO UPDATE SET ${COLUMNS.filter(([column]) => !WRITTEN_ONCE.has(column))
-  .map(([column]) => `${column} = excluded.${column}`)
+  .map(
+    ([column]) => `${column} = ${KEPT.has(column) ? `coalesce(excluded.${column}, ${column})` : `excluded.${column}`}`,
+  )
   .join(', ')}
 WHERE agent_messages.thread_id = excluded.thread_id AND agent_messages.session_id IS excluded.session_id`;
 

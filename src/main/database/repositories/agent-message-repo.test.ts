@@ -107,6 +107,15 @@ test('a message keeps its thread and session for life', async () => {
   expect([repo.loadAllByThread('t').length, repo.loadAllByThread('other').length]).toEqual([1, 0]);
 });
 
+test('what an agent was sent is kept by whoever writes the message again without it', async () => {
+  using opened = await open();
+  const sent = message('m', 1, 'user', { transportParts: message('sent', 1).parts, transportOrigin: 'user' });
+  opened.repo.upsert(sent, 't');
+  const [read] = opened.repo.loadByThread('t');
+  if (read) opened.repo.upsert({ ...read, completedAt: 2 }, 't');
+  expect(opened.repo.loadAllByThread('t')).toMatchObject([{ ...sent, completedAt: 2 }]);
+});
+
 test('a replace deletes only what is missing from the new conversation', async () => {
   using opened = await open();
   const { database, repo } = opened;
