@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
+import { isUnderWay } from '../../src/main/chat/chat-engine/turns/turn-stop.ts';
 import { readText } from './journal.ts';
 import { play } from './played-time.ts';
 import type { World } from './world.ts';
@@ -97,7 +98,11 @@ export const TRUTHS: Record<string, Truth> = {
 
   'whoever gave work to another thread hears how it ended'(world) {
     const { promised } = world.journal.read();
-    const broken = promised.find(({ threadId, isKept }) => !isKept && world.workspace.threads.get(threadId));
+    // The person may have had it do more.
+    const isOver = (task: string) => !world.threads.some(({ title, status }) => title === task && isUnderWay(status));
+    const broken = promised.find(
+      ({ threadId, task, isKept }) => !isKept && world.workspace.threads.get(threadId) && isOver(task),
+    );
     return broken && `Nobody told ${broken.threadId.slice(-4)} what became of "${broken.task}"`;
   },
 
