@@ -10,6 +10,7 @@ import {
   type PointerEvent,
 } from 'react';
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
 import { folderOf } from './path-names.ts';
@@ -197,7 +198,12 @@ function TreeLine({
   onClick: () => void;
 }) {
   const { api } = useWorkspace();
-  const dirty = useSelected(folder.files.all, (all) => all.get(entry.path)?.dirty ?? false);
+  // A closed folder stands for what lies in it.
+  const dirty = useSelected(folder.files.all, (all) =>
+    entry.kind === 'directory'
+      ? !isOpen && folder.files.unsaved().some((path) => isWithinDirectory(entry.path, path))
+      : (all.get(entry.path)?.dirty ?? false),
+  );
   const depth = entry.path.split('/').length - 1;
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
   // Other programs get the file itself, which must be at hand before the drag begins.
