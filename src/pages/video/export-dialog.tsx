@@ -5,6 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import type { WorkPlace } from '../studio/work-history.ts';
 import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
 import { leftExportsOf, nameOfFilm, showFilm } from './left-exports.ts';
+import './export-dialog.css';
 
 const LOOK_MS = 400;
 const STATES = {
