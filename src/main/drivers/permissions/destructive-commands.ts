@@ -56,8 +56,8 @@ export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean 
   const words = commandWordsOf(step);
   const at = words.findIndex((word, index) => index > 0 && DESTROYING_WORD.test(word));
   return (
-    // What it destroys stands behind it, unless that is all that the program has, as in `cdk destroy`.
-    (at === 1 || (at > 0 && at < Math.min(4, words.length - 1))) &&
+    // What it destroys stands behind it, unless it has only one, as in `cdk destroy`.
+    ((at > 0 && at < Math.min(4, words.length - 1)) || (at === 1 && /^[a-z]/.test(words[1] ?? ''))) &&
     !TAKES_NAMES.test(words[0] ?? '') &&
     !words.slice(1, at).some((word) => BEFORE_NAME.test(word)) &&
     !words.some((word) => THIS_MACHINE.test(word)) &&
@@ -73,7 +73,8 @@ function startsLoadedFile(steps: readonly ShellSegment[]): boolean {
     const name = basename(written);
     if (LOADS.test(name))
       for (const token of rest) loaded.add(basename(token.replace(/^(?:-\w*[oO]|--output(?:-document)?=|\d?>+)/, '')));
-    return loaded.has(startedFile(step) ?? '-');
+    const started = startedFile(step);
+    return started !== undefined && loaded.has(started);
   });
 }
 

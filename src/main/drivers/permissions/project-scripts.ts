@@ -20,7 +20,7 @@ const MAX_SCRIPTS = 512;
 const MAX_LATER = 8;
 const MAX_PATH = 4_096;
 
-const DELETING_PACKAGE = /^(?:rimraf|del-cli|shx)$/;
+const DELETES = /^(?:rimraf|del-cli|shx|shred|srm|truncate)$/;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
 
@@ -144,8 +144,10 @@ function openedFolder(
   for (const taken of wholeFolders(segment, later)) {
     const path = enter(folder, taken.path, home);
     // One that is secret itself is asked for by its name.
-    if (path === undefined || !(taken.isOpened || isOutside(path)) || isSecret(path)) continue;
-    const places = isWithinDirectory(path, home) && path !== home ? [path, home] : [path];
+    if (path === undefined || isSecret(path)) continue;
+    const holdsHome = isWithinDirectory(path, home) && isOutside(path);
+    if (!taken.isOpened && !holdsHome) continue;
+    const places = holdsHome ? [path, home] : [path];
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
       .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !leavesOut(words, basename(file)));
@@ -158,7 +160,7 @@ function openedFolder(
 /** What a step removes itself, or by a script that it starts. */
 function removedByStep(step: Step, reader: ScriptReader, depth: number): string | undefined {
   const { words, folder, segment, source } = step;
-  const deletes = DELETING_PACKAGE.test(words[0] ?? '');
+  const deletes = DELETES.test(words[0] ?? '');
   const plain = deletes ? ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)] : words;
   const removal = destructiveSegmentRemovals(plain);
   const mayClean =

@@ -5,7 +5,7 @@ import { globMatcher } from './protected-paths.ts';
 
 /** They show what is in each file that they are given. */
 const SHOWS = /^(?:cat|bat|less|more|head|tail|base64|xxd|strings)$/;
-const SEARCHES = /^(?:[ef]?grep|rg|ag)$/;
+const SEARCHES = /^(?:[ef]?grep|rg)$/;
 const COPIES = /^(?:scp|rsync|rclone|aws|gsutil)$/;
 const CONNECTS = new RegExp(`^(?:nc|ncat|socat|ssh|sftp|ftp|${COPIES.source.slice(1, -1)})$`);
 const LOADS = new RegExp(`^${DOWNLOAD}$`);
@@ -16,7 +16,7 @@ const THIS_MACHINE = /\b(?:localhost|127\.0\.0\.1)\b/;
 /** A folder that a command takes with the hidden files in it. */
 export interface WholeFolder {
   path: string;
-  /** The command shows what they hold, or brings them to another machine. */
+  /** The command shows what they hold, or brings them to another machine. Else only the user's own folder counts. */
   isOpened: boolean;
 }
 
@@ -39,7 +39,8 @@ export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[])
   if (name === 'zip' && has('r')) return taken(operands, later.some(sendsAway));
   if (COPIES.test(name)) return taken(operands.slice(0, -1), ELSEWHERE.test(operands.at(-1) ?? ''));
   if (name === 'cp' && has('rRa')) return taken(operands.slice(0, -1), false);
-  if (SEARCHES.test(name) && (name === 'rg' || has('rR'))) return taken(operands.slice(1), false);
+  if (SEARCHES.test(name) && (name === 'rg' ? has('u.') || words.includes('--hidden') : has('rR')))
+    return taken(operands.slice(1), false);
   if (name === 'docker' || name === 'podman')
     return taken(
       words.flatMap((word, at) => (/^(?:-v|--volume)$/.test(words[at - 1] ?? '') ? word.replace(/:.*/s, '') : [])),
