@@ -63,6 +63,24 @@ test('takes a message while it speaks, which changes what it does next', async (
   expect(claude.events.filter(({ type }) => type === 'session.idle' || type === 'session.error')).toHaveLength(1);
 });
 
+test('reads words that can wait once it has spoken, all of them together', async () => {
+  const answer = 'A long answer that is worth reading to its end';
+  model.script({ text: answer, paceMs: 100 }, { text: 'Both are read' });
+  await claude.send(session, 'Explain');
+  await claude.next('message.part.delta');
+  for (const text of ['One is done.', 'So is the other.'])
+    await claude.driver.steerPrompt(home.project, {
+      sessionId: session,
+      text,
+      attachments: [],
+      settings: {},
+      isPatient: true,
+    });
+  await claude.next('session.idle');
+  expect(await claude.answer(session)).toBe('Both are read');
+  expect(model.lastRequest.text).toMatch(new RegExp(`${answer}".*One is done\\.\\\\nSo is the other\\.`));
+});
+
 test('a sub-agent reports after the turn that started it', async () => {
   const input = {
     description: 'Look around',

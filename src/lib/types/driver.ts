@@ -32,6 +32,8 @@ export interface DriverCapabilities {
   reportsTaskReconcileAnswer?: boolean;
   /** Tells the model the schema of a turn's structured output itself. */
   structuredOutput?: boolean;
+  /** Keeps patient words until the agent is between two steps, and has it read all of them together. */
+  patientWords?: boolean;
 }
 
 export interface PromptAttachment {
@@ -65,6 +67,8 @@ export interface TurnSendOptions {
   structuredOutput?: { schema: Record<string, unknown> };
   /** Changes with what git says of the project's files. */
   repository?: string | undefined;
+  /** Words into a running turn that must break nothing off. */
+  isPatient?: boolean;
 }
 
 /** What a turn that runs a command has beside it. */

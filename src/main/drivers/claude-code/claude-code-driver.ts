@@ -87,6 +87,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         commands: true,
         interactivePermissions: true,
         structuredOutput: true,
+        patientWords: true,
       },
     });
     this.#providers = baseUrlProviders;
@@ -305,7 +306,10 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const session = await this.requireSession(projectPath, options.sessionId);
     const uuid = randomUUID();
     const line = this.activeInputOpen(session.id)
-      ? await claudeStreamInput(options.text, options.attachments, { priority: 'now', uuid })
+      ? await claudeStreamInput(options.text, options.attachments, {
+          ...(!options.isPatient && { priority: 'now' }),
+          uuid,
+        })
       : undefined;
     // The turn may have ended while files were read.
     if (line === undefined || !this.activeInputOpen(session.id)) return super.steerPrompt(projectPath, options);

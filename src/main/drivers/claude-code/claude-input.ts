@@ -29,7 +29,7 @@ type BlockSource =
   | { type: 'text'; media_type: 'text/plain'; data: string };
 
 export interface ClaudeInputOptions {
-  /** `now` for a message into a running turn. */
+  /** `now` breaks off what a running turn is at. Without it the message is read behind the next step. */
   priority?: 'now';
   /** The program names the message by it when it reports that the message was taken up. */
   uuid?: string;

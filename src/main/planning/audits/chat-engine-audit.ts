@@ -293,7 +293,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
 
   async promptCoordinatorForAudit(plan: AssignmentPlan, taskId: string): Promise<void> {
     const { id, projectId, coordinatorThreadId, content } = plan;
-    const { assignmentPartners, assignmentRun } = this.#services;
+    const { assignments, assignmentPartners, assignmentRun } = this.#services;
     const { threadManager } = this.host;
     const { settings, workingDirectory } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
     if (!settings) return;
@@ -313,8 +313,15 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       workerName: task.workerName ?? null,
       threadId: task.threadId ?? null,
     };
+    // Of what was reported in the same moment the lead may hear by this prompt alone.
+    const others = assignments
+      .getActive(projectId, coordinatorThreadId)
+      ?.content.tasks.filter(
+        (each) => (each.status === 'reported' || each.status === 'attention') && each.id !== taskId,
+      );
     const prompt = [
       `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”.`,
+      ...(others?.length ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
       'Inspect the worker thread, the project changes, "audit-checklist.md", "baseline.txt" and "check.txt", and audit every checklist item correctly.',
       ...(checkout && checkout !== workingDirectory ? [elsewhere(checkout)] : []),
       'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns. After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',

@@ -82,6 +82,21 @@ test('a report that comes in at the end of a turn is all that wakes the coordina
   expect([driver.prompts[1]?.text, driver.steers]).toEqual(['News of a', []]);
 });
 
+test('reports break off no step of an agent that keeps them until it is over', async () => {
+  const driver = new ScriptedDriver({ capabilities: { patientWords: true } });
+  await using started = await testCoordinator(driver);
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash');
+  });
+  await started.host.sendInternalPrompt(...HERE, SETTINGS, 'Begin');
+  for (const text of ['News of a', 'News of b']) await started.host.sendInternalPrompt(...HERE, SETTINGS, text);
+  expect(driver.steers).toMatchObject([
+    { text: 'News of a', isPatient: true },
+    { text: 'News of b', isPatient: true },
+  ]);
+});
+
 test('what waits for a busy coordinator is delivered one a turn, and survives the process', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);

@@ -157,7 +157,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   /** Whether something waits for the thread's agent that begins the next turn by itself. */
   hasWordsFor(threadId: string): boolean {
-    return [...this.#unheard.values()].includes(threadId) || this.host.units['turns-steer'].isHolding(threadId);
+    const { units, threadManager } = this.host;
+    return (
+      [...this.#unheard.values()].includes(threadId) ||
+      units['turns-steer'].isHolding(threadId) ||
+      threadManager.transcripts.unread(threadId, 'turn').length > 0
+    );
   }
 
   /** A new turn of the thread is on its way to its harness; how it fares decides the thread's status. */
@@ -296,7 +301,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       return this.#dispatch({ ...request, settings, userMessageId: message.id });
     };
     const steers = host.units['turns-steer'];
-    const endOfStep = steers.endOfStep(sessionId);
+    // Broken off, a call would look to its agent as if the user had refused it.
+    const isKept = driver.capabilities.patientWords && !request.untilHeard;
+    const endOfStep = isKept ? undefined : steers.endOfStep(sessionId);
     if (endOfStep) {
       // A stop is meant for them, too.
       const heard = endOfStep.then(() => {
@@ -320,6 +327,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
           text: delivered,
           attachments: [...attachments],
           userMessageId: message.id,
+          isPatient: true,
         });
       }),
     );
