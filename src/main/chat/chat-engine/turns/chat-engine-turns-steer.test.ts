@@ -249,6 +249,30 @@ test('a message for the next turn leaves the running one alone, and stays unread
   expect([driver.prompts.length, thread.unread()]).toEqual([2, ['m2 turn']]);
 });
 
+test('a thread that goes on with a message that waited is not told of as finished before', async () => {
+  await using thread = await working();
+  const { engine, driver, turn, announced } = thread;
+  const ends = () => announced.filter(({ status }) => status === 'completed').map(({ read }) => read);
+  const ask = (text: string) => engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, { userMessageId: text });
+  await ask('Test it.');
+  let next: ScriptedTurn | undefined;
+  driver.play((started) => {
+    started.accept();
+    next = started;
+  });
+  turn.complete(turn.say('Built.'));
+  turn.idle();
+  await vi.waitFor(() => expect(next).toBeDefined());
+  expect(ends()).not.toContain(false);
+
+  // Where no turn comes of it, the user hears of the end after all.
+  await ask('Ship it.');
+  vi.spyOn(engine, 'sendPrompt').mockRejectedValueOnce(new Error('The agent is gone'));
+  next?.complete(next.say('Tested.'));
+  next?.idle();
+  await vi.waitFor(() => expect(ends()).toContain(false));
+});
+
 test('messages that waited are told once to the agent that takes over', async () => {
   const next = new ScriptedDriver({ id: 'codex' });
   await using thread = await working(undefined, next);

@@ -48,6 +48,19 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   }
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
   await returnToCards(host, sessionId);
+  await tellOfEnd(host, sessionId);
+}
+
+/** No turn came of the message that was to begin the next one. Never rejects. */
+async function tellOfEnd(host: ChatEngine, sessionId: string): Promise<void> {
+  const { projectId = '', threadId = '' } = host.sessionRegistry.get(sessionId) ?? {};
+  if (!host.state.untoldEnds.delete(threadId)) return;
+  const { 'turns-send-prompt': prompts } = host.units;
+  const isAtRest = host.threadManager.findThread(threadId)?.status === 'completed' && !prompts.isStarting(threadId);
+  if (!isAtRest || prompts.hasWordsFor(threadId)) return;
+  await host.threadManager
+    .setStatus(projectId, threadId, 'completed', { read: false })
+    .catch((error: unknown) => host.log.error('The end of a turn could not be told:', { threadId }, error));
 }
 
 /** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */

@@ -341,7 +341,9 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });
   } else {
-    return rest('completed', { read: false, ...(undone && { error: undone }) });
+    const goesOn = host.units['turns-send-prompt'].hasWordsFor(threadId);
+    if (goesOn) host.state.untoldEnds.add(threadId);
+    return rest('completed', { ...(goesOn ? { notify: false } : { read: false }), ...(undone && { error: undone }) });
   }
   return undefined;
 }
