@@ -29,3 +29,24 @@ test('an agent that is chosen while another one works takes nothing from it', as
   expect(await warmThreadSession(engine, TEST_PROJECT, 'thread')).toBe(false);
   expect((await thread())?.sessionId).toBe('pi-session-1');
 });
+
+test('an agent that was slow to start takes nothing from the one that got the message', async () => {
+  const slow = Object.assign(new ScriptedDriver({ id: 'codex' }), { warmSession: async () => {} });
+  await using running = await testEngine([new ScriptedDriver(), slow]);
+  const { engine } = running;
+  await running.createThread('thread');
+  await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'codex' });
+  const [asked, started] = [Promise.withResolvers<void>(), Promise.withResolvers<string>()];
+  slow.createSession = () => {
+    asked.resolve();
+    return started.promise;
+  };
+  const warmed = warmThreadSession(engine, TEST_PROJECT, 'thread');
+  await asked.promise;
+  const driver = engine.drivers.get('pi') as ScriptedDriver;
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi' }, 'Build it.');
+  started.resolve('too late');
+  expect(await warmed).toBe(false);
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.sessionId).toBe('pi-session-1');
+});

@@ -131,6 +131,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
     const thread = await host.threadManager.getThread(projectId, threadId);
     // Another agent may be chosen already while one works, or waits for the user. The thread stays with that one until then.
     if (!thread || host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId) return false;
+    if (host.units['turns-send-prompt'].isStarting(threadId)) return false;
     if (host.state.vantleChat?.remote(thread)) {
       await ensureSession(host, projectId, threadId);
       return true;

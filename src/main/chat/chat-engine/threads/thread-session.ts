@@ -4,6 +4,7 @@ import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { accountOfThread } from '../../../../lib/workspace/thread-account.ts';
+import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -84,6 +85,9 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
 
   const parked = thread.sessionId ? await findParkedThreadSession(host, driver, projectPath, threadId) : undefined;
   const sessionId = parked?.sessionId ?? (await driver.createSession(projectPath, thread.title));
+  // It was started ahead, and may have taken long.
+  if (isWithAnother(await requireThread(host, projectId, threadId), driverId))
+    throw new Error('Another agent has begun to work in the thread.');
   await host.threadManager.setSessionId(projectId, threadId, sessionId, driverId, accountId);
   if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
   // By this mark the driver finds the session again.
@@ -103,6 +107,12 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
   }
   return sessionId;
 }
+
+/** Whoever is chosen for the next turn has the thread only then. */
+const isWithAnother = ({ status, turnModel }: Thread, driverId: string): boolean =>
+  (isThreadBusyStatus(status) || status === 'awaiting_approval') &&
+  turnModel !== undefined &&
+  (turnModel.harnessId ?? DEFAULT_AGENT_ID) !== driverId;
 
 /** The session that a harness kept for a thread which comes back to it. Worth it only while the harness knows the conversation. */
 async function findParkedThreadSession(
