@@ -210,6 +210,7 @@ export class StandIn {
       },
       'thread:listRecentPerProject': () => world.threads.filter((thread) => !thread.archived),
       'thread:listAlwaysVisible': () => [],
+      'thread:listLeftBehind': () => [],
       'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) =>
         threadsOf(projectId).slice(offset, offset + limit),
       'thread:list': (projectId) =>

@@ -74,6 +74,7 @@ import type { PostPaintBoot } from './post-paint-boot.ts';
 import { createScopeServices } from './services/scope-services.ts';
 import { createSecretServices } from './services/secret-services.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
+import { threadsLeftBehind } from './threads-left-behind.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
 import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
@@ -373,6 +374,7 @@ export function createServices({
       return state.powerWakeService ?? undefined;
     },
   };
+  gatedIpc.handle('thread:listLeftBehind', () => threadsLeftBehind(database, instances));
   const threadSearch = new ThreadSearchService({ database, repo: new ThreadRepo(database), log: Logger });
   registerIpcHandlers({
     ipc: gatedIpc,

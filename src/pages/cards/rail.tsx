@@ -34,7 +34,7 @@ export function Rail() {
     pauses,
     waiting: { cards },
   } = useWorkspace();
-  const all = useStore(threads.all);
+  const all = useStore(threads.known);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   const waiting = waitingThreads(all, useStore(cards));
   const asking = waiting.filter((thread) => needOf(thread) === 'answer');

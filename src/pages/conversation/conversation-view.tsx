@@ -58,7 +58,7 @@ export function ConversationWithComposer({ thread, open }: { thread: Thread; ope
 function NothingOpen() {
   const workspace = useWorkspace();
   const keys = useKeys();
-  const needy = waitingThreads(useStore(workspace.threads.all), useStore(workspace.waiting.cards));
+  const needy = waitingThreads(useStore(workspace.threads.known), useStore(workspace.waiting.cards));
   return (
     <div className="scroll">
       <div className="lone">

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { Notices } from './notices.ts';
-import { Threads } from './threads.ts';
+import { countBusy, Threads } from './threads.ts';
 
 test('older threads join the list wherever the known ones stand in the history', async () => {
   const history = Array.from({ length: 230 }, (_, index) => thread(`t${index}`, 1_000 - index));
@@ -37,6 +37,24 @@ test('a list that was read before a thread changed does not undo the change', as
   const threads = new Threads(api as unknown as PageApi, new Notices());
   await threads.load();
   expect(threads.get('t')?.status).toBe('completed');
+});
+
+test('what a former run of the app left at work counts once it is known what became of it', async () => {
+  let tell: (thread: Thread) => void = () => {};
+  const left: Thread = { ...thread('left', 1), status: 'executing' };
+  const api = {
+    on: (channel: string, listener: typeof tell) => {
+      if (channel === 'thread:updated') tell = listener;
+    },
+    invoke: async (channel: string) => (channel === 'thread:listLeftBehind' ? ['left'] : [left, thread('done', 1)]),
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  const busy = () => [countBusy(threads.all.get()), countBusy(threads.known.get())];
+  await threads.load();
+  expect(busy()).toEqual([1, 0]);
+  // It goes on, and nothing else about it has changed.
+  tell(left);
+  expect(busy()).toEqual([1, 1]);
 });
 
 test('the threads of an archived project go with it, and come back with who works for them', async () => {

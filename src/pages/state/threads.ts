@@ -20,6 +20,8 @@ const HISTORY_PAGE = 100;
 /** Every thread the page has heard of, and the place each one keeps in its list. */
 export class Threads {
   readonly all = new Store<ThreadMap>(new Map());
+  /** Without those of which the app has yet to find out what became of them as it ended. Who is at work, or waits, is told from these. */
+  readonly known = new Store<ThreadMap>(new Map());
   readonly #api: PageApi;
   readonly #notices: Notices;
   /** A thread keeps the place it had when it was first seen: a list that reorders itself can't be aimed at. */
@@ -27,6 +29,7 @@ export class Threads {
   /** Threads that are being sorted by hand, with their latest order: what the app says of their places meanwhile is half the truth. */
   readonly #sorting = new Map<string, readonly string[]>();
   readonly #deleting = new Set<string>();
+  readonly #leftBehind = new Set<string>();
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
   /** Threads whose workers and helpers were looked for. Later ones are news. */
@@ -38,7 +41,12 @@ export class Threads {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    api.on('thread:updated', (thread) => this.put([thread]));
+    this.all.subscribe(() => this.#findKnown());
+    api.on('thread:updated', (thread) => {
+      const isNews = this.#leftBehind.delete(thread.id);
+      this.put([thread]);
+      if (isNews) this.#findKnown();
+    });
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) =>
       this.#noteDraft(threadId, drafting, draftJson),
     );
@@ -51,12 +59,24 @@ export class Threads {
     });
   }
 
+  #findKnown(): void {
+    const all = this.all.get();
+    const known = this.#leftBehind.size ? [...all].filter(([id]) => !this.#leftBehind.has(id)) : all;
+    this.known.set(known === all ? all : new Map(known));
+  }
+
   async load(): Promise<void> {
+    // At once: what is told of them from now on is known.
+    const left = this.#api.invoke('thread:listLeftBehind').then(
+      (ids) => ids.forEach((id) => this.#leftBehind.add(id)),
+      () => undefined,
+    );
     const lists = await Promise.all([
       this.#api.invoke('thread:listAlwaysVisible'),
       // So many of each project that a busy one takes no place from the others.
       this.#api.invoke('thread:listRecentPerProject'),
     ]);
+    await left;
     // What was told since the lists were read is newer.
     this.put(lists.flat().filter(({ id, updatedAt }) => updatedAt >= (this.get(id)?.updatedAt ?? 0)));
   }

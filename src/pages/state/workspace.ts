@@ -341,7 +341,7 @@ export class Workspace {
 
   /** Goes to the card below which somebody writes, then to the thread that has waited longest, or the next one after the open thread. */
   nextWaiting(): void {
-    const waiting = waitingThreads(this.threads.all.get(), this.waiting.cards.get());
+    const waiting = waitingThreads(this.threads.known.get(), this.waiting.cards.get());
     if (!waiting.length) return;
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     const isPast = !asks(waiting[open]) || document.activeElement?.closest('.card');

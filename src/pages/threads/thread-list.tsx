@@ -14,7 +14,7 @@ import { Slot } from '../ui/slot.tsx';
 
 export function ThreadsHead() {
   const workspace = useWorkspace();
-  const waiting = useSelected(workspace.threads.all, countWaiting);
+  const waiting = useSelected(workspace.threads.known, countWaiting);
   const keys = useKeys();
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
   return (
@@ -79,7 +79,7 @@ export function ThreadList() {
   const projects = useStore(workspace.projects.list) ?? [];
   // The page of an assistant has its own line.
   const openId = useSelected(workspace.navigation.place, (place) => (place.sheet ? null : place.threadId));
-  const busy = useSelected(workspace.threads.all, countBusy);
+  const busy = useSelected(workspace.threads.known, countBusy);
   const chats = useSelected(workspace.threads.all, hasChats);
   const keys = useKeys();
   const order = useLineOrder('section[data-line]', (id, beside, after) => {
