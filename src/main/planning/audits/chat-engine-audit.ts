@@ -298,7 +298,6 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     const { settings, workingDirectory } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
     if (!settings) return;
     const task = content.tasks.find((candidate) => candidate.id === taskId);
-    const checkout = task?.threadId && (await threadManager.getThread(projectId, task.threadId))?.workingDirectory;
     await assignmentRun.ensureAssignmentApi();
     const token = assignmentRun.assignmentApiCapability({
       role: 'coordinator',
@@ -314,16 +313,22 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       threadId: task.threadId ?? null,
     };
     // Of what was reported in the same moment the lead may hear by this prompt alone.
-    const others = assignments
-      .getActive(projectId, coordinatorThreadId)
-      ?.content.tasks.filter(
-        (each) => (each.status === 'reported' || each.status === 'attention') && each.id !== taskId,
-      );
+    const others =
+      assignments
+        .getActive(projectId, coordinatorThreadId)
+        ?.content.tasks.filter(
+          (each) => (each.status === 'reported' || each.status === 'attention') && each.id !== taskId,
+        ) ?? [];
+    const checkouts = new Set<string>();
+    for (const { threadId } of [...(task ? [task] : []), ...others]) {
+      const worker = threadId && (await threadManager.getThread(projectId, threadId));
+      if (worker && worker.workingDirectory !== workingDirectory) checkouts.add(worker.workingDirectory);
+    }
     const prompt = [
       `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”.`,
-      ...(others?.length ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
+      ...(others.length > 0 ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
       'Inspect the worker thread, the project changes, "audit-checklist.md", "baseline.txt" and "check.txt", and audit every checklist item correctly.',
-      ...(checkout && checkout !== workingDirectory ? [elsewhere(checkout)] : []),
+      ...(checkouts.size > 0 ? [elsewhere([...checkouts].join(', '))] : []),
       'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns. After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',
       coordinatorWaitingInstruction(),
       assignmentRun.assignmentApiInstructions(token, 'coordinator'),
@@ -333,8 +338,8 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
   }
 }
 
-const elsewhere = (checkout: string): string =>
-  `The worker's files are in another checkout than yours: ${checkout}. Review them there. Nothing brings them into yours by itself: when you tell the user that the work is done, name the branch that is still to be merged.`;
+const elsewhere = (checkouts: string): string =>
+  `Files of workers are in another checkout than yours: ${checkouts}. Review them there. Nothing brings them into yours by itself: when you tell the user that the work is done, name the branch that is still to be merged.`;
 
 function coordinatorIds(projectId: unknown, threadId: unknown): [projectId: string, coordinatorThreadId: string] {
   return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Coordinator thread ID')];
