@@ -42,7 +42,7 @@ export function PlanPanel({ thread }: { thread: Thread }) {
           <h2>Stages</h2>
           {answer?.failure ? (
             <FailedLine onRetry={() => void plannedThreadsOf(workspace).read(thread.id)}>{answer.failure}</FailedLine>
-          ) : planned && (stages.length > 0 || tabsOf(thread, planned).length > 0) ? (
+          ) : !planned ? null : stages.length > 0 || tabsOf(thread, planned).length > 0 ? (
             <Steps thread={thread} planned={planned} stages={stages} />
           ) : (
             <StateLine

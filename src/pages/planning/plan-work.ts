@@ -14,7 +14,7 @@ import { openPlan, PLAN_PAGE } from './open-plan.ts';
 import { plannedThreadsOf } from './planned.ts';
 import { remarking } from './remarking.ts';
 import { sendingBack } from './sending-back.ts';
-import { STAGES } from './stages.ts';
+import { isWriting, STAGES } from './stages.ts';
 
 type Ids = [projectId: string, threadId: string];
 
@@ -219,9 +219,14 @@ export class PlanWork {
 
   stopAssignment({ content }: AssignmentPlan): void {
     const running = content.tasks.filter(({ status }) => status === 'running').length;
+    const at = [
+      ...(running ? [`${count(running, 'task')} under way`] : []),
+      ...(isWriting(this.#now()) ? [`${running ? 'the' : 'The'} Sr. Engineer`] : []),
+    ];
+    const stops = at.length > 1 || running > 1 ? 'stop' : 'stops';
     this.#workspace.asked.set({
       title: 'Stop the Assignment?',
-      text: `${running ? `${count(running, 'task')} under way and the` : 'The'} Sr. Engineer stop at once. You can resume it later.`,
+      text: `${at.length ? `${at.join(' and ')} ${stops} at once. ` : ''}You can resume it later.`,
       confirm: 'Stop all',
       run: () => void this.do((...ids) => this.#workspace.api.invoke('agent:stopAssignment', ...ids)),
     });
