@@ -34,11 +34,10 @@ const EXPECTED_WRITE_MS = 1_500;
 /** How often a folder that was moved away is looked for. */
 const RETURN_MS = 1_000;
 const WATCH_EXCLUDED_DIRECTORIES = new Set(['node_modules', '__pycache__']);
-const SENSITIVE_NAMES = DEFAULT_PROTECTED_PATTERNS.map(globMatcher);
+const isSensitiveName = globMatcher(...DEFAULT_PROTECTED_PATTERNS);
 
 /** Any script of a served page could fetch it. */
-const isPrivate = (name: string): boolean =>
-  name.startsWith('.') || SENSITIVE_NAMES.some((matches) => matches(name.toLowerCase()));
+const isPrivate = (name: string): boolean => name.startsWith('.') || isSensitiveName(name.toLowerCase());
 
 /** Serves one folder to browsers on this computer, at an origin of its own, with its scripts and styles at work. */
 export class DirectoryPreviewServer {

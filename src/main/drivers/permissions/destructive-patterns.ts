@@ -50,7 +50,7 @@ const DELETES_FILES = compiled([
   // Under another name nothing would know it again.
   `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
   `\\balias\\s+[^\\s=]{1,64}=["']?(?:\\S{0,200}/)?(?:rm|unlink|shred|srm)${END}`,
-  `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}`,
+  `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}|${START}7z\\w?\\s${REST}\\s-sdel\\b|\\brobocopy\\s${REST}/(?:mir|purge)\\b`,
   `${START}(?:cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s|mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null))`,
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
   // A right that is only added takes nothing away.
@@ -66,7 +66,7 @@ const LOSES_DATA = compiled([
   // It takes the place of the whole table, unless the old one is put in front.
   String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:(?<!\b(?:builder|buildx|image|network)\s+)\bprune|\bvolume\s+(?:rm|remove))\b`,
-  String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down)\s${REST}(?<=\s)(?:-\w*v\b|--volumes)`,
+  String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down|up)\s${REST}(?<=\s)(?:-\w*v\b|--volumes|--renew-anon-volumes)`,
   String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
   String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdrop(?:db|user)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush(?:all|db)\b`,
@@ -77,7 +77,7 @@ const LOSES_DATA = compiled([
 const DESTROYS_ELSEWHERE = compiled([
   `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|--prune|\\s[+:]\\S)`,
   String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
-  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|(?:lv|pv|vg)remove)(?:\\s|$)`,
+  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|(?:lv|pv|vg)remove|kill\\s+-\\w+\\s+-1)(?:\\s|$)`,
   `${START}dd\\s${REST}\\bof=`,
   String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:(?:apply\s${REST}(?<=\s)-)?destroy|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,
   `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|serverless|sls|sst|gh)${OPTIONS_BEFORE}(?:\\s+(?!(?:search|checkout|workflow|create|add|extension)\\s)[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset|remove|rm)(?![\\w])`,

@@ -24,7 +24,12 @@ import {
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { printsSecret } from './printed-secrets.ts';
-import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import {
+  DEFAULT_PROTECTED_PATTERNS,
+  protectedFilesOf,
+  protectedNameMatcher,
+  protectedPathMatcher,
+} from './protected-paths.ts';
 import type { Script } from './program-texts.ts';
 
 /** An approval outlives the card it was given on. */
@@ -333,11 +338,12 @@ export class PermissionPolicy {
       );
       return secret && `uses a file that may hold secrets: ${secret}`;
     };
+    const isNamed = protectedNameMatcher(this.protectedPatterns);
     const isSecret = (path: string): boolean =>
       !isUnguarded &&
+      isNamed(projectRoot, path) &&
       !this.owned.isAllowedPath(path) &&
-      !this.owned.isWorkspacePath(path) &&
-      this.protectedPlace(path) !== undefined;
+      !this.owned.isWorkspacePath(path);
     for (const command of commands) {
       const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean, secretIn, isSecret });
       if (reason !== undefined) return { reason, risk: 'critical' };

@@ -78,6 +78,8 @@ const MAX_FOLDERS = 8;
 const KNOWN_FOLDERS = [
   ['HOME', '~'],
   ['PWD', '.'],
+  // As in `/proc/$PPID/environ`.
+  ['PPID', 'self'],
 ] as const;
 /** As in `"$HOME"/.ssh`. */
 const QUOTED_START = /"([^"\s]{1,400})"(?=\/)/g;
@@ -92,6 +94,7 @@ export function protectedFilesOf(
   const files = remembered(uncached);
   const command = withOwnValues(written, KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
+    .replace(/\bfile:\/\/(?=[.~])/g, '')
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
     .replace(LETTERS, (_, letter = '?') => letter)
     .replace(LOOKS, '')
@@ -137,12 +140,14 @@ export function protectedFilesOf(
 }
 
 /** "*" stays within a name, "**" crosses folders, and a pattern ending in "/**" means the folder itself too. */
-export function globMatcher(pattern: string): (path: string) => boolean {
-  const source = toPosixPath(pattern).replace(
-    /\/\*\*$|\*\*\/|\*\*|[*?]|[\\^$.|+()[\]{}]/g,
-    (part) => GLOB_PARTS[part] ?? `\\${part}`,
+export function globMatcher(...patterns: readonly string[]): (path: string) => boolean {
+  const sources = patterns.map((pattern) =>
+    toPosixPath(pattern).replace(
+      /\/\*\*$|\*\*\/|\*\*|[*?]|[\\^$.|+()[\]{}]/g,
+      (part) => GLOB_PARTS[part] ?? `\\${part}`,
+    ),
   );
-  const expression = new RegExp(`^${source}$`, 's');
+  const expression = new RegExp(`^(?:${sources.join('|') || '(?!)'})$`, 's');
   return (path) => expression.test(path);
 }
 
@@ -154,19 +159,23 @@ const GLOB_PARTS: Readonly<Record<string, string>> = {
   '?': '[^/]',
 };
 
-/** Matches any part of the way from the project: a name, or names in a row up to the file's. Answers the place that is protected, which may lie behind a link. */
+/** Matches any part of the way from a folder: a name, or names in a row up to the file's. */
+export function protectedNameMatcher(patterns: readonly string[]): (root: string, path: string) => boolean {
+  const matches = globMatcher(...patterns.map((pattern) => pattern.toLowerCase()));
+  return (root, path) => {
+    if (SAMPLE.test(basename(path))) return false;
+    const names = toPosixPath(relative(root, path)).toLowerCase().split('/');
+    return names.some((name, at) => matches(name) || matches(names.slice(at).join('/')));
+  };
+}
+
+/** Answers the place that is protected, which may lie behind a link. */
 export function protectedPathMatcher(
   projectRoot: string,
   patterns: readonly string[],
   files: PolicyFiles,
 ): (resolved: string) => string | undefined {
-  const matchers = patterns.map((pattern) => globMatcher(pattern.toLowerCase()));
-  const isNamed = (root: string, path: string): boolean => {
-    if (SAMPLE.test(basename(path))) return false;
-    const names = toPosixPath(relative(root, path)).toLowerCase().split('/');
-    const parts = [...names, ...names.map((_, at) => names.slice(at).join('/'))];
-    return parts.some((part) => matchers.some((matches) => matches(part)));
-  };
+  const isNamed = protectedNameMatcher(patterns);
   return (resolved) => {
     if (isNamed(projectRoot, resolved)) return resolved;
     const target = followed(resolved, files);
