@@ -41,10 +41,13 @@ export function packageScripts(command: readonly string[], folder: string, files
   const [program = '', ...written] = command;
   const manifest = MANIFESTS.find((each) => each.program.test(program));
   if (manifest === undefined) return [];
-  // There `-w` means the root.
-  const words = written.flatMap((word) =>
-    word === '-w' && program === 'pnpm' ? [] : word.startsWith('--') ? word.split('=') : word,
-  );
+  // What follows is the script's own.
+  const end = written.indexOf('--');
+  const words = (end < 0 ? written : written.slice(0, end)).flatMap((word) => {
+    // Here it means the root.
+    if (word === '-w' && program === 'pnpm') return [];
+    return word.startsWith('--') ? word.split('=') : word;
+  });
   const named = words[words.findIndex((word) => NAMES_PACKAGE.test(word)) + 1 || words.length];
   const rest = words.filter(
     (word, at) => !word.startsWith('-') && !NAMES_PACKAGE.test(word) && !NAMES_PACKAGE.test(words[at - 1] ?? ''),

@@ -29,7 +29,11 @@ export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[])
   const taken = (paths: readonly string[], isOpened: boolean): WholeFolder[] =>
     paths.map((path) => ({ path, isOpened }));
 
-  if (name === 'tar' && /^-?[a-z]*c|^--create$/i.test(words[1] ?? '')) {
+  // The first word needs no dash.
+  const isCreating = words.some(
+    (word, at) => /^(?:-[a-zA-Z]*c|--create$)/.test(word) || (at === 1 && /^[a-zA-Z]*c/.test(word)),
+  );
+  if (name === 'tar' && isCreating) {
     const from = words.indexOf('-C') + 1;
     const inside = operands.map((operand) =>
       from > 0 && !/^[~/]/.test(operand) ? `${words[from]}/${operand}` : operand,
