@@ -24,6 +24,7 @@ import {
 import { validateProjectId, validateThreadId } from '../validation/ids.ts';
 
 const LOAD_PATIENCE_MS = 8_000;
+const START_PATIENCE_MS = 30_000;
 const MOTION_TIMEOUT_MS = 4_000;
 
 export interface TabOpenResult {
@@ -124,7 +125,9 @@ export class DesignSurfaces {
       await this.#browser.navigation.pendingStart(tab);
       await settled(tab.view);
     };
-    await withTimeout(loaded(), timeoutMs, '').catch(() => undefined);
+    // A browser that takes long to start is no fault of its first page.
+    const patienceMs = timeoutMs + (tab.navigationGeneration === 0 ? START_PATIENCE_MS : 0);
+    await withTimeout(loaded(), patienceMs, '').catch(() => undefined);
   }
 
   /** Loads every page of a preview server anew, and answers how many they were. */

@@ -61,7 +61,6 @@ export async function captureVideoFrame(
   const { tabId } = shown;
   if (tabId === null) throw new Error('No browser tab was opened, so there is nothing to capture.');
   try {
-    await browser.design.surfaces.waitForTabLoad(tabId);
     await render(browser, tabId, time);
     const picture = await photograph(browser, tabId, time);
     return {
@@ -81,14 +80,18 @@ export async function captureVideoFrame(
 }
 
 async function render(browser: BrowserService, tabId: string, time: number): Promise<void> {
-  const began = performance.now();
   let reason: string | undefined;
-  for (let attempt = 0; attempt < RENDER_ATTEMPTS && performance.now() - began < RENDER_PATIENCE_MS; attempt++) {
+  let drawingMs = 0;
+  for (let attempt = 0; attempt < RENDER_ATTEMPTS && drawingMs < RENDER_PATIENCE_MS; attempt++) {
     if (attempt > 0) await pause(RENDER_RETRY_MS);
+    // What the agent has just written loads the page anew, at any moment.
+    await browser.design.surfaces.waitForTabLoad(tabId);
+    const began = performance.now();
     const answer = await browser.design.frames
       .renderTabFrame(tabId, time)
       .catch((error: unknown): FrameRender => ({ rendered: false, reason: errorText(error) }));
     if (answer.rendered) return;
+    drawingMs += performance.now() - began;
     reason = answer.reason;
   }
   throw new Error(
