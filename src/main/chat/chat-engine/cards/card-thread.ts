@@ -2,9 +2,12 @@ import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../../lib/wor
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
+import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { runningTurn } from '../turns/running-turn.ts';
 import type { TemporaryChat } from '../side-chats/chat-engine-temporary-chats.ts';
+
+const RETRY_MS = 5_000;
 
 type CardOwner = Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>;
 
@@ -51,13 +54,24 @@ export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: Threa
   return busy || (others[0] ?? status);
 }
 
-/** The thread goes on, unless another of its cards still waits. */
+/** The thread goes on, unless another of its cards still waits. Never rejects: whoever asked has the answer already. */
 export async function resumeThread(host: ChatEngine, owner: CardOwner, status: ThreadStatus): Promise<void> {
   if (sideChatOf(host, owner.sessionId) || waitingCards(host, owner).length > 0) return;
-  const hasGoneOn = SETTLED_THREAD_STATUSES.includes(status) && runningTurn(host, owner.sessionId);
-  const thread = await host.threadManager.setStatus(owner.projectId, owner.threadId, hasGoneOn ? 'executing' : status);
-  // What was to follow the turn has waited for the answer.
-  if (thread.status === 'completed') void host.units['turns-steer'].settleWaiting(thread);
+  const { projectId, threadId, sessionId } = owner;
+  const hasGoneOn = SETTLED_THREAD_STATUSES.includes(status) && runningTurn(host, sessionId);
+  try {
+    const thread = await host.threadManager.setStatus(projectId, threadId, hasGoneOn ? 'executing' : status);
+    // What was to follow the turn has waited for the answer.
+    if (thread.status === 'completed') void host.units['turns-steer'].settleWaiting(thread);
+  } catch (error) {
+    host.log.error('A thread whose card was answered still seems to wait:', { threadId }, error);
+    if (!mayPass(error)) return;
+    const again = (): void => {
+      if (host.threadManager.findThread(threadId)?.status === 'awaiting_approval')
+        void resumeThread(host, owner, status);
+    };
+    setTimeout(again, RETRY_MS).unref();
+  }
 }
 
 /** A card that an earlier turn left is shown again once none hides it. Never rejects. */

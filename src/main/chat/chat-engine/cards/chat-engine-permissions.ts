@@ -335,12 +335,7 @@ export class ChatEnginePermissions extends EngineUnit {
     await recordPermissionDecision(this.host, card, reply, decider);
     if (!this.#isCurrent(card)) return;
     this.dropPendingPermission(card);
-    try {
-      await resumeThread(this.host, card.session, card.resumeStatus);
-    } catch (error) {
-      card.settleBrowserAction?.(false);
-      throw error;
-    }
+    await resumeThread(this.host, card.session, card.resumeStatus);
     this.#announceReply(card, reply);
     card.settleBrowserAction?.(reply !== 'reject', alternative, reply === 'always');
   }
@@ -520,9 +515,7 @@ export class ChatEnginePermissions extends EngineUnit {
     }
     this.dropPendingPermission(card);
     this.#announceReply(card, 'once');
-    await resumeThread(this.host, session, card.resumeStatus).catch((error: unknown) =>
-      this.host.log.error('Could not resume a released file check:', error),
-    );
+    await resumeThread(this.host, session, card.resumeStatus);
   }
 
   /** Drops the card without an answer to its harness. */

@@ -131,9 +131,7 @@ export class ChatEngineQuestions extends EngineUnit {
         : { resolution, answers };
     const { sessionId, projectId, threadId } = card.request;
     this.#clearPendingQuestion(requestId);
-    resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus).catch((error: unknown) =>
-      this.host.log.error('Question resolution status update failed:', error),
-    );
+    void resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus);
     this.host.broadcast({
       type: 'question.resolved',
       sessionId,

@@ -97,6 +97,21 @@ test('a card asks the user, outlives a reload, and its answer lets the turn go o
   expect(JSON.parse(audit)).toMatchObject({ requestId: '0', turnId: 'turn-one', reply: 'once', decidedBy: 'user' });
 });
 
+test('on a full disk an answer reaches the agent, and its thread goes on once there is room', async () => {
+  await using fixture = await app();
+  const { claude, engine, reply, status } = fixture;
+  claude.ask({ sessionId: 'one' });
+  await vi.waitFor(async () => expect(await status('t-one')).toBe('awaiting_approval'));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const isFull = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  vi.spyOn(engine.threadManager, 'setStatus').mockRejectedValueOnce(isFull);
+  await reply('0', 'once');
+  expect([claude.replyPermission.mock.calls.length, await status('t-one')]).toEqual([1, 'awaiting_approval']);
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  await vi.waitFor(async () => expect(await status('t-one')).toBe('executing'));
+});
+
 test('what is allowed for good is named on the card, and holds for that alone, in its conversation alone', async () => {
   await using fixture = await app();
   const { claude, codex, reply, listed, project, permissions } = fixture;

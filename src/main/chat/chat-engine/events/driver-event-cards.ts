@@ -29,7 +29,7 @@ export function handlePermissionReplied({ host, sessionId, driver }: EventSource
   // An answer that is on its way closes the card itself.
   if (!card || card.settling) return;
   host.units.permissions.dropPendingPermission(card);
-  inBackground(host, 'Thread status update failed', () => resumeThread(host, card.session, card.resumeStatus));
+  void resumeThread(host, card.session, card.resumeStatus);
   host.broadcast({ ...event, requestId: card.request.id });
 }
 

@@ -167,7 +167,7 @@ function takeDecisions(host: ChatEngine, sessionId: string): PendingImageDescrip
 
 async function resumeTurn(host: ChatEngine, { request, resumeStatus }: PendingImageDescriptorDecision): Promise<void> {
   startSessionWatchdog(host, request.sessionId);
-  await resumeThread(host, request, resumeStatus).catch(() => {});
+  await resumeThread(host, request, resumeStatus);
 }
 
 function settle(
