@@ -160,6 +160,44 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   expect((await conversation.innerText()).split('gate7 ')).toHaveLength(2);
 }, 300_000);
 
+test('Pi goes on there after the end of the app, which then shows what it did and has it finish the rest', async () => {
+  using home = new TestHome();
+  const { model, machine } = elsewhere;
+  writePiFolder(join(home.folder, '.pi/agent'), model.url);
+  elsewhere.install('pi');
+  const processes = async () => Number(await machine.run('ps -eo args | grep -cx pi || true'));
+  const others = await processes();
+  let thread;
+  {
+    await using app = await elsewhere.startApp(home);
+    await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+    thread = await elsewhere.workThere(app.page, 'TDL Pi', 'pi');
+    model.script({ text: words('fence'), paceMs: 200 });
+    await say(app.page, 'Build the fence');
+    await conversationIn(app.page).getByText('fence2').waitFor({ timeout: 90_000 });
+    expect(await app.stop()).toBe(0);
+  }
+  const transcripts = () => machine.run('find . -path "*sessions*" -name "*.jsonl" -exec cat {} +');
+  await expect.poll(transcripts, { timeout: 60_000, interval: 1_000 }).toContain('fence23');
+  {
+    await using app = await elsewhere.startApp(home);
+    const conversation = conversationIn(app.page);
+    await conversation.getByText('fence23').waitFor({ timeout: 120_000 });
+    await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
+    expect((await conversation.innerText()).split('fence1 ')).toHaveLength(2);
+    model.script({ text: 'Half a wall', hang: true });
+    await say(app.page, 'And a wall');
+    await conversation.getByText('Half a wall').waitFor({ timeout: 60_000 });
+    await app.stop('SIGKILL');
+  }
+  model.script({ text: 'The wall stands' });
+  await using app = await elsewhere.startApp(home);
+  await conversationIn(app.page).getByText('The wall stands').waitFor({ timeout: 120_000 });
+  expect((await conversationIn(app.page).innerText()).split('Half a wall')).toHaveLength(2);
+  // It took the place of the one that was left.
+  expect(await processes()).toBe(others + 1);
+}, 400_000);
+
 test('what was committed and changed on another machine comes into the project here', async () => {
   using home = new TestHome();
   const { machine } = elsewhere;

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { openCards } from '../chat/chat-engine/cards/card-thread.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { runsOnVantle } from '../../lib/vantles/vantle.ts';
+import { drivesPiOnVantle, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
@@ -20,6 +20,7 @@ import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling
 import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
 import { resumeRecoveredThreads, sendWaitingMessages } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
+import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
 
@@ -69,8 +70,11 @@ export class ConversationRecovery {
         isAsking: ({ id }) => openCards(chatEngine).some(({ threadId }) => threadId === id),
         isRemote: ({ settings }) => runsOnVantle(settings),
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
-        keepStreamedWork: ({ projectId, id, sessionId }) =>
-          persistStreamedTurnWork(chatEngine, projectId, id, sessionId ?? null),
+        outlivesApp: ({ settings }) => drivesPiOnVantle(settings),
+        keepStreamedWork: async (thread) => {
+          await persistStreamedTurnWork(chatEngine, thread.projectId, thread.id, thread.sessionId ?? null);
+          if (drivesPiOnVantle(thread.settings)) await takeInVantlePiTurn(chatEngine, thread);
+        },
         settleSubagents: (thread) => settleInterruptedSubagents(chatEngine, thread),
       },
       checkpointManager,

@@ -26,7 +26,9 @@ interface InterruptedConversations {
   isRemote(thread: Thread): boolean;
   /** The turn goes on by itself once its provider or the connection is back. */
   isWaiting(thread: Thread): boolean;
-  /** Stores what the turn had shown. Never rejects. */
+  /** Its agent went on after the end of the app, which so was no wish to end the turn. */
+  outlivesApp(thread: Thread): boolean;
+  /** Stores what the turn had shown, and what it did since. Never rejects. */
   keepStreamedWork(thread: Thread): Promise<void>;
   /** Their cards must not run on. Never rejects. */
   settleSubagents(thread: Thread): Promise<unknown>;
@@ -175,7 +177,7 @@ export class RestartRecoveryService {
       result.completed.push((await rest('completed')) ?? thread);
       return;
     }
-    const deliberate = options.isDeliberateStop(ownerPid);
+    const deliberate = options.isDeliberateStop(ownerPid) && !this.#conversations.outlivesApp(thread);
     const reason = deliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     await attempt('checkpoint', async () =>
       deliberate

@@ -20,7 +20,7 @@ export function LocalDetail({ onAdd }: { onAdd: () => void }) {
       </Setting>
       <Setting
         name="Other machines"
-        note="Agents can work on any machine that you reach over SSH. They go on there while this computer is off."
+        note="Agents can work on any machine that you reach over SSH. They go on there while this computer is off, until they need an answer."
       >
         <button type="button" className="plain" onClick={onAdd}>
           Add a Vantle

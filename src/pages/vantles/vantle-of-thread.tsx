@@ -59,7 +59,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
         about={
           isBusy
             ? 'The thread can go to another machine once its turn is over.'
-            : 'A Vantle is another machine of yours that agents can work on. They go on there while this one is off.'
+            : 'A Vantle is another machine of yours that agents can work on. They go on there while this one is off, until they need an answer.'
         }
         trigger={
           <button type="button" className="quiet branch" title="The machine that this thread works on">

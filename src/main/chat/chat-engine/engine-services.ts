@@ -129,6 +129,8 @@ export interface VantlePiRuntime {
   driver(): Promise<AgentDriver & { adoptSessionPath(path: string, sessionId: string, title: string): Promise<void> }>;
   /** From then on the session's agent starts there. */
   bind(session: { sessionId: string; vantleId: string; prepared: PreparedVantle }): Promise<void>;
+  /** Ends the agents that instances of the app which are gone left on the Vantle. */
+  endFormer(vantleId: string): Promise<void>;
 }
 
 /** What a turn on another machine begins with. */

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { VantleProbe, VantleRun } from '../../../lib/vantles/service-protocol.ts';
+import { VANTLE_RUN_STILL_WORKING } from '../../../lib/vantles/service-refusals.ts';
 import { Logger } from '../../base/logger.ts';
 import type { JsonStoreStorage } from '../../storage/json-store.ts';
 import type { ServiceBundle } from '../service-bundle.ts';
@@ -52,7 +53,7 @@ export class ServiceUpdates {
   readonly #installedAt = new Map<string, number>();
   readonly #repairs = new SingleFlight<boolean>();
   readonly #lastRepairs = new Map<string, { at: number; hasWorked: boolean; inARow: number }>();
-  readonly #reaped = new Set<string>();
+  readonly #reaps = new Map<string, Promise<void>>();
   /** Why the last installation failed. */
   readonly #faults = new Map<string, string>();
   /** Who else keeps the service from being replaced. */
@@ -134,9 +135,13 @@ export class ServiceUpdates {
   }
 
   /** Once for each Vantle, unless there is a reason to look again: what earlier launches left running there takes the place of new runs. */
-  async reapOwnRuns(vantleId: string): Promise<void> {
-    if (this.#reaped.has(vantleId)) return;
-    this.#reaped.add(vantleId);
+  reapOwnRuns(vantleId: string): Promise<void> {
+    const reaping = this.#reaps.get(vantleId) ?? this.#reap(vantleId);
+    this.#reaps.set(vantleId, reaping);
+    return reaping;
+  }
+
+  async #reap(vantleId: string): Promise<void> {
     try {
       const { control, ownRuns } = this.#parts;
       const runs = await control.runs(vantleId);
@@ -149,17 +154,26 @@ export class ServiceUpdates {
       if (abandoned.length === 0) return;
       Logger.info('Stopping runs this client left on the Vantle', { vantleId, runIds: idsOf(abandoned) });
       await this.#stopAll(vantleId, abandoned, LEFT_BEHIND);
-      // They can be removed once they have ended.
-      this.reapAgain(vantleId);
+      // Whatever goes on in their place must not meet them.
+      await Promise.all(abandoned.map(({ id }) => this.#removeEnding(vantleId, id)));
     } catch (error) {
       this.reapAgain(vantleId);
       Logger.dev('The runs of the Vantle could not be tidied', { vantleId, error: errorText(error) });
     }
   }
 
+  /** A program takes a moment to end, and cannot be removed before. One that takes longer goes with the next probe. */
+  async #removeEnding(vantleId: string, runId: string): Promise<void> {
+    for (let poll = 0; poll < POLLS; poll += 1) {
+      const refusal = await this.#parts.control.remove(vantleId, runId).then(() => undefined, errorText);
+      if (refusal !== VANTLE_RUN_STILL_WORKING) return;
+      await sleep(POLL_MS);
+    }
+  }
+
   /** With the next probe: a run may have been left behind since. */
   reapAgain(vantleId: string): void {
-    this.#reaped.delete(vantleId);
+    this.#reaps.delete(vantleId);
   }
 
   async #replace(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {

@@ -126,6 +126,12 @@ export class VantleService {
     return (await this.#updates.refreshService(vantleId, reason)) ? ask() : probe;
   }
 
+  /** Ends what instances of the app that are gone left running there, and nobody follows. */
+  async endLeftRuns(vantleId: string): Promise<void> {
+    this.#updates.reapAgain(vantleId);
+    await this.probe(vantleId);
+  }
+
   async start(vantleId: string, input: VantleRunStart): Promise<VantleRun> {
     return this.gates.whileStarting(vantleId, input.command, async () => {
       const clientId = await this.#ownRuns.add(vantleId, input.id);

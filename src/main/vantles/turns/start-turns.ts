@@ -60,6 +60,7 @@ export function startTurns(
   });
   core.onQuit('sessions', 'tools of agents on Vantles', () => relays.retireAll());
   const pi = new VantlePiRuntime({ engine, service, preparation, relays, gateway });
+  core.onQuit('before', 'Pi on Vantles', () => pi.leave());
   return {
     preparation,
     pi,

@@ -1,13 +1,15 @@
+import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { stopSession } from '../turns/stops.ts';
 
 /** The engine's end at quit, and the release of what idle projects hold. */
 export class ChatEngineLifecycleShutdown extends EngineUnit {
-  /** Ends every session at work, because the user agreed to close the app over it. Never rejects. */
+  /** Ends every session at work here, because the user agreed to close the app over it. Never rejects. */
   async terminateActiveConnections(): Promise<void> {
     const { sessionRegistry, sessionStatuses, log } = this.host;
     await Promise.all(
-      [...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath }) => {
+      [...sessionRegistry.values()].map(async ({ sessionId, driverId, accountId, projectPath, activeTurnVantleId }) => {
+        if (isVantleSessionId(sessionId) || isRemoteVantleId(activeTurnVantleId)) return;
         const status = sessionStatuses.get(sessionId)?.state;
         if (status !== 'working' && status !== 'waiting') return;
         const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);

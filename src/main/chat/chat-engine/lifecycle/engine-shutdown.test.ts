@@ -58,7 +58,7 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
   ).toMatchObject({ status: 'executing' });
 });
 
-test('a forced close ends the sessions at work and no others', async () => {
+test('a forced close ends the sessions at work here and no others', async () => {
   const driver = new ScriptedDriver();
   await using running = await testEngine([driver]);
   const { engine } = running;
@@ -68,6 +68,8 @@ test('a forced close ends the sessions at work and no others', async () => {
     if (sessionId === 'working') throw new Error('It hangs');
   };
   for (const state of ['working', 'waiting', 'idle'] as const) register(engine, state, 'pi', state);
+  register(engine, 'elsewhere', 'pi', 'working');
+  engine.sessionRegistry.get('elsewhere')!.activeTurnVantleId = 'attic';
   await engine.units['lifecycle-shutdown'].terminateActiveConnections();
   expect(aborted).toEqual(['working', 'waiting']);
 });

@@ -83,7 +83,7 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   engine.attachDriver(there);
   const prompts = vi.spyOn(there, 'sendPrompt');
   const bind = vi.fn(async () => {});
-  engine.state.vantlePiRuntime = { driver: async () => there, bind };
+  engine.state.vantlePiRuntime = { driver: async () => there, bind, endFormer: async () => {} };
   await running.createThread('thread');
   there.transcripts.set('pi-session-1', []);
   // A note that is overtaken at once is never sent.
@@ -141,7 +141,7 @@ test.each(['pi', 'codex'])(
     const { prepareForTurn, send } = reachVantle(running);
     const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: async () => {} });
     engine.attachDriver(there);
-    engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {} };
+    engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
     await running.createThread('thread');
     const current = async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
     const isPi = harnessId === 'pi';

@@ -1,4 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
+import { withTimeout } from '../../../../lib/async/timing.ts';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../../lib/validation.ts';
@@ -12,6 +14,9 @@ import type { DispatchRequest } from './turn-preparation.ts';
 import { ensureSession, threadAccount } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+
+/** Other threads wait for it. */
+const TAKE_IN_MS = 15_000;
 
 /**
  * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
@@ -66,6 +71,20 @@ export async function bindVantlePiTurn(
     .tagSessionThread?.(prepared.root, sessionId, threadId)
     .catch((error: unknown) => log.dev('Vantle session thread tagging failed:', error));
   return prepared.root;
+}
+
+/**
+ * Takes in what Pi said and did on a Vantle after the app had ended. It stops there if it is still at work: nobody could answer
+ * it any more. Never rejects. What a slow Vantle tells later is taken in then.
+ */
+export async function takeInVantlePiTurn(host: ChatEngine, { projectId, id, settings }: Thread): Promise<void> {
+  const take = async (): Promise<void> => {
+    await host.state.vantlePiRuntime?.endFormer(settings?.vantleId ?? '');
+    await host.units['messages-load'].loadMessages(projectId, id);
+  };
+  await withTimeout(take(), TAKE_IN_MS, 'The Vantle does not answer.').catch((error: unknown) =>
+    host.log.info('What Pi did on a Vantle meanwhile is not known', { threadId: id, error: errorText(error) }),
+  );
 }
 
 /** Hands a whole turn to the thread's Vantle. Answers the user's message, which is kept whatever becomes of the turn. */

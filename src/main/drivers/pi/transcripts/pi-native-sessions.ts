@@ -159,6 +159,12 @@ export class PiNativeSessions {
         const ended = new Map(unfinishedParts(message).map((part) => [part.id, part]));
         return { ...message, parts: message.parts.map((part) => ended.get(part.id) ?? part) };
       });
+    const last = lost.at(-1);
+    // What was cut off together with its process has neither failed nor ended.
+    if (last && branch.map(messageOf).findLast(({ role }) => role === 'assistant')?.['stopReason'] === 'aborted') {
+      delete last.error;
+      delete last.completedAt;
+    }
     this.#host.mergeMessages(session, lost);
     return found;
   }

@@ -1,6 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import { lazy } from '../../../../lib/async/lazy.ts';
+import { succeeds } from '../../../../lib/async/succeeds.ts';
+import { withTimeout } from '../../../../lib/async/timing.ts';
 import type { UtilityGatewayEndpoint } from '../../../../lib/types/utility.ts';
 import type { VantleRun, VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
@@ -28,6 +30,8 @@ import { publishWorkingNote } from '../../../chat/chat-engine/sessions/shown-sta
 const VARIABLE = /^[A-Z_][A-Z0-9_]*$/;
 const MAX_VARIABLE_LENGTH = 32_768;
 const FILE_MODE = 0o600;
+/** The end of the app does not wait for a Vantle out of reach. */
+const LEAVE_MS = 3_000;
 
 export interface VantlePiRuntimeParts {
   engine: ChatEngine;
@@ -44,6 +48,8 @@ export class VantlePiRuntime implements PiElsewhere {
   readonly #sessions: VantlePiSessions;
   /** By session, for as long as its turn goes on. */
   readonly #endpoints = new Map<string, VantleGatewayEndpoint>();
+  #hasLaunched = false;
+  #isLeaving = false;
   readonly transcripts: PiElsewhere['transcripts'];
   readonly driver = lazy(() => this.#makeDriver());
 
@@ -70,6 +76,17 @@ export class VantlePiRuntime implements PiElsewhere {
     const agentDirectory = environment[AGENT_DIR_VARIABLE] ?? `${home}/.pi/agent`;
     const root = handOffRoot(dataRoot, sessionId);
     await this.#sessions.bind(sessionId, { vantleId, cwd, root, dataRoot, agentDirectory, environment });
+  }
+
+  endFormer(vantleId: string): Promise<void> {
+    return this.#parts.service.endLeftRuns(vantleId);
+  }
+
+  /** The app ends. Turns go on there, and processes that only wait for their user go. */
+  async leave(): Promise<void> {
+    const idle = async (): Promise<unknown> => (await this.driver()).releaseIdleSessions(this.#sessions.ids());
+    if (this.#hasLaunched) await succeeds(withTimeout(idle(), LEAVE_MS, 'The Vantle does not answer.'));
+    this.#isLeaving = true;
   }
 
   /** Each keeps a run on its Vantle, which takes few. Answers whether one went. */
@@ -136,7 +153,9 @@ export class VantlePiRuntime implements PiElsewhere {
     };
     const reach = this.#reach(sessionId, vantleId);
     const run = await startRun(start, () => this.releaseIdleSessions(vantleId));
-    return vantleRpcTransport(service, vantleId, run.id, { reach });
+    this.#hasLaunched = true;
+    const transport = vantleRpcTransport(service, vantleId, run.id, { reach });
+    return { ...transport, close: async () => (this.#isLeaving ? undefined : transport.close()) };
   }
 
   #reach(sessionId: string, vantleId: string): RunReach {

@@ -48,6 +48,10 @@ export class VantlePiSessions {
     return session;
   }
 
+  ids(): string[] {
+    return Object.keys(this.#store.current.sessions);
+  }
+
   idsForVantle(vantleId: string): string[] {
     return Object.entries(this.#store.current.sessions).flatMap(([id, session]) =>
       session.vantleId === vantleId ? [id] : [],
