@@ -97,8 +97,8 @@ export const invokeThreadContract = {
   'thread:listAll': channel<() => Thread[]>(),
   'thread:listRecent': channel<(options?: { projectId?: string; limit?: number; offset?: number }) => Thread[]>(),
   'thread:listAlwaysVisible': channel<() => Thread[]>(),
-  /** The ids of those whose status still tells of a process that is gone. */
-  'thread:listLeftBehind': channel<() => string[]>(),
+  /** Those whose status still tells of a process that is gone, and since when they have it. */
+  'thread:listLeftBehind': channel<() => Pick<Thread, 'id' | 'statusAt'>[]>(),
   'thread:listHistoryPage': channel<(options?: { projectId?: string; limit?: number; offset?: number }) => Thread[]>(),
   'thread:listRecentPerProject': channel<() => Thread[]>(),
   'thread:listProjectPage': channel<(options: { projectId: string; limit?: number; offset?: number }) => Thread[]>(),

@@ -33,7 +33,9 @@ test('only what a process that is gone left at work, or asking, is left behind',
       database,
       { hasOtherLiveInstance: () => hasOtherLiveInstance, isRunOwnerAlive: (pid) => pid === 2 },
       2,
-    ).toSorted();
+    )
+      .map(({ id }) => id)
+      .toSorted();
   expect(left(false)).toEqual(['asking', 'at work']);
   // It may be just beginning that turn.
   expect(left(true)).toEqual(['at work']);

@@ -1,3 +1,4 @@
+import type { Thread } from '../../lib/types/thread.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { Database } from '../database/database.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -11,7 +12,7 @@ export function threadsLeftBehind(
   database: Database,
   instances: Pick<InstanceRegistry, 'hasOtherLiveInstance' | 'isRunOwnerAlive'>,
   startedAt = performance.timeOrigin,
-): string[] {
+): Pick<Thread, 'id' | 'statusAt'>[] {
   const threads = new ThreadRepo(database);
   return database
     .all<{ id: string; owner_pid: number | null }>(
@@ -20,6 +21,7 @@ export function threadsLeftBehind(
       startedAt,
     )
     .filter(({ owner_pid: pid }) => !(pid === null ? instances.hasOtherLiveInstance() : instances.isRunOwnerAlive(pid)))
-    .map(({ id }) => id)
-    .filter((id) => !runsOnVantle(threads.get(id)?.settings));
+    .flatMap(({ id }) => threads.get(id) ?? [])
+    .filter(({ settings }) => !runsOnVantle(settings))
+    .map(({ id, statusAt }) => ({ id, statusAt }));
 }

@@ -1,12 +1,12 @@
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import type { ThreadMap } from '../state/threads.ts';
+import { type ThreadMap, threadsInNeed } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ReviewCard } from './review-card.tsx';
 
 const atRest = (all: ThreadMap): string =>
-  [...all.values()]
-    .filter((thread) => ['review', 'resume'].includes(needOf(thread) ?? ''))
+  threadsInNeed(all)
+    .filter((thread) => needOf(thread) !== 'answer')
     .sort((a, b) => a.lastActivity - b.lastActivity)
     .map(({ id }) => id)
     .join(' ');
@@ -14,7 +14,7 @@ const atRest = (all: ThreadMap): string =>
 /** What is written and waits for the person, and work that broke off, answered without leaving the open thread. */
 export function RailReviews() {
   const { threads, navigation } = useWorkspace();
-  const ids = useSelected(threads.all, atRest);
+  const ids = useSelected(threads.known, atRest);
   const openId = useSelected(navigation.place, (place) => place.threadId);
   return ids
     .split(' ')

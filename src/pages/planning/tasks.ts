@@ -44,6 +44,8 @@ export function faceOfTask(
   if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
     return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
   if (worker?.status === 'interrupted' && task.status === 'running') return FACES.stopped;
+  // Nobody has said that something is in the way.
+  if (task.status === 'attention' && !task.report) return FACES.stopped;
   const face = FACES[task.status];
   const { startedAt, completedAt, dependsOn, status } = task;
   if (status === 'running' && startedAt) {

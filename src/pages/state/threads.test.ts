@@ -41,19 +41,21 @@ test('a list that was read before a thread changed does not undo the change', as
 
 test('what a former run of the app left at work counts once it is known what became of it', async () => {
   let tell: (thread: Thread) => void = () => {};
-  const left: Thread = { ...thread('left', 1), status: 'executing' };
+  const left: Thread = { ...thread('left', 1), status: 'executing', statusAt: 1 };
   const api = {
     on: (channel: string, listener: typeof tell) => {
       if (channel === 'thread:updated') tell = listener;
     },
-    invoke: async (channel: string) => (channel === 'thread:listLeftBehind' ? ['left'] : [left, thread('done', 1)]),
+    invoke: async (channel: string) => (channel === 'thread:listLeftBehind' ? [left] : [left, thread('done', 1)]),
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   const busy = () => [countBusy(threads.all.get()), countBusy(threads.known.get())];
   await threads.load();
   expect(busy()).toEqual([1, 0]);
-  // It goes on, and nothing else about it has changed.
-  tell(left);
+  // What works for it changes it, too.
+  tell({ ...left, lastActivity: 2 });
+  expect(busy()).toEqual([1, 0]);
+  tell({ ...left, statusAt: 2 });
   expect(busy()).toEqual([1, 1]);
 });
 

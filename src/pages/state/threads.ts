@@ -29,7 +29,8 @@ export class Threads {
   /** Threads that are being sorted by hand, with their latest order: what the app says of their places meanwhile is half the truth. */
   readonly #sorting = new Map<string, readonly string[]>();
   readonly #deleting = new Set<string>();
-  readonly #leftBehind = new Set<string>();
+  /** By thread, since when it has the status that tells of a process that is gone. */
+  readonly #leftBehind = new Map<string, number>();
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
   /** Threads whose workers and helpers were looked for. Later ones are news. */
@@ -42,11 +43,7 @@ export class Threads {
     this.#api = api;
     this.#notices = notices;
     this.all.subscribe(() => this.#findKnown());
-    api.on('thread:updated', (thread) => {
-      const isNews = this.#leftBehind.delete(thread.id);
-      this.put([thread]);
-      if (isNews) this.#findKnown();
-    });
+    api.on('thread:updated', (thread) => this.put([thread]));
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) =>
       this.#noteDraft(threadId, drafting, draftJson),
     );
@@ -61,22 +58,19 @@ export class Threads {
 
   #findKnown(): void {
     const all = this.all.get();
-    const known = this.#leftBehind.size ? [...all].filter(([id]) => !this.#leftBehind.has(id)) : all;
-    this.known.set(known === all ? all : new Map(known));
+    const left = this.#leftBehind;
+    const isLeft = ({ id, statusAt }: Thread) => left.get(id) === statusAt;
+    this.known.set(left.size ? new Map([...all].filter(([, thread]) => !isLeft(thread))) : all);
   }
 
   async load(): Promise<void> {
-    // At once: what is told of them from now on is known.
-    const left = this.#api.invoke('thread:listLeftBehind').then(
-      (ids) => ids.forEach((id) => this.#leftBehind.add(id)),
-      () => undefined,
-    );
-    const lists = await Promise.all([
+    const [left, ...lists] = await Promise.all([
+      this.#api.invoke('thread:listLeftBehind').catch(() => []),
       this.#api.invoke('thread:listAlwaysVisible'),
       // So many of each project that a busy one takes no place from the others.
       this.#api.invoke('thread:listRecentPerProject'),
     ]);
-    await left;
+    for (const { id, statusAt } of left) this.#leftBehind.set(id, statusAt);
     // What was told since the lists were read is newer.
     this.put(lists.flat().filter(({ id, updatedAt }) => updatedAt >= (this.get(id)?.updatedAt ?? 0)));
   }
@@ -424,9 +418,15 @@ export function countBusy(all: ThreadMap): number {
   return [...all.values()].filter((thread) => isThreadBusyStatus(thread.status)).length;
 }
 
-export function countWaiting(all: ThreadMap): number {
-  return [...all.values()].filter(needOf).length;
-}
+/** Those that call for the user. A worker that was cut short is its lead's to see to while that is at work. */
+export const threadsInNeed = (all: ThreadMap): Thread[] =>
+  [...all.values()].filter((thread) => {
+    const need = needOf(thread);
+    const lead = need === 'resume' ? all.get(thread.coordinatorThreadId ?? '') : undefined;
+    return need !== undefined && !(lead && isThreadBusyStatus(lead.status));
+  });
+
+export const countWaiting = (all: ThreadMap): number => threadsInNeed(all).length;
 
 /** Whether there are conversations without a project. */
 export function hasChats(all: ThreadMap): boolean {

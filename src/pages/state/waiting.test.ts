@@ -3,7 +3,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
-import type { ThreadMap, Threads } from './threads.ts';
+import { countWaiting, type ThreadMap, type Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 
 test('an agent that stands still comes first, then what can be read later, each the longest wait first', () => {
@@ -17,6 +17,13 @@ test('an agent that stands still comes first, then what can be read later, each 
   ];
   const waiting = waitingThreads(new Map(threads.map((each) => [each.id, each])), new Map());
   expect(waiting.map(({ id }) => id)).toEqual(['question', 'late question', 'document', 'report']);
+});
+
+test('a worker that was cut short calls for the user only once its lead rests', () => {
+  const worker = { id: 'w', status: 'interrupted', assignmentRole: 'worker', coordinatorThreadId: 'lead', read: false };
+  const calling = (status: Thread['status']) =>
+    countWaiting(new Map([worker, { id: 'lead', status }].map((each) => [each.id, each as Thread])));
+  expect([calling('executing'), calling('completed')]).toEqual([0, 1]);
 });
 
 test('what is asked or answered while the cards are read is seen, also when a sub-agent asks', async () => {

@@ -16,7 +16,7 @@ import {
 } from './cards.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
-import type { ThreadMap, Threads } from './threads.ts';
+import { type ThreadMap, type Threads, threadsInNeed } from './threads.ts';
 
 export type CardMap = ReadonlyMap<string, readonly WaitingCard[]>;
 
@@ -212,7 +212,7 @@ export class Waiting {
 export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
   const since = (thread: Thread) => waitingSince(thread, cards.get(thread.id) ?? []);
   const rests = (thread: Thread) => Number(needOf(thread) !== 'answer');
-  return [...threads.values()].filter(needOf).sort((a, b) => rests(a) - rests(b) || since(a) - since(b));
+  return threadsInNeed(threads).sort((a, b) => rests(a) - rests(b) || since(a) - since(b));
 }
 
 export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {
