@@ -10,6 +10,7 @@ const DELETING_CALL =
   /\b(?:rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 /** The words that a program gives to a shell, as one text or as a list. */
 const RUNNING_CALL = /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh)\w{0,8}\(([^\n{]{1,400})/gi;
+const BEGINS_COMMAND = /^(?:\.{0,2}\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
 const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]`;
 const HOME_FOLDER = new RegExp(String.raw`\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
@@ -28,6 +29,14 @@ export function commandsIn(text: string): string {
     ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
     ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');
+}
+
+/** What a file of settings, a program or a list of values, has its tool run. */
+export function settingCommandsIn(text: string): string[] {
+  const plain = Array.from(text.matchAll(/(?:^[ \t]*-|[:=])[ \t]*([^\s"'][^\n]*)$/gm), ([, value = '']) => value);
+  return [commandsIn(text), ...[...literalsIn(text), ...plain].filter((value) => BEGINS_COMMAND.test(value))].filter(
+    Boolean,
+  );
 }
 
 const literalsIn = (text: string): string[] =>

@@ -11,7 +11,7 @@ import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { commandsIn, type Script } from './program-texts.ts';
-import { scriptsOf } from './started-scripts.ts';
+import { configuredScripts, scriptsOf } from './started-scripts.ts';
 import { leavesOut, wholeFolders } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
@@ -38,6 +38,8 @@ interface ScriptReader extends Ownership {
   files: PolicyFiles;
   home: string;
   seen: Set<string>;
+  /** Whose settings were looked at, and where. */
+  tools: Set<string>;
 }
 
 /** A command in the folder where it would run, if that can be told. */
@@ -62,7 +64,7 @@ export function lossByFiles(
 ): string | undefined {
   const files = remembered(uncached);
   const home = files.realPath('~') ?? '/';
-  const reader: ScriptReader = { ...ownership, files, home, seen: new Set() };
+  const reader: ScriptReader = { ...ownership, files, home, seen: new Set(), tools: new Set() };
   return readSteps(
     command,
     folder,
@@ -203,7 +205,14 @@ function removedByScript(
   texts: readonly string[] = [],
 ): string | undefined {
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
-  for (const script of [...scriptsOf(words, folder, reader.files), ...texts.map((text) => ({ text, folder }))]) {
+  const tool = `${folder}\n${words[0]}`;
+  const scripts = [
+    ...scriptsOf(words, folder, reader.files),
+    ...(reader.tools.has(tool) ? [] : configuredScripts(words[0] ?? '', folder, reader.files)),
+    ...texts.map((text) => ({ text, folder })),
+  ];
+  reader.tools.add(tool);
+  for (const script of scripts) {
     const key = `${script.folder}\n${script.text}`;
     if (reader.seen.has(key) || reader.seen.size >= MAX_SCRIPTS) continue;
     reader.seen.add(key);

@@ -3,10 +3,17 @@ import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { makeScripts } from './make-scripts.ts';
 import { packageScripts } from './package-scripts.ts';
-import { commandsIn, type Script } from './program-texts.ts';
+import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 
 const SHELL = /^(?:.*\/)?(?:ba|z|da|k|a)?sh$/;
 const LANGUAGE = /^(?:python[\d.]*|node|bun|deno|ruby|perl|php|tsx|ts-node)$/;
+/** What stands in their files runs only for some words, or inside of an image. */
+const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
+const UNNAMED_SETTINGS: Readonly<Record<string, string>> = {
+  pytest: 'conftest.py',
+  pip: 'setup.py',
+  cargo: 'build.rs',
+};
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** The key that a connection is made with is what the user set it up for, so `sshCommand` isn't among them. */
 const GIT_PROGRAM =
@@ -61,6 +68,20 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
     ...(name ? [{ text: [name, ...rest].map(posixWord).join(' '), folder }] : []),
     ...(script ? [{ text: commandsIn(script.text), folder }] : []),
   ];
+}
+
+/** What a tool is told to run by its settings, which mostly bear its name, as `vite.config.ts` and `.cargo/config.toml`. */
+export function configuredScripts(program: string, folder: string, files: PolicyFiles): Script[] {
+  if (!/^[a-z][a-z-]+$/.test(program) || HAS_OWN_RULES.test(program)) return [];
+  const isItsOwn = new RegExp(
+    `^(?:\\.?|build\\.)${program}(?:rc\\b|file\\b|[.-]conf|\\.(?:toml|ya?ml|ini|cfg|json)$|$)`,
+    'i',
+  );
+  const names = files.list(folder).filter((name) => isItsOwn.test(name) || UNNAMED_SETTINGS[program] === name);
+  return names
+    .flatMap((name) => [name, `${name}/config.toml`])
+    .flatMap((name) => settingCommandsIn(files.read(resolvePath(folder, name)) ?? ''))
+    .map((text) => ({ text, folder }));
 }
 
 /** Hooks, and the programs that the repository's own settings name. */
