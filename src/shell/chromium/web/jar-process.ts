@@ -131,10 +131,22 @@ export class JarProcess {
     return true;
   }
 
-  /** The engine would also draw the window that nobody sees, which takes a third of the time for each picture. */
-  minimizeWindowOf(targetId: string): void {
+  /** Only the front tab may go to full screen, and extensions take it for the one that the person looks at. */
+  async bringToFront(targetId: string): Promise<void> {
+    await this.root.send('Target.activateTarget', { targetId });
+    this.hideWindowOf(targetId);
+  }
+
+  /**
+   * The engine would also draw the window that nobody sees, which doubles the work for each picture. It does so for every tab that
+   * comes to the front of a minimized window, until that is minimized anew.
+   */
+  hideWindowOf(targetId: string): void {
     this.root.send('Browser.getWindowForTarget', { targetId }).then(
-      ({ windowId }) => this.root.tell('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } }),
+      ({ windowId }) => {
+        for (const windowState of ['normal', 'minimized'] as const)
+          this.root.tell('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+      },
       () => {},
     );
   }
