@@ -35,6 +35,8 @@ export class Input implements ViewInput {
   readonly #view: ChromiumView;
   #gestureAt = -Infinity;
   #moves = 0;
+  /** Came with too many under way. Where the pointer ends must not be lost: a selection or a drag reaches to there. */
+  #lastMove: MouseAction | undefined;
   /** The person's input waits here while its page or the clipboard is prepared for it. */
   #held: Promise<void> | undefined;
 
@@ -168,12 +170,23 @@ export class Input implements ViewInput {
     const isMove = action.type === 'move';
     this.pointer = { x: action.x, y: action.y };
     if (isMove && action.x < 0 && !action.button) this.#view.targetUrl.emit('');
-    if (isMove && this.#moves >= MOVES_UNDER_WAY) return;
+    const before = this.#lastMove;
+    this.#lastMove = isMove && this.#moves >= MOVES_UNDER_WAY ? action : undefined;
+    if (this.#lastMove) return;
+    if (before && !isMove) this.#sendMouse(session, before);
+    this.#sendMouse(session, action);
+  }
+
+  #sendMouse(session: DevToolsSession, action: MouseAction): void {
+    const isMove = action.type === 'move';
     this.#moves += Number(isMove);
     void session
       .send('Input.dispatchMouseEvent', mouseEvent({ ...action, ...this.#inPage(action) }))
       .catch(() => {})
-      .then(() => (this.#moves -= Number(isMove)));
+      .then(() => {
+        this.#moves -= Number(isMove);
+        if (this.#lastMove) this.#deliverMouse(session, this.#lastMove);
+      });
   }
 
   #inPage({ x, y }: Point): Point {
