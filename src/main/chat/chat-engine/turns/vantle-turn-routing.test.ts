@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import type { RemotePrompt } from '../engine-services.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { sendContinuation } from './continuation-turn.ts';
+import { takeInVantlePiTurn } from './vantle-turn-routing.ts';
 
 const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '/srv/sessions', environment: {} };
 
@@ -170,3 +172,19 @@ test.each(['pi', 'codex'])(
     expect(isPi ? prompts.mock.calls[0]?.[1].text : said[0]).toContain('Mend the roof');
   },
 );
+
+test('what Pi did without the app is taken in once its Vantle is back, and never from one that refuses', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const thread = await running.createThread('thread');
+  const load = vi.spyOn(engine.units['messages-load'], 'loadMessages').mockResolvedValue([]);
+  const endFormer = vi.fn(async () => {});
+  const driver = () => Promise.reject(new Error('Nobody needs it.'));
+  engine.state.vantlePiRuntime = { driver, bind: async () => {}, endFormer };
+  endFormer.mockRejectedValueOnce(new FailureOfKind('unknown', 'The Vantle refused the login.'));
+  await takeInVantlePiTurn(engine, thread);
+  expect(load).not.toHaveBeenCalled();
+  endFormer.mockRejectedValueOnce(new FailureOfKind('network', 'This host is unreachable.'));
+  await takeInVantlePiTurn(engine, thread);
+  expect([load.mock.calls, endFormer.mock.calls.length]).toEqual([[[TEST_PROJECT, 'thread']], 3]);
+}, 30_000);

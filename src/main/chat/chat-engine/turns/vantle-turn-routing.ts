@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../../lib/validation.ts';
@@ -17,6 +19,7 @@ import { registerSession } from '../sessions/session-registry.ts';
 
 /** Other threads wait for it. */
 const TAKE_IN_MS = 15_000;
+const AGAIN_MS = 5_000;
 
 /**
  * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
@@ -75,11 +78,17 @@ export async function bindVantlePiTurn(
 
 /**
  * Takes in what Pi said and did on a Vantle after the app had ended. It stops there if it is still at work: nobody could answer
- * it any more. Never rejects. What a slow Vantle tells later is taken in then.
+ * it any more. Never rejects. What a Vantle out of reach tells later is taken in then.
  */
 export async function takeInVantlePiTurn(host: ChatEngine, { projectId, id, settings }: Thread): Promise<void> {
   const take = async (): Promise<void> => {
-    await host.state.vantlePiRuntime?.endFormer(settings?.vantleId ?? '');
+    try {
+      await host.state.vantlePiRuntime?.endFormer(settings?.vantleId ?? '');
+    } catch (error) {
+      if (!(error instanceof FailureOfKind && error.kind === 'network')) throw error;
+      await sleep(AGAIN_MS, undefined, { ref: false });
+      return take();
+    }
     await host.units['messages-load'].loadMessages(projectId, id);
   };
   await withTimeout(take(), TAKE_IN_MS, 'The Vantle does not answer.').catch((error: unknown) =>
