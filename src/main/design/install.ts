@@ -33,20 +33,24 @@ export function installDesign(
 
   directoryPreviews.changed.add((origin) => browser?.loaded?.design.surfaces.reloadPreviewOrigin(origin));
   directoryPreviews.changed.add(() => core.broadcast('design:filesChanged'));
-  void browser?.whenLoaded.then(({ marks, tabs, hooks: { tabCreated }, design: { frames } }) => {
+  void browser?.whenLoaded.then(({ marks, navigation, tabs, hooks: { tabCreated }, design: { frames } }) => {
     frames.workRoot = async (projectId, threadId) =>
       (await (await studio.get()).places.authoredWorkRoot({ projectId, threadId })).path;
+    const isServed = (url: string): boolean => URL.parse(url)?.hostname === '127.0.0.1';
     marks.recogniser = async (projectId, threadId, url) =>
-      URL.parse(url)?.hostname === '127.0.0.1'
-        ? (await studio.get()).work.sessions.observeShownFolder(projectId, threadId, url)
-        : NO_TAB_MARK;
+      isServed(url) ? (await studio.get()).work.sessions.observeShownFolder(projectId, threadId, url) : NO_TAB_MARK;
     // A tab of the last run shows an address at which nothing is served any more. Once it is again, the page reloads.
-    const serveAgain = ({ projectId, threadId }: BrowserTab, url: string): void =>
-      void marks.recogniser?.(projectId, threadId, url).catch(() => undefined);
+    const serveAgain = async ({ projectId, threadId, tabId, view }: BrowserTab, url: string): Promise<void> => {
+      if (!isServed(url)) return;
+      const now = await (await studio.get()).work.sessions.serveAgain(projectId, threadId, url);
+      if (now !== undefined && now !== url && tabs.get(tabId)?.view === view && view.navigation.url === url)
+        navigation.load(tabId, now);
+    };
+    const look = (tab: BrowserTab, url: string): void => void serveAgain(tab, url).catch(() => undefined);
     const follow = (tab: BrowserTab): void => {
       watchCanvasIn(tab.view);
-      tab.view.navigation.onFailed(({ url }) => serveAgain(tab, url));
-      if (tab.navigationFailure) serveAgain(tab, tab.view.navigation.url);
+      tab.view.navigation.onFailed(({ url }) => look(tab, url));
+      if (tab.navigationFailure) look(tab, tab.view.navigation.url);
     };
     tabs.all().forEach(follow);
     tabCreated.add(follow);

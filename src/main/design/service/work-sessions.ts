@@ -136,19 +136,27 @@ export class WorkSessions {
     return { design: null, composition };
   }
 
+  /** Serves the folder again that a tab of the last run shows. Answers the page's address, which is another one when its port is taken. */
+  async serveAgain(projectId: string, threadId: string, url: string): Promise<string | undefined> {
+    const { port: text, pathname, search, hash } = new URL(url);
+    const port = Number(text);
+    const folder = this.#targets.folderAt(port, { projectId, threadId });
+    const server = folder && (await this.#studio.core.directoryPreviews.open(folder, { port }).catch(() => undefined));
+    return server && new URL(pathname + search + hash, server.url).href;
+  }
+
   async #folderBehind(projectId: string, threadId: string, origin: string): Promise<string | undefined> {
     const { directoryPreviews } = this.#studio.core;
     const served = directoryPreviews.rootForOrigin(origin);
-    const port = Number(new URL(origin).port);
-    const folder = this.#targets.folderAt(port, { projectId, threadId });
-    if (served !== undefined) {
-      // Not only a design: any page of the project may stand in a tab.
-      if (folder !== served)
-        this.#targets.rememberServer({ projectId, threadId, directory: served }, { root: served, port });
-      return served;
+    if (served === undefined) {
+      await this.serveAgain(projectId, threadId, origin);
+      return directoryPreviews.rootForOrigin(origin);
     }
-    const server = folder && (await directoryPreviews.open(folder, { port }).catch(() => undefined));
-    return server && webOrigin(server.url) === origin ? server.root : undefined;
+    const port = Number(new URL(origin).port);
+    // Not only a design: any page of the project may stand in a tab.
+    if (this.#targets.folderAt(port, { projectId, threadId }) !== served)
+      this.#targets.rememberServer({ projectId, threadId, directory: served }, { root: served, port });
+    return served;
   }
 
   async #serve(

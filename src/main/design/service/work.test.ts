@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -166,16 +168,22 @@ test('a chat lists a design that was moved, and arranges it apart from those of 
   }
 });
 
-test('any page of the project that a tab shows is at its address again after a restart, for that thread alone', async () => {
+test('any page of the project that a tab shows is served again after a restart, for that thread alone and also where its port is taken', async () => {
   await using it = await start();
   it.write('shop/index.html', 'Bread');
-  const { url } = await it.studio.core.directoryPreviews.open(join(it.home, 'shop'));
+  const { url, port } = await it.studio.core.directoryPreviews.open(join(it.home, 'shop'));
   await it.sessions.observeShownFolder('shop', 'thread', url);
-  const sessions = await it.restart();
-  await sessions.observeShownFolder('shop', 'other', url);
-  await expect(fetch(url)).rejects.toThrow();
-  await sessions.observeShownFolder('shop', 'thread', url);
-  expect(await (await fetch(`${url}index.html`)).text()).toContain('Bread');
+  for (const isTaken of [false, true]) {
+    const sessions = await it.restart();
+    // Should somebody else have it by now, it is taken as well.
+    const taken = isTaken ? createServer().listen(port, '127.0.0.1') : undefined;
+    if (taken) await once(taken, 'listening').catch(() => undefined);
+    expect(await sessions.serveAgain('shop', 'other', url)).toBeUndefined();
+    const address = (await sessions.serveAgain('shop', 'thread', `${url}index.html?a`)) ?? '';
+    expect(address.endsWith('/index.html?a')).toBe(true);
+    expect(await (await fetch(address)).text()).toContain('Bread');
+    taken?.close();
+  }
 });
 
 test('a design that its checkout leaves to the project keeps its history and its thread', async () => {
