@@ -5,6 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { browserNewsOf } from '../browser/browser-news.ts';
 import { dockTabsOf } from '../browser/dock-tabs.ts';
 import type { ElementComment } from '../state/element-comments.ts';
+import { onLeaving } from '../state/leaving.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -32,6 +33,10 @@ class Commenting {
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
     workspace.api.on('browser:inspectEvent', (tabId, event) => this.#follow(tabId, event));
+    onLeaving(workspace.api, () => {
+      const open = this.open.get();
+      if (open) this.#keepWords(open.tabId);
+    });
     // The pins on the pages change their colours with the app.
     new MutationObserver(() => {
       for (const tabId of browserNewsOf(workspace).states.get().keys()) this.#colour(tabId);
@@ -105,7 +110,7 @@ class Commenting {
     if (this.open.get()?.comment.id === id) this.open.set(null);
   }
 
-  /** Whoever turns to another comment of the page has written this one. */
+  /** Whoever turns to another comment of the page, or leaves the app, has written this one. */
   #keepWords(tabId: string): void {
     const open = this.open.get();
     const thread = this.#workspace.currentThread();
