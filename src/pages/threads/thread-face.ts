@@ -1,5 +1,5 @@
 import type { Thread } from '../../lib/types/thread.ts';
-import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, isUnseen, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Pause } from '../state/pauses.ts';
 import { markOfCard, waitingSince } from '../state/waiting.ts';
@@ -34,9 +34,9 @@ export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: numbe
     case 'completed':
       if (undoneBy(thread))
         return { mark: 'review', fact: moment(thread.lastActivity, now), tone: thread.read ? 'past' : 'ended' };
-      return thread.read
-        ? { mark: 'done', fact: moment(thread.lastActivity, now), tone: 'past' }
-        : { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' };
+      return isUnseen(thread)
+        ? { mark: 'fresh', fact: moment(thread.lastActivity, now), tone: 'fresh' }
+        : { mark: 'done', fact: moment(thread.lastActivity, now), tone: 'past' };
     case 'created':
       return { mark: 'todo', fact: thread.draftJson || thread.drafting ? 'Draft' : '', tone: 'past' };
   }
