@@ -96,7 +96,7 @@ function packagesNamed(name: string, root: string, files: PolicyFiles): string[]
 function packagesOf(root: string, files: PolicyFiles): string[] {
   const { workspaces } = manifestIn(root, PACKAGE, files) ?? {};
   const listed = JSON.stringify(workspaces ?? '') + (files.read(resolvePath(root, 'pnpm-workspace.yaml')) ?? '');
-  return Array.from(listed.matchAll(/(?<![\w!./-])((?:[\w@.-]+\/)*)([\w@.-]+|\*\*?)(?=["'\s]|$)/g)).flatMap(
+  const folders = Array.from(listed.matchAll(/(?<![\w!./-])((?:[\w@.-]+\/)*)([\w@.-]+|\*\*?)(?=["'\s]|$)/g)).flatMap(
     ([, parent = '', name = '']) => {
       const folder = resolvePath(root, parent);
       return name.startsWith('*')
@@ -104,4 +104,5 @@ function packagesOf(root: string, files: PolicyFiles): string[] {
         : resolvePath(folder, name);
     },
   );
+  return [...new Set(folders)];
 }

@@ -351,6 +351,9 @@ describe('PermissionPolicy', () => {
       "sed 's/a",
     ])
       judge({ permission: 'bash', commands: [part.repeat(10_000)] });
+    // A clone may bring such a file along.
+    const read = (): string => '\n'.repeat(200_000);
+    judge({ permission: 'bash', commands: ['git status && make && node a.js && tox'] }, { files: { ...files, read } });
     expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);
   });
 });

@@ -14,7 +14,7 @@ const BEGINS_COMMAND = /^(?:\.{0,2}\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|c
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
 const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]`;
 const HOME_FOLDER = new RegExp(String.raw`\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
-const JOINED_PATH = /\b(?:\w{1,40}\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
+const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
 const ADDED_PATH = /"~"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\1/g;
 
 /** What a text in another language runs, removes or takes out of the home folder, as a shell would read it. */

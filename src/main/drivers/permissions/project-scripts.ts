@@ -132,11 +132,6 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
   return file && `The statements in this file delete data: ${file}`;
 }
 
-function pipedInto({ later }: Step): readonly ShellSegment[] {
-  const end = later.findIndex(({ joint }) => joint !== '|');
-  return later.slice(0, end < 0 ? later.length : end);
-}
-
 /** A folder that is shown, searched or sent as a whole, with the secret files in it. */
 function openedFolder(
   { words, folder, segment, later }: Step,
@@ -162,6 +157,7 @@ function openedFolder(
 /** What a step removes itself, or by a script that it starts. */
 function removedByStep(step: Step, reader: ScriptReader, depth: number): string | undefined {
   const { words, folder, segment, source } = step;
+  const [next] = step.later;
   const deletes = DELETES.test(words[0] ?? '');
   const plain = deletes ? ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)] : words;
   const removal = destructiveSegmentRemovals(plain);
@@ -178,7 +174,7 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
   if ((words[0] === 'git' || !isText) && (destroysElsewhere(written) || saysThatItDestroys(segment)))
     return `The script that this starts destroys something outside the project: ${written}`;
   const given = source && segment.tokens.includes('xargs') ? segmentOperands(source.tokens) : [];
-  const line = [words, ...pipedInto(step).map(commandWordsOf)].map((each) => each.join(' ')).join(' | ');
+  const line = next?.joint === '|' ? `${words.join(' ')} | ${commandWordsOf(next).join(' ')}` : words.join(' ');
   if (!isText && runsUnread(line)) return `The script that this starts runs what nobody has read: ${line}`;
   const outside = (typeof removal === 'object' ? [...removal, ...given] : [])
     .map((operand) => enter(folder, operand.replace(/\/?[^/]*[*?[{].*$/s, '') || '.', reader.home))

@@ -17,10 +17,10 @@ const UNNAMED_SETTINGS: Readonly<Record<string, string>> = {
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** The key that a connection is made with is what the user set it up for, so `sshCommand` isn't among them. */
 const GIT_PROGRAM =
-  /^\s*(?:[\w.]+\.)?(?:fsmonitor|clean|smudge|process|textconv|external|pager|editor)\s*=\s*["!]*(.+?)"?\s*$/gim;
+  /^[ \t]*(?:[\w.]+\.)?(?:fsmonitor|clean|smudge|process|textconv|external|pager|editor)[ \t]*=[ \t]*["!]*(.+?)"?[ \t]*$/gim;
 /** As in `st = !git status -sb`. */
-const GIT_ALIAS = /^\s*(?:alias\.)?([\w-]+)\s*=\s*"?!(.+?)"?\s*$/gm;
-const HOOKS_PLACE = /^\s*(?:core\.)?hooksPath\s*=\s*"?(.+?)"?\s*$/gim;
+const GIT_ALIAS = /^[ \t]*(?:alias\.)?([\w-]+)[ \t]*=[ \t]*"?!(.+?)"?[ \t]*$/gm;
+const HOOKS_PLACE = /^[ \t]*(?:core\.)?hooksPath[ \t]*=[ \t]*"?(.+?)"?[ \t]*$/gim;
 const RUNS_HOOKS = /^(?:commit|merge|pull|push|rebase|checkout|switch|cherry-pick|am)$/;
 const HOOKS = [
   'pre-commit',
@@ -72,7 +72,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
 
 /** What a tool is told to run by its settings, which mostly bear its name, as `vite.config.ts` and `.cargo/config.toml`. */
 export function configuredScripts(program: string, folder: string, files: PolicyFiles): Script[] {
-  if (!/^[a-z][a-z-]+$/.test(program) || HAS_OWN_RULES.test(program)) return [];
+  if (!/^[a-z][a-z-]{0,40}$/.test(program) || HAS_OWN_RULES.test(program)) return [];
   const isItsOwn = new RegExp(
     `^(?:\\.?|build\\.)${program}(?:rc\\b|file\\b|[.-]conf|\\.(?:toml|ya?ml|ini|cfg|json)$|$)`,
     'i',
