@@ -18,6 +18,8 @@ export const OPENCODE_OFFLINE = {
   OPENCODE_DISABLE_MODELS_FETCH: '1',
   OPENCODE_DISABLE_FREE_MODELS: '1',
   OPENCODE_DISABLE_AUTOUPDATE: '1',
+  // Each of its processes lives for seconds. To compile its code once more, for speed, takes more work than it saves.
+  BUN_JSC_useDFGJIT: '0',
 };
 
 /** A home folder of its own, which outlives restarts of the app in it. */
