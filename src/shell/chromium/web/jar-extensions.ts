@@ -96,9 +96,7 @@ export class JarExtensions implements SessionExtensions {
   }
 
   async bringToFront(view: View): Promise<void> {
-    if (!(view instanceof ChromiumView)) return;
-    const { process, targetId } = await view.link.ready();
-    await process.bringToFront(targetId);
+    if (view instanceof ChromiumView) await view.link.callHelper('tabs.update', (tabId) => [tabId, { active: true }]);
   }
 
   pressButton(id: string, view: View, expected: boolean): Promise<View | null> {

@@ -131,17 +131,11 @@ export class JarProcess {
     return true;
   }
 
-  /** Only the front tab may go to full screen, and extensions take it for the one that the person looks at. */
-  async bringToFront(targetId: string): Promise<void> {
-    await this.root.send('Target.activateTarget', { targetId });
-    this.hideWindowOf(targetId);
-  }
-
   /**
-   * The engine would also draw the window that nobody sees, which doubles the work for each picture. It does so for every tab that
-   * comes to the front of a minimized window, until that is minimized anew.
+   * The engine would also draw the window that nobody sees, which doubles the work for each picture. One that was minimized from its
+   * beginning is drawn all the same once a tab comes to its front.
    */
-  hideWindowOf(targetId: string): void {
+  minimizeWindowOf(targetId: string): void {
     this.root.send('Browser.getWindowForTarget', { targetId }).then(
       ({ windowId }) => {
         for (const windowState of ['normal', 'minimized'] as const)

@@ -297,7 +297,8 @@ export class Surface implements ViewSurface {
       session.tell('Emulation.setEmulatedMedia', {
         features: [{ name: 'prefers-color-scheme', value: now.dark ? 'dark' : 'light' }],
       });
-    if (now.front && !before.front) page.process.bringToFront(page.targetId).catch(() => {});
+    // Only the front tab may go to full screen.
+    if (now.front && !before.front) page.process.root.tell('Target.activateTarget', { targetId: page.targetId });
     if (now.stream === before.stream) return;
     if (before.stream) session.tell('Page.stopScreencast', {});
     if (stream)

@@ -82,7 +82,7 @@ export class ViewLink {
       throw new Error('The page was destroyed');
     }
     this.page = page;
-    page.process.hideWindowOf(page.targetId);
+    page.process.minimizeWindowOf(page.targetId);
     this.attached.emit(page);
     this.#prepare(page, page.session);
     return page;
