@@ -138,7 +138,7 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
       if (slices.isOver()) await slices.pause();
       if (!used.has(name) && deleteOld(join(folder, name), startedAt)) deleted += 1;
     }
-    return deleted;
+    return deleted + (await blobs.pruneBatches(startedAt, used));
   });
 }
 

@@ -10,6 +10,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -20,6 +21,7 @@ import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
+import { OpeningFiles } from './opening-files.ts';
 
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
@@ -547,6 +549,23 @@ test('files are kept before a turn begins, which still has them as it found them
   expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'edited before the turn']);
 });
 
+test('what another instance prepares for its next turn is no turn’s here', () => {
+  mkdirSync(join(root, 'config/projects/p'), { recursive: true });
+  const files = (hash: string) =>
+    Object.fromEntries(
+      Array.from({ length: 2_000 }, (_, index) => [
+        `${index}`,
+        { path: `${index}`, hash: hash.repeat(64), size: 1, binary: false },
+      ]),
+    );
+  const found = files('a');
+  const [here, elsewhere] = [new OpeningFiles(), new OpeningFiles()];
+  here.prepare('p', found);
+  elsewhere.prepare('p', files('b'));
+  here.write('p', 'turn', found);
+  expect({ ...new OpeningFiles().read('p', 'turn') }).toEqual(found);
+});
+
 test('contents go with the last checkpoint that needs them', async () => {
   write({ 'a.txt': 'a', 'b.txt': 'b' });
   const first = await turn(() => write({ 'a.txt': 'A' }));
@@ -562,6 +581,42 @@ test('contents go with the last checkpoint that needs them', async () => {
   const next = await turn(() => write({ 'b.txt': 'B' }));
   await manager.rollback('p', 't', next.id);
   expect([blobs() > 0, read('b.txt')]).toEqual([true, 'b']);
+});
+
+test('what lies together in a project of many files can be undone for as long as a checkpoint needs it', async () => {
+  const names = Array.from({ length: 2_001 }, (_, index) => `${index}.txt`);
+  const large = 'l'.repeat(100_000);
+  write({ ...Object.fromEntries(names.map((name) => [name, name])), empty: '', large });
+  const blobs = join(root, 'config/projects/p/blobs');
+  const batches = () => readdirSync(join(blobs, 'batches')).length;
+  const first = await begin();
+  expect([readdirSync(blobs).length, batches()]).toEqual([2, 5]);
+  write({ '1.txt': 'first', empty: 'first', large: 'first' });
+  remove('2.txt');
+  // The turn still needs all of them, and another one reads them again.
+  expect(await manager.pruneUnusedBlobs('p')).toBe(0);
+  const second = await begin('other');
+  expect(batches()).toBeLessThan(7);
+  write({ '3.txt': 'second' });
+  expect(await manager.getLiveFileDiff('p', 't', first.id, '1.txt')).toMatchObject({ before: '1.txt', after: 'first' });
+  await end(second, { precisePaths: new Set(['3.txt']) });
+  await end(first, { precisePaths: new Set(['1.txt', '2.txt', 'empty', 'large']) });
+
+  restart();
+  expect(await manager.pruneUnusedBlobs('p')).toBeGreaterThan(1_990);
+  expect(batches()).toBeLessThan(2);
+  await manager.rollback('p', 't', first.id);
+  await manager.rollback('p', 'other', second.id);
+  expect(['1.txt', '2.txt', '3.txt', 'empty', 'large'].map(read)).toEqual(['1.txt', '2.txt', '3.txt', '', large]);
+});
+
+test('a copy that a power failure cut off is never put back', async () => {
+  write(Object.fromEntries(Array.from({ length: 2_001 }, (_, index) => [`${index}.txt`, 'long before'])));
+  const done = await turn(() => write({ '1.txt': 'agent' }));
+  const batches = join(root, 'config/projects/p/blobs/batches');
+  for (const name of readdirSync(batches)) truncateSync(join(batches, name), 45);
+  await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('Checkpoint blob is unavailable');
+  expect(read('1.txt')).toBe('agent');
 });
 
 test('a summary tells whether there are commits that an undo leaves', async () => {

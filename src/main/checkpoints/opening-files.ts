@@ -11,13 +11,14 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { isMissing } from '../../lib/error-code.ts';
+import { generateId } from '../../lib/ids.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../base/config-root.ts';
 
 type Files = Record<string, CheckpointFile>;
 
 /** No turn's id has a dot. */
-const PREPARED = 'next.turn';
+const PREPARED = 'next.';
 const MANY_FILES = 2_000;
 
 /**
@@ -27,6 +28,8 @@ const MANY_FILES = 2_000;
 export class OpeningFiles {
   /** What this process wrote, which saves reading it again. */
   readonly #written = new Map<string, Files>();
+  /** Another process may have prepared other files. */
+  readonly #prepared = PREPARED + generateId();
 
   write(projectId: string, turnId: string, files: Files): void {
     const path = pathOf(projectId, turnId);
@@ -43,9 +46,10 @@ export class OpeningFiles {
   /** Writes ahead what the next turn most likely finds: its start then only has to give it a name. */
   prepare(projectId: string, files: Files): void {
     // The project may have been deleted meanwhile.
-    if (Object.keys(files).length < MANY_FILES || !existsSync(folderOf(projectId))) return;
+    if (Object.keys(files).length < MANY_FILES || !existsSync(getProjectPath(projectId))) return;
     try {
-      this.write(projectId, PREPARED, files);
+      this.dropPrepared(projectId);
+      this.write(projectId, this.#prepared, files);
     } catch {
       // The next turn writes them itself, and tells why when it can't.
     }
@@ -53,7 +57,7 @@ export class OpeningFiles {
 
   /** No checkpoint needs these. */
   dropPrepared(projectId: string): void {
-    this.remove(projectId, PREPARED);
+    for (const { turnId } of this.list(projectId)) if (turnId.startsWith(PREPARED)) this.remove(projectId, turnId);
   }
 
   read(projectId: string, turnId: string): Files | undefined {

@@ -41,7 +41,11 @@ export function prepareTurn(
   { projectId, projectPath, includeGitMetadata }: TurnPlace,
 ): Promise<CheckpointGitState | undefined> {
   assertId(projectId);
-  return store.withBlobLock(projectId, () => store.tracker(projectId).prepare(projectPath, { includeGitMetadata }));
+  return store.withBlobLock(projectId, async () => {
+    const { git, files } = await store.tracker(projectId).prepare(projectPath, { includeGitMetadata });
+    if (files) store.openings.prepare(projectId, files);
+    return git;
+  });
 }
 
 /** A prompt that is sent again goes on with the record of its stopped attempt. */

@@ -3,12 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
-import type {
-  CheckpointChange,
-  CheckpointFile,
-  CheckpointGitState,
-  CheckpointSnapshot,
-} from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
@@ -201,15 +196,16 @@ export class ChangeTrackingService {
 
   /**
    * Reads a folder that was not captured yet, or not since its blobs were pruned: its next snapshot then goes fast. Answers
-   * what git says of it now.
+   * what git says of it now, and the files where it read them.
    */
-  async prepare(projectPath: string, options: SnapshotOptions): Promise<CheckpointGitState | undefined> {
+  async prepare(projectPath: string, options: SnapshotOptions): Promise<Partial<CheckpointSnapshot>> {
     await this.#forgetWhatMayBeGone();
     const projectRoot = await resolveProjectRoot(projectPath);
-    if (!this.#captures.has(projectRoot)) return (await this.snapshot(projectPath, options)).git;
-    return options.includeGitMetadata
-      ? (await this.#repositories.metadataOf(projectRoot, this.#gitListing))?.state
+    if (!this.#captures.has(projectRoot)) return this.snapshot(projectPath, options);
+    const git = options.includeGitMetadata
+      ? await this.#repositories.metadataOf(projectRoot, this.#gitListing)
       : undefined;
+    return git ? { git: git.state } : {};
   }
 
   knownFiles(): KnownFiles | undefined {

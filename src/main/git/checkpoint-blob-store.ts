@@ -1,11 +1,13 @@
 import { lstatSync, mkdirSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing, whenMissing } from '../../lib/error-code.ts';
 import { getProjectPath } from '../base/config-root.ts';
 import { atomicWriteSync } from '../base/stored-files.ts';
 import type { CheckpointBlobStore } from './change-tracking-service.ts';
-import { captureFiles } from './file-capture.ts';
+import { BlobBatches, keepBatch } from './blob-batches.ts';
+import { captureFiles, describeContent } from './file-capture.ts';
 import type { Capture } from './file-capture.ts';
 import type { FileScanPool } from './file-scan-pool.ts';
 import { assertId } from '../database/checkpoint-summary.ts';
@@ -13,15 +15,21 @@ import { assertId } from '../database/checkpoint-summary.ts';
 /** Older than this, a blob is marked as used when it is stored again. */
 const FRESH_MS = 1_000;
 const FEW_FILES = 50;
+/** So many are written faster when small ones lie together. */
+const MANY_FILES = 2_000;
+/** What fits into memory many times over. */
+const SMALL_BYTES = 64 * 1024;
 
 /** The contents of one project's captured files, each under the SHA-256 of its bytes. */
 export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   readonly #directory: string;
+  readonly #batches: BlobBatches;
   readonly #pool: FileScanPool | undefined;
 
   constructor(projectId: string, pool?: FileScanPool) {
     assertId(projectId);
     this.#directory = join(getProjectPath(projectId), 'blobs');
+    this.#batches = new BlobBatches(batchesIn(this.#directory));
     this.#pool = pool;
   }
 
@@ -36,14 +44,31 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
 
   /** Reads files of a project and keeps their contents, many of them on several threads. */
   async capture(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]> {
-    return this.#pool && paths.length > FEW_FILES
-      ? this.#pool.capture(root, paths, maxBytes, this.#directory)
-      : captureFiles(root, paths, maxBytes, (hash, content) => keepBlob(this.#directory, hash, content));
+    if (!this.#pool || paths.length <= FEW_FILES)
+      return captureFiles(root, paths, maxBytes, (hash, content) => keepBlob(this.#directory, hash, content));
+    const together = paths.length > MANY_FILES;
+    const startedAt = Date.now();
+    const captures = await this.#pool.capture(root, paths, maxBytes, { blobs: this.#directory, together });
+    // Other checkouts of the project have most of their files in common with this one.
+    if (together) await succeeds(this.pruneBatches(startedAt));
+    return captures;
   }
 
   async get(hash: string): Promise<Uint8Array | undefined> {
     assertBlobName(hash);
-    return readOrNothing(join(this.#directory, hash));
+    const path = join(this.#directory, hash);
+    // A clean-up may give it a file of its own meanwhile.
+    const content = (await readOrNothing(path)) ?? this.#batches.read(hash) ?? (await readOrNothing(path));
+    return content && isWhole(hash, content) ? content : undefined;
+  }
+
+  /** Of the small contents that lie together, those that nobody needs go, or only what is there twice. Answers how many. */
+  pruneBatches(startedAt: number, needed?: ReadonlySet<string>): Promise<number> {
+    return this.#batches.prune(
+      startedAt,
+      (hash) => needed?.has(hash) ?? true,
+      (hash, content) => isWhole(hash, content) && keepBlob(this.#directory, hash, content),
+    );
   }
 
   /** Changes whenever blobs may have been deleted. */
@@ -60,10 +85,34 @@ export function assertBlobName(hash: string): void {
   if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('A checkpoint blob is named by the SHA-256 of its content');
 }
 
-/** What stands under a blob's name is always whole, and never written again. */
+/** Reads files of a project that has many, and keeps the contents of small ones together. */
+export function captureBatch(directory: string, root: string, paths: readonly string[], maxBytes: number): Capture[] {
+  const small = new Map<string, Uint8Array>();
+  const captures = captureFiles(root, paths, maxBytes, (hash, content) => {
+    if (content.length <= SMALL_BYTES) small.set(hash, content);
+    else keepBlob(directory, hash, content);
+  });
+  try {
+    if (small.size > 0) keepBatch(batchesIn(directory), small);
+  } catch {
+    for (const capture of captures) if (typeof capture === 'object' && small.has(capture.hash)) capture.stored = false;
+  }
+  return captures;
+}
+
+/** After a power failure a file may lack what was written into it. */
+function isWhole(hash: string, content: Uint8Array): boolean {
+  return describeContent(content).hash === hash;
+}
+
+function batchesIn(directory: string): string {
+  return join(directory, 'batches');
+}
+
+/** What stands under a blob's name is whole, save after a power failure, and never written again. */
 export function keepBlob(directory: string, hash: string, content: Uint8Array): void {
   const path = join(directory, hash);
-  if (isKept(path)) return;
+  if (isKept(path, content.length)) return;
   try {
     atomicWriteSync(path, content);
   } catch (error) {
@@ -74,9 +123,9 @@ export function keepBlob(directory: string, hash: string, content: Uint8Array): 
 }
 
 /** Marks the blob as used, so that a prune of another process that runs right now leaves it. */
-function isKept(path: string): boolean {
+function isKept(path: string, size: number): boolean {
   const status = lstatSync(path, { throwIfNoEntry: false });
-  if (!status) return false;
+  if (status?.size !== size) return false;
   const now = new Date();
   if (now.getTime() - status.mtimeMs > FRESH_MS) utimesSync(path, now, now);
   return true;

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
-import { closeSync, constants, fstatSync, openSync, readFileSync } from 'node:fs';
+import { hash } from 'node:crypto';
+import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
 import { errorCode } from '../../lib/error-code.ts';
 import { isRefusal } from './file-status.ts';
 
@@ -35,7 +35,7 @@ function captureFile(path: string, maxBytes: number, keep: KeepContent): Capture
 }
 
 export function describeContent(content: Uint8Array): Omit<CapturedFile, 'stored'> {
-  return { hash: createHash('sha256').update(content).digest('hex'), size: content.length, binary: isBinary(content) };
+  return { hash: hash('sha256', content), size: content.length, binary: isBinary(content) };
 }
 
 export function isBinary(content: Uint8Array): boolean {
@@ -49,7 +49,10 @@ export function readRegularFile(path: string, maxBytes: number): Buffer | 'absen
     file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
     const status = fstatSync(file);
     if (!status.isFile()) return 'absent';
-    return status.size > maxBytes ? 'skipped' : readFileSync(file);
+    if (status.size > maxBytes) return 'skipped';
+    // Most often one step is enough.
+    const content = Buffer.allocUnsafe(status.size);
+    return status.size > 0 && readSync(file, content, 0, status.size, 0) === status.size ? content : readFileSync(file);
   } catch (error) {
     const code = errorCode(error);
     if (code === 'ENOENT' || code === 'ENOTDIR' || code === 'ELOOP' || code === 'ENXIO') return 'absent';

@@ -7,8 +7,13 @@ import { readStatuses, STATUS_FIELDS } from './file-status.ts';
 export type FileScanRequest =
   /** The paths come along only with the first request for their list. */
   | { kind: 'statuses'; root: string; list: number; paths?: string; into: Float64Array }
-  /** Contents go into the folder of blobs. */
-  | { kind: 'capture'; root: string; paths: string; maxBytes: number; blobs: string };
+  | ({ kind: 'capture'; root: string; paths: string; maxBytes: number } & CaptureTarget);
+
+/** The folder of the blobs, and whether the small ones of a batch lie together. */
+export interface CaptureTarget {
+  blobs: string;
+  together: boolean;
+}
 
 /** So many files are looked at faster than a message to another thread takes. */
 const FEW_FILES = 2_000;
@@ -59,7 +64,7 @@ export class FileScanPool {
     return statuses;
   }
 
-  async capture(root: string, paths: readonly string[], maxBytes: number, blobs: string): Promise<Capture[]> {
+  async capture(root: string, paths: readonly string[], maxBytes: number, target: CaptureTarget): Promise<Capture[]> {
     const batches = Array.from({ length: Math.ceil(paths.length / CAPTURE_BATCH) }, (_, index) =>
       paths.slice(index * CAPTURE_BATCH, (index + 1) * CAPTURE_BATCH),
     );
@@ -71,7 +76,7 @@ export class FileScanPool {
             root,
             paths: batch.join('\0'),
             maxBytes,
-            blobs,
+            ...target,
           }) as Promise<Capture[]>,
       ),
     );

@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads';
 import { errorText } from '../../lib/error-text.ts';
-import { keepBlob } from './checkpoint-blob-store.ts';
+import { captureBatch, keepBlob } from './checkpoint-blob-store.ts';
 import { captureFiles } from './file-capture.ts';
 import type { FileScanRequest } from './file-scan-pool.ts';
 import { readStatuses } from './file-status.ts';
@@ -25,10 +25,12 @@ parentPort?.on('message', (request: FileScanRequest) => {
       if (paths) readStatuses(root, paths, request.into);
       parentPort?.postMessage({ value: paths !== undefined });
     } else {
+      const { blobs, maxBytes, together } = request;
+      const paths = request.paths.split('\0');
       parentPort?.postMessage({
-        value: captureFiles(root, request.paths.split('\0'), request.maxBytes, (hash, content) =>
-          keepBlob(request.blobs, hash, content),
-        ),
+        value: together
+          ? captureBatch(blobs, root, paths, maxBytes)
+          : captureFiles(root, paths, maxBytes, (hash, content) => keepBlob(blobs, hash, content)),
       });
     }
   } catch (error) {
