@@ -115,6 +115,9 @@ test('a stopped turn can be undone without what the user saved during it, and th
   await page.getByRole('button', { name: 'Stop' }).click();
   await isDone();
   await app.screenshot('stopped');
+  // The thread rests at once, and its changes are written down behind that.
+  const list = () => page.evaluate((ids) => api.invoke('checkpoint:list', ...ids), names);
+  await expect.poll(async () => (await list())[0]?.status).toBe('interrupted');
   const undone = await page.evaluate(async ([projectId, threadId]) => {
     const [last] = await api.invoke('checkpoint:list', projectId, threadId);
     await api.invoke('checkpoint:rollback', projectId, threadId, last!.id);
