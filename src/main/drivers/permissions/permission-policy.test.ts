@@ -352,8 +352,9 @@ describe('PermissionPolicy', () => {
     ])
       judge({ permission: 'bash', commands: [part.repeat(10_000)] });
     // A clone may bring such a file along.
-    const read = (): string => '\n'.repeat(200_000);
-    judge({ permission: 'bash', commands: ['git status && make && node a.js && tox'] }, { files: { ...files, read } });
+    const read = (): string => '\n'.repeat(200_000) + 'a'.repeat(100_000);
+    const clone = { ...files, read, list: () => ['a.toml'] };
+    judge({ permission: 'bash', commands: ['git status && make && node a.js && sh a.sh'] }, { files: clone });
     expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);
   });
 });

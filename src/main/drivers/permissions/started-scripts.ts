@@ -89,7 +89,10 @@ function startedByGit(words: readonly string[], folder: string, files: PolicyFil
   let root = folder;
   while (files.realPath(resolvePath(root, '.git')) === undefined && parentPath(root) !== root) root = parentPath(root);
   // In a work tree a file says where the repository lies, which has the settings and hooks of all of them.
-  const elsewhere = files.read(resolvePath(root, '.git'))?.replace(/^gitdir:\s*|\s+$|\/worktrees\/[^/]+\s*$/g, '');
+  const elsewhere = files
+    .read(resolvePath(root, '.git'))
+    ?.trim()
+    .replace(/^gitdir:\s*|\/worktrees\/[^/]+$/g, '');
   const repository = resolvePath(root, elsewhere ?? '.git');
   const settings = [...words, files.read(resolvePath(repository, 'config')) ?? ''].join('\n');
   const programs = [
