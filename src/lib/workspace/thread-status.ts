@@ -61,6 +61,11 @@ export function isThreadBusyStatus(status: ThreadStatus): boolean {
   return BUSY_THREAD_STATUSES.includes(status);
 }
 
+/** The thread has a turn, which works or waits for a person or a provider. */
+export function isUnderWay(status: ThreadStatus): boolean {
+  return isThreadBusyStatus(status) || status === 'awaiting_approval' || status === 'working-paused';
+}
+
 /** A running thread, or one parked on the user, is never marked unread by hand. */
 export function canMarkThreadUnread(status: ThreadStatus): boolean {
   return SETTLED_THREAD_STATUSES.includes(status);

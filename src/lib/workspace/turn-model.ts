@@ -1,5 +1,6 @@
 import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thread.ts';
 import { withoutAbsent } from '../without-absent.ts';
+import { isUnderWay } from './thread-status.ts';
 
 /** Who answers, as far as the settings name anybody. */
 export function turnModelOf(settings: ThreadSettings): Partial<ThreadModelSelection> {
@@ -12,4 +13,9 @@ export function settingsOfTurn({ settings, turnModel }: Thread): ThreadSettings 
   if (!settings || !turnModel) return settings;
   const chosen = new Set(Object.keys(turnModelOf(settings)));
   return { ...Object.fromEntries(Object.entries(settings).filter(([name]) => !chosen.has(name))), ...turnModel };
+}
+
+/** Those of the turn that is under way, or else of the next one. */
+export function settingsNow(thread: Thread): ThreadSettings | undefined {
+  return isUnderWay(thread.status) ? settingsOfTurn(thread) : thread.settings;
 }

@@ -3,6 +3,7 @@ import { openCards } from '../chat/chat-engine/cards/card-thread.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { drivesPiOnVantle, runsOnVantle } from '../../lib/vantles/vantle.ts';
+import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
@@ -68,12 +69,12 @@ export class ConversationRecovery {
           return threadsInTurn(chatEngine).has(id);
         },
         isAsking: ({ id }) => openCards(chatEngine).some(({ threadId }) => threadId === id),
-        isRemote: ({ settings }) => runsOnVantle(settings),
+        isRemote: (thread) => runsOnVantle(settingsOfTurn(thread)),
         isWaiting: ({ id }) => this.retryScheduler.listPending().some(({ threadId }) => threadId === id),
-        outlivesApp: ({ settings }) => drivesPiOnVantle(settings),
+        outlivesApp: (thread) => drivesPiOnVantle(settingsOfTurn(thread)),
         keepStreamedWork: async (thread) => {
           await persistStreamedTurnWork(chatEngine, thread.projectId, thread.id, thread.sessionId ?? null);
-          if (drivesPiOnVantle(thread.settings)) await takeInVantlePiTurn(chatEngine, thread);
+          if (drivesPiOnVantle(settingsOfTurn(thread))) await takeInVantlePiTurn(chatEngine, thread);
         },
         settleSubagents: (thread) => settleInterruptedSubagents(chatEngine, thread),
       },

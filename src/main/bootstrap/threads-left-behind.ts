@@ -1,5 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
+import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import type { Database } from '../database/database.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';
@@ -22,6 +23,6 @@ export function threadsLeftBehind(
     )
     .filter(({ owner_pid: pid }) => !(pid === null ? instances.hasOtherLiveInstance() : instances.isRunOwnerAlive(pid)))
     .flatMap(({ id }) => threads.get(id) ?? [])
-    .filter(({ settings }) => !runsOnVantle(settings))
+    .filter((thread) => !runsOnVantle(settingsOfTurn(thread)))
     .map(({ id, statusAt }) => ({ id, statusAt }));
 }

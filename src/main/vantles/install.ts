@@ -1,4 +1,5 @@
 import { isRemoteVantleId, LOCAL_VANTLE_ID, runsOnVantle } from '../../lib/vantles/vantle.ts';
+import { settingsNow } from '../../lib/workspace/turn-model.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
@@ -31,7 +32,7 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
   const { state } = core.chatEngine;
   state.vantleGate = vantles.standIn((it) => it.gate, ['read', 'holdFor', 'nameFor']);
   state.vantleChat = {
-    remote: (thread, settings) => runsOnVantle(settings ?? thread.settings),
+    remote: (thread, settings) => runsOnVantle(settings ?? settingsNow(thread)),
     ...vantles.standIn((it) => it.gate, ['nameFor']),
     ...vantles.standIn((it) => it.turns.preparation, ['prepareForTurn']),
     ...vantles.standIn(

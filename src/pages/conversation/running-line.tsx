@@ -8,6 +8,7 @@ import {
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -52,7 +53,7 @@ export function RunningLine({
   const waiting = thread.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);
   // A Vantle out of reach takes no answer.
-  const note = !waiting || runsOnVantle(thread.settings) ? status?.note : undefined;
+  const note = !waiting || runsOnVantle(settingsOfTurn(thread)) ? status?.note : undefined;
 
   if (!busy && !waiting && isSending) return <Sending />;
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;

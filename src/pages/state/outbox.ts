@@ -3,6 +3,7 @@ import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
 import { withMarksBurned } from './picture-marks.ts';
@@ -19,7 +20,7 @@ const canWait = ({ replaces, references = [], ...draft }: Draft): boolean =>
 export const canSendNext = ({ status }: Thread, draft: Draft): boolean => isThreadBusyStatus(status) && canWait(draft);
 
 /** A turn that a Vantle runs by itself takes no further words. */
-export const takesNoWords = (thread: Thread): boolean => isAtWork(thread) && runsOnVantle(thread.settings);
+export const takesNoWords = (thread: Thread): boolean => isAtWork(thread) && runsOnVantle(settingsOfTurn(thread));
 
 /** Sends what stands in a composer. What finds no room on its machine stays there, and is sent once there is some. */
 export class Outbox {

@@ -1,9 +1,8 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { isUnderWay, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { isUnderWay } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { JsonStore } from '../../storage/json-store.ts';
 
 /** Work that a conversation started in another thread, and whose outcome it still has to hear of. */

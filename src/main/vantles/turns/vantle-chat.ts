@@ -16,6 +16,7 @@ import type { PresentedVantle } from '../../../lib/types/vantle.ts';
 import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
+import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
@@ -165,12 +166,12 @@ export class VantleChat {
     const ending = this.#starting.get(thread.id);
     if (ending) {
       const { engine } = this.#parts;
-      const { projectId, id, sessionId = '', settings } = thread;
+      const { projectId, id, sessionId = '' } = thread;
       // First, or the thread would show the end of the preparation as a failure.
       await engine.threadManager.setStatus(projectId, id, 'interrupted', { read: true });
       ending.abort(new StoppedEarlyError());
       const idle = { type: 'session.status', sessionId, status: { state: 'idle' } } as const;
-      return engine.units.turns.handleDriverEvent(settings?.harnessId ?? DEFAULT_AGENT_ID, idle);
+      return engine.units.turns.handleDriverEvent(settingsOfTurn(thread)?.harnessId ?? DEFAULT_AGENT_ID, idle);
     }
     const binding = await this.#unfinished(thread);
     if (!binding) return;
@@ -277,7 +278,8 @@ export class VantleChat {
     await this.#parts.engine.sendInternalPrompt(
       thread.projectId,
       thread.id,
-      thread.settings ?? settings,
+      // Whoever has asked hears the answer.
+      settingsOfTurn(thread) ?? settings,
       `The user responded to the earlier question through Reroruv:\n${continuation}\nContinue from this response without repeating the same question.`,
     );
   }

@@ -10,6 +10,7 @@ import {
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
 import {
   classifyProviderMessages,
@@ -41,7 +42,8 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     const thread = await this.host.threadManager.getThread(projectId, threadId);
     if (!thread) return [];
     const { vantleChat } = this.host.state;
-    if (vantleChat?.remote(thread)) return vantleChat.messages(thread);
+    if (vantleChat && (vantleChat.remote(thread) || isVantleSessionId(thread.sessionId)))
+      return vantleChat.messages(thread);
     if (!thread.sessionId) return this.#loadStored(thread);
     const driverId =
       this.host.sessionRegistry.get(thread.sessionId)?.driverId ??

@@ -70,7 +70,7 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
   const { state, log } = host;
   const { projectId, id } = thread;
   try {
-    if (state.vantleChat?.remote(thread)) {
+    if (state.vantleChat?.remote(thread, settingsOfTurn(thread))) {
       await ensureSession(host, projectId, id);
       await state.vantleChat.restore(thread);
       return;

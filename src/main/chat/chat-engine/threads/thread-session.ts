@@ -4,6 +4,7 @@ import type { HarnessAccount } from '../../../../lib/types/harness.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId, newVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { accountOfThread } from '../../../../lib/workspace/thread-account.ts';
+import { settingsNow } from '../../../../lib/workspace/turn-model.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
@@ -35,7 +36,8 @@ export async function ensureSession(
 
 /** A name for the events of the thread's turns on its Vantle. No harness here knows it. */
 async function ensureVantleSession(host: ChatEngine, thread: Thread): Promise<string> {
-  const { projectId, id: threadId, settings = {} } = thread;
+  const { projectId, id: threadId } = thread;
+  const settings = settingsNow(thread) ?? {};
   const { harnessId = DEFAULT_AGENT_ID, vantlePath = '', permissionLevel = 'auto_review' } = settings;
   const sessionId = isVantleSessionId(thread.sessionId) ? thread.sessionId : newVantleSessionId();
   const accountId = await threadAccountId(host, thread, settings);

@@ -37,7 +37,9 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     );
     await attempt('release its session', async () => {
       if (isVantleSessionId(sessionId)) return state.vantleChat?.release(projectId, threadId);
-      const elsewhere = drivesPiOnVantle(thread.settings) ? await state.vantlePiRuntime?.driver() : undefined;
+      const elsewhere = drivesPiOnVantle({ ...thread.settings, harnessId: driverId })
+        ? await state.vantlePiRuntime?.driver()
+        : undefined;
       const projectPath =
         known.projectPath ||
         (elsewhere ? (thread.settings?.vantlePath ?? '') : await resolveTeardownPath(host, thread));

@@ -4,7 +4,7 @@ import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.t
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { accountOfThread } from '../../../../lib/workspace/thread-account.ts';
-import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
@@ -130,7 +130,7 @@ export class ChatEngineTurns extends EngineUnit {
   async #piOnVantle(projectId: string, threadId: string): Promise<ResolvedDriver | undefined> {
     const { vantlePiRuntime } = this.host.state;
     const settings = vantlePiRuntime && (await this.host.threadManager.getThread(projectId, threadId))?.settings;
-    return settings && drivesPiOnVantle(settings)
+    return settings && isRemoteVantleId(settings.vantleId)
       ? { driver: await vantlePiRuntime.driver(), projectPath: settings.vantlePath ?? '' }
       : undefined;
   }

@@ -1,5 +1,6 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
@@ -98,7 +99,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
     const thread = await idleTurnThread(host, record, sessionId);
     if (!thread) return;
     // The service of the other machine has stored everything.
-    if (!record.activeTurnId && state.vantleChat?.remote(thread)) return;
+    if (isVantleSessionId(sessionId)) return;
     if (!record.activeTurnId && !isThreadBusyStatus(thread.status)) {
       // No turn has ended, but something may have been said after the last one.
       await keepTranscript(turn);

@@ -1,4 +1,4 @@
-import { isThreadBusyStatus, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
@@ -17,11 +17,6 @@ export interface StopOptions {
   askedAt?: number | undefined;
   /** The user knows that the machine it runs on cannot be told. */
   untold?: boolean;
-}
-
-/** The thread has a turn, which works or waits for a person or a provider. */
-export function isUnderWay(status: ThreadStatus): boolean {
-  return isThreadBusyStatus(status) || status === 'awaiting_approval' || status === 'working-paused';
 }
 
 /** Stops the thread's running turn, its sub-agents and whatever it waits for. */

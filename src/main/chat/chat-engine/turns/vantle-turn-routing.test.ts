@@ -2,10 +2,12 @@ import { expect, test, vi } from 'vitest';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { settingsNow } from '../../../../lib/workspace/turn-model.ts';
 import type { RemotePrompt } from '../engine-services.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
+import { resumeRecoveredThreads } from '../threads/thread-resume.ts';
 import { sendContinuation } from './continuation-turn.ts';
 import { takeInVantlePiTurn } from './vantle-turn-routing.ts';
 
@@ -13,7 +15,7 @@ const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '
 
 function reachVantle({ engine }: TestEngine) {
   const service = {
-    remote: (thread: Thread, settings?: ThreadSettings) => runsOnVantle(settings ?? thread.settings),
+    remote: (thread: Thread, settings?: ThreadSettings) => runsOnVantle(settings ?? settingsNow(thread)),
     assertNotRunning: async () => {},
     nameFor: async () => 'Attic',
     prepareForTurn: vi.fn(async (..._args: unknown[]) => PREPARED),
@@ -172,6 +174,36 @@ test.each(['pi', 'codex'])(
     expect(isPi ? prompts.mock.calls[0]?.[1].text : said[0]).toContain('Mend the roof');
   },
 );
+
+test('a turn on a Vantle stays with the agent that is at it, whoever is chosen for the next one', async () => {
+  const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: async () => {} });
+  await using running = await testEngine([there, new ScriptedDriver({ id: 'codex' })]);
+  const { engine } = running;
+  const { threadManager } = engine;
+  const { send, ...service } = reachVantle(running);
+  const [stop, restore] = [vi.fn(async () => {}), vi.fn(async () => {})];
+  Object.assign(engine.state, { vantleChat: { ...service, send, stop, restore } });
+  engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
+  const [pi, codex] = ['pi', 'codex'].map((harnessId) => ({ harnessId, vantleId: 'attic' }));
+  await running.createThread('thread');
+  const choose = (settings: ThreadSettings) => threadManager.updateSettings(TEST_PROJECT, 'thread', settings);
+
+  await engine.sendPrompt(TEST_PROJECT, 'thread', codex!, 'Mend the roof');
+  await resumeRecoveredThreads(engine, [await choose(pi!)]);
+  await engine.abort(TEST_PROJECT, 'thread');
+  expect([restore.mock.calls.length, stop.mock.calls.length, there.prompts]).toEqual([1, 1, []]);
+
+  there.play((turn) => turn.accept());
+  await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');
+  await engine.sendPrompt(TEST_PROJECT, 'thread', pi!, 'And the door');
+  await choose(codex!);
+  await engine.abort(TEST_PROJECT, 'thread');
+  expect([stop.mock.calls.length, there.busySessions.size]).toEqual([1, 0]);
+  await threadManager.clearStoppedByUser(TEST_PROJECT, 'thread');
+  await resumeRecoveredThreads(engine, [(await threadManager.getThread(TEST_PROJECT, 'thread'))!]);
+  expect([send.mock.calls.length, there.prompts.length]).toEqual([1, 2]);
+  expect((await threadManager.getThread(TEST_PROJECT, 'thread'))?.settings).toMatchObject(codex!);
+});
 
 test('what Pi did without the app is taken in once its Vantle is back, and never from one that refuses', async () => {
   await using running = await testEngine([]);

@@ -104,7 +104,6 @@ export async function sendVantleTurn(
   before: Thread,
 ): Promise<AgentMessage> {
   const { projectId, threadId, settings, text, attachments } = request;
-  await host.threadManager.updateSettings(projectId, threadId, settings);
   const sessionId = await ensureSession(host, projectId, threadId);
   host.units.turns.beginTurn(sessionId);
   const context = await remoteContext(host, request, before);
