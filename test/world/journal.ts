@@ -15,7 +15,7 @@ interface SentWord {
   /** The person took it out of the conversation. */
   gone?: boolean;
   /** Whether the person asked the agent to stop before it had read this, and the agent has stopped. */
-  stop?: 'asked' | 'done';
+  stop?: 'asked' | 'done' | undefined;
   /** The lines that it replies to. */
   answers?: string;
 }
@@ -91,7 +91,7 @@ export class Journal {
   }
 
   /** What the agent reads from now on it reads in spite of the stop. */
-  noteStop(stop: 'asked' | 'done', isMeant: (sent: SentWord) => boolean): void {
+  noteStop(stop: SentWord['stop'], isMeant: (sent: SentWord) => boolean): void {
     this.change((facts) => {
       const isUnread = ({ word, from }: SentWord) => !facts.heard.slice(from).some((each) => each.word === word);
       facts.sent = facts.sent.map((each) => (isMeant(each) && isUnread(each) ? { ...each, stop } : each));

@@ -103,7 +103,10 @@ export const DEEDS = {
     const thread = one(world.threads.filter(isAtWork), pick);
     if (!thread) return;
     world.journal.noteStop('asked', ({ threadId }) => threadId === thread.id);
-    void world.workspace.stopTurn(thread);
+    // One that was refused, as for a turn of another window, stops nothing.
+    void world.workspace
+      .stopTurn(thread)
+      .then(() => world.journal.noteStop(undefined, (each) => each.threadId === thread.id && each.stop === 'asked'));
   }),
   'answers a card': deed(9, (world, pick) => settleCard(world, pick, true)),
   'refuses a card': deed(3, (world, pick) => settleCard(world, pick, false)),
