@@ -3,6 +3,9 @@ import type { AgentDriver, TurnSendOptions } from '../../src/lib/types/driver.ts
 import type { ThreadSettings } from '../../src/lib/types/thread.ts';
 import { waitFor } from '../running-app.ts';
 
+/** Some harnesses ask a failing service again and again, each time later. Nearly all the time of a test. */
+const TURN_LIMIT_MS = 150_000;
+
 /** A driver with the events it sent. */
 export class DriverUnderTest<Driver extends AgentDriver = AgentDriver> {
   readonly driver: Driver;
@@ -52,7 +55,10 @@ export class DriverUnderTest<Driver extends AgentDriver = AgentDriver> {
 
   /** The first event of a kind since the last prompt, had already or yet to come. */
   next<T extends AgentEvent['type']>(type: T): Promise<Extract<AgentEvent, { type: T }>> {
-    return waitFor(() => this.events.find((event): event is Extract<AgentEvent, { type: T }> => event.type === type));
+    return waitFor(
+      () => this.events.find((event): event is Extract<AgentEvent, { type: T }> => event.type === type),
+      TURN_LIMIT_MS,
+    );
   }
 
   [Symbol.dispose](): void {
