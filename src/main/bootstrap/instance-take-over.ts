@@ -57,6 +57,7 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
   reportRecovered(result, log);
   await work.resumePendingWork();
   await resume(work, result.recovered, result.remote);
+  await work.sendWaitingMessages();
   failWithWhatMayPass(result);
 }
 
@@ -98,6 +99,8 @@ export async function takeOverWork(
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
+  // A live instance may be about to send them itself.
+  if (!instances.hasOtherLiveInstance()) await work.sendWaitingMessages();
   failWithWhatMayPass(result);
   return mayBegin.map(({ threadId }) => threadId);
 }
@@ -178,15 +181,13 @@ function failWithWhatMayPass({ failures }: RecoveryResult): void {
 }
 
 async function resume(
-  { instances, resumeRecoveredThreads, sendWaitingMessages, settlePawnsLeftBehind }: InterruptedWork,
+  { resumeRecoveredThreads, settlePawnsLeftBehind }: InterruptedWork,
   threads: readonly Thread[],
   remote: readonly Thread[],
 ): Promise<void> {
   if (threads.length > 0) await resumeRecoveredThreads(threads);
   if (remote.length > 0) await resumeRecoveredThreads(remote);
   await settlePawnsLeftBehind();
-  // A live instance may be about to send them itself.
-  if (!instances.hasOtherLiveInstance()) await sendWaitingMessages();
 }
 
 function reportRecovered(

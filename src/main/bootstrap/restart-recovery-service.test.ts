@@ -217,6 +217,11 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     ['plain', 'asked before', 'unowned'],
     ['asking', 'driven'],
   ]);
+
+  // The first of two that open at once leaves nothing to the other.
+  resumed.length = 0;
+  await reconcileLeftWork({ ...work, instances: { ...work.instances, hasEarlierLiveInstance: () => false } }, []);
+  expect(resumed).toEqual(['workflows', 'messages']);
 });
 
 test('what a full disk kept from being taken over is taken over once there is room', async () => {
