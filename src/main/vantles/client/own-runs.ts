@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
-import { hostname } from 'node:os';
+import { hostname, uptime } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '../../../lib/validation.ts';
 import { processExists } from '../../base/process-exists.ts';
@@ -12,6 +12,8 @@ interface StartedRun {
   runId: string;
   /** The instance that started it. */
   pid: number;
+  /** Some have none: they are older than this field. */
+  startedAt?: number;
 }
 
 interface ClientDocument {
@@ -23,6 +25,7 @@ interface ClientDocument {
 export class OwnRuns {
   readonly #storage: JsonStoreStorage;
   readonly #document: JsonStore<ClientDocument>;
+  readonly #startedHere = new Set<string>();
 
   constructor(storage: JsonStoreStorage) {
     this.#storage = storage;
@@ -42,9 +45,11 @@ export class OwnRuns {
 
   /** Before the run starts: no instance may take it for abandoned. Answers the name it runs under. */
   async add(vantleId: string, runId: string): Promise<string> {
+    this.#startedHere.add(runId);
+    const run = { vantleId, runId, pid: process.pid, startedAt: Date.now() };
     const { clientId } = await this.#document.update(({ runs, ...document }) => ({
       ...document,
-      runs: [...runs.filter(({ pid }) => processExists(pid)), { vantleId, runId, pid: process.pid }],
+      runs: [...runs.filter((each) => this.#isFollowed(each)), run],
     }));
     return clientId;
   }
@@ -59,8 +64,14 @@ export class OwnRuns {
   /** Runs of instances that are open, and of turns that go on when their thread is next looked at. */
   async followed(vantleId: string): Promise<Set<string>> {
     const { runs } = await this.#document.read();
-    const started = runs.filter((run) => run.vantleId === vantleId && processExists(run.pid));
+    const started = runs.filter((run) => run.vantleId === vantleId && this.#isFollowed(run));
     return new Set([...started.map(({ runId }) => runId), ...(await this.#runsOfTurns(vantleId))]);
+  }
+
+  /** Since the computer started anew, its instance may be any other process, and also this one. */
+  #isFollowed({ runId, pid, startedAt = Infinity }: StartedRun): boolean {
+    if (pid === process.pid) return this.#startedHere.has(runId);
+    return processExists(pid) && startedAt > Date.now() - uptime() * 1_000;
   }
 
   async #runsOfTurns(vantleId: string): Promise<string[]> {

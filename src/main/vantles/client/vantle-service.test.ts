@@ -165,12 +165,16 @@ test('A new app replaces the service, and stops only the runs that nobody follow
   const next = { text, revision: serviceBundleRevision(text) };
   const folder = mkdtempSync(join(tmpdir(), 'client-'));
   const before = open(folder);
-  for (const id of ['abandoned', 'turn']) await before.start(VANTLE, run(id, '600'));
+  for (const id of ['abandoned', 'older', 'turn']) await before.start(VANTLE, run(id, '600'));
   const others = open();
   await others.start(VANTLE, run('foreign', '600'));
   // As an earlier launch leaves its record, with a turn that the next one goes on with.
   const record = join(folder, 'vantles/client.json');
-  writeFileSync(record, readFileSync(record, 'utf8').replaceAll(String(process.pid), '4194304'));
+  const left = JSON.parse(readFileSync(record, 'utf8'));
+  for (const each of left.runs) each.pid = 4_194_304;
+  // The computer has started anew since, and another process has that id.
+  Object.assign(left.runs[1], { pid: process.ppid, startedAt: 1 });
+  writeFileSync(record, JSON.stringify(left));
   mkdirSync(join(folder, 'vantles/threads/p'), { recursive: true });
   const turn = join(folder, 'vantles/threads/p/t.json');
   writeFileSync(turn, JSON.stringify({ vantleId: VANTLE, runId: 'turn', finished: false }));
@@ -184,7 +188,10 @@ test('A new app replaces the service, and stops only the runs that nobody follow
   );
   expect((await running()).toSorted()).toEqual(['foreign', 'turn']);
   const updates = readFileSync(join(folder, 'vantles/service-updates.jsonl'), 'utf8');
-  expect(JSON.parse(updates)).toMatchObject({ vantleId: VANTLE, stopped: [{ id: 'abandoned', command: 'codex' }] });
+  expect(JSON.parse(updates)).toMatchObject({
+    vantleId: VANTLE,
+    stopped: [{ id: 'abandoned', command: 'codex' }, { id: 'older' }],
+  });
 
   for (const id of await running()) await after.stop(VANTLE, id);
   await vi.waitFor(async () => expect(await running()).toEqual([]));
