@@ -20,6 +20,8 @@ import { registerSession } from '../sessions/session-registry.ts';
 /** Other threads wait for it. */
 const TAKE_IN_MS = 15_000;
 const AGAIN_MS = 5_000;
+/** It may be out of reach for days. */
+const LONGEST_PAUSE_MS = 60_000;
 
 /**
  * Prepares a turn whose agent is driven from here while it works on the thread's Vantle. Answers its checkout there; null for a
@@ -81,14 +83,18 @@ export async function bindVantlePiTurn(
  * it any more. Never rejects. What a Vantle out of reach tells later is taken in then.
  */
 export async function takeInVantlePiTurn(host: ChatEngine, { projectId, id, settings }: Thread): Promise<void> {
-  const take = async (): Promise<void> => {
+  const isReached = async (): Promise<boolean> => {
     try {
       await host.state.vantlePiRuntime?.endFormer(settings?.vantleId ?? '');
+      return true;
     } catch (error) {
-      if (!(error instanceof FailureOfKind && error.kind === 'network')) throw error;
-      await sleep(AGAIN_MS, undefined, { ref: false });
-      return take();
+      if (error instanceof FailureOfKind && error.kind === 'network') return false;
+      throw error;
     }
+  };
+  const take = async (): Promise<void> => {
+    for (let pauseMs = AGAIN_MS; !(await isReached()); pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS))
+      await sleep(pauseMs, undefined, { ref: false });
     await host.units['messages-load'].loadMessages(projectId, id);
   };
   await withTimeout(take(), TAKE_IN_MS, 'The Vantle does not answer.').catch((error: unknown) =>
