@@ -4,6 +4,7 @@ import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { VantleRun, VantleRunEvent } from '../../../lib/vantles/service-protocol.ts';
+import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { policyRequestOf } from '../../chat/chat-engine/cards/permission-request.ts';
 import { PermissionPolicy } from '../../drivers/permissions/permission-policy.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
@@ -94,7 +95,7 @@ function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claud
   });
   const words = () =>
     [...stored.values()].map(({ parts }) => parts.map((part) => ('text' in part ? part.text : part.type)));
-  return { turn, binding, told, ends, words, stored, saved: () => files.get('vantles/threads/p/t.json') };
+  return { turn, binding, told, ends, words, stored, files, saved: () => files.get('vantles/threads/p/t.json') };
 }
 
 const said = (id: string, text: string) => ({
@@ -238,6 +239,16 @@ test.each(ENDS)('a run that was %s ends its turn once', async (_name, happen, [o
   const { turn, ends } = follow(run);
   await turn.readToEnd();
   expect(ends).toEqual([[outcome, failure && expect.objectContaining(failure)]]);
+});
+
+test('a turn that another window of the app has settled stays as it ended there', async () => {
+  const run = new ScriptedRun();
+  const { turn, binding, files, ends, told } = follow(run);
+  files.set('vantles/threads/p/t.json', { ...binding, finished: true });
+  run.failures.push(VANTLE_RUN_MISSING);
+  await turn.readToEnd();
+  expect(ends).toEqual([]);
+  expect(told).toMatchObject([{ type: 'session.status', status: { state: 'idle' } }]);
 });
 
 test('a question that a run cannot take an answer to outlives it', async () => {

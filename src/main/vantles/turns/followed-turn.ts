@@ -412,6 +412,16 @@ export class FollowedTurn {
   async #finish(outcome: TurnOutcome): Promise<void> {
     if (this.#isOver) return;
     const { vantleId, runId } = this.binding;
+    const latest = await this.#parts.bindings.read(this.binding);
+    // Another window of the app follows it as well, and was faster. That one has also removed the run.
+    if (latest && (latest.finished || latest.runId !== runId)) {
+      this.#close();
+      return this.#parts.publish({
+        type: 'session.status',
+        sessionId: this.#session.id,
+        status: { state: 'idle' },
+      });
+    }
     await this.#settle(outcome);
     // The service keeps a limited number of runs.
     await this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
@@ -424,6 +434,10 @@ export class FollowedTurn {
   async #settle(outcome: TurnOutcome): Promise<void> {
     await this.#parts.settle(this, outcome, this.#failure);
     await this.#parts.bindings.write({ ...this.binding, finished: true });
+    this.#close();
+  }
+
+  #close(): void {
     this.binding.finished = true;
     this.#isOver = true;
     this.cards.close();
