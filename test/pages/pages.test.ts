@@ -558,12 +558,15 @@ describe('cards', () => {
 
     await page.keyboard.press('Control+j');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
-    // What is half written stays with the card when the reader leaves it.
-    await page.getByRole('main').getByRole('textbox', { name: 'Your own answer' }).fill('By column');
+    // What is half written stays with the card when the app quits or the reader leaves it.
+    const answer = page.getByRole('main').getByRole('textbox', { name: 'Your own answer' });
+    await answer.fill('By row');
+    await page.evaluate(() => standIn.emit('window:beforeQuit'));
+    const kept = (text: string) => ['atlas-web', 'table', 'card-table', 0, [text], undefined];
+    expect(await callsOf(page, 'agent:updateQuestion')).toEqual([kept('By row')]);
+    await answer.fill('By column');
     await page.keyboard.press('Control+n');
-    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([
-      ['atlas-web', 'table', 'card-table', 0, ['By column'], undefined],
-    ]);
+    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([kept('By row'), kept('By column')]);
     await open(page, 'Make the invoice');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
     await message(page).pressSequentially('between cells');
