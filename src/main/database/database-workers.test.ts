@@ -248,7 +248,7 @@ describe('the database with its workers', () => {
     expect(await database.sizeTelemetry()).toMatchObject({
       ok: true,
       journalMode: 'wal',
-      schemaVersion: '14',
+      schemaVersion: '15',
       freelistPages: 0,
     });
   });
