@@ -115,8 +115,11 @@ test('a message for the next turn is sent there once the run is over', async () 
   await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then paint it', {});
   const [first] = runs.values();
   expect([runs.size, first?.args.at(-1)]).toEqual([1, expect.stringContaining('Mend the roof')]);
+  const statuses = vi.spyOn(engine.threadManager, 'setStatus');
   first!.status = 'completed';
   await vi.waitFor(() => expect([...runs.values()].at(-1)?.args.at(-1)).toContain('Then paint it'), 5_000);
   expect(engine.threadManager.transcripts.unread('thread', 'turn')).toEqual([]);
+  // Nobody is told that it has finished.
+  expect(statuses.mock.calls.find(([, , status]) => status === 'completed')?.[3]).toEqual({ notify: false });
   chat.dispose();
 });

@@ -20,6 +20,7 @@ import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
+import { endOptions } from '../../chat/chat-engine/turns/idle-signals.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
@@ -341,7 +342,7 @@ export class VantleChat {
         thread.assistantId &&
         (await engine.units['assistant-authoring']?.undoneByRun(thread));
       const settled = await engine.threadManager.setStatus(projectId, threadId, outcome, {
-        read: outcome === 'interrupted' && !failure,
+        ...(outcome === 'completed' ? endOptions(engine, threadId) : { read: outcome === 'interrupted' && !failure }),
         ...(undone && { error: undone }),
         ...(failure && { error: failure.error }),
         ...(failure?.errorDetail && { errorDetail: failure.errorDetail }),

@@ -1,4 +1,5 @@
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
+import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import { returnToCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INACTIVE_QUESTION_RESUME_WAIT_MS } from '../engine-limits.ts';
@@ -49,6 +50,13 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
   await returnToCards(host, sessionId);
   await tellOfEnd(host, sessionId);
+}
+
+/** How the thread of a turn that ended well is told of: not yet where a message waits for that to begin the next one. */
+export function endOptions({ units, state }: ChatEngine, threadId: string): SetStatusOptions {
+  if (!units['turns-send-prompt'].hasWordsFor(threadId)) return { read: false };
+  state.untoldEnds.add(threadId);
+  return { notify: false };
 }
 
 /** No turn came of the message that was to begin the next one. Never rejects. */

@@ -33,6 +33,7 @@ import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 import { idleTurnThread } from '../threads/thread-status-repair.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
+import { endOptions } from './idle-signals.ts';
 import { isStopped } from './stops.ts';
 
 const RECENT_MESSAGES = 40;
@@ -342,9 +343,7 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });
   } else {
-    const goesOn = host.units['turns-send-prompt'].hasWordsFor(threadId);
-    if (goesOn) host.state.untoldEnds.add(threadId);
-    return rest('completed', { ...(goesOn ? { notify: false } : { read: false }), ...(undone && { error: undone }) });
+    return rest('completed', { ...endOptions(host, threadId), ...(undone && { error: undone }) });
   }
   return undefined;
 }
