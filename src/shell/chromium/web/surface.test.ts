@@ -57,8 +57,15 @@ test('no older picture covers a newer one, and the page is asked for as it is wh
   send('five', 101);
   vi.advanceTimersByTime(1_000);
   expect([drawn.at(-1), streams()]).toEqual(['five', []]);
+  // The newest of many may be the first to come.
+  for (const at of [101.8, 101.5, 101.6]) send(`${at}`, at);
+  vi.advanceTimersByTime(500);
+  expect([drawn.at(-1), streams()]).toEqual(['101.8', anew]);
+  send('rests', 102.4);
+  vi.advanceTimersByTime(1_000);
+  expect(streams()).toEqual([]);
   // Made at once, though a busy machine sends each by itself.
-  for (const at of [101.9, 102, 102.1]) {
+  for (const at of [103.4, 103.5, 103.6]) {
     send('late', at);
     vi.advanceTimersByTime(600);
   }

@@ -89,11 +89,14 @@ export class Surface implements ViewSurface {
     link.attached.subscribe(({ session }) => {
       session.on('Page.screencastFrame', ({ data, metadata: { timestamp = 0 }, sessionId }) => {
         session.tell('Page.screencastFrameAck', { sessionId });
-        const isOvertaken = timestamp < this.#newestAt && timestamp > this.#newestAt - OVERTAKES_S;
-        if (!this.layers?.screen?.visible || isOvertaken) return;
-        this.#newestAt = timestamp;
-        this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
+        if (!this.layers?.screen?.visible) return;
+        // One that was overtaken also tells how many were under way.
         this.#noteArrival(timestamp);
+        const isOvertaken = timestamp < this.#newestAt && timestamp > this.#newestAt - OVERTAKES_S;
+        if (!isOvertaken) {
+          this.#newestAt = timestamp;
+          this.layers.draw({ layer: id, bytes: Buffer.from(data, 'base64') });
+        }
         this.#followStream(RESTS_MS);
       });
     });
