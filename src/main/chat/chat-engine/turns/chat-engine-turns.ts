@@ -4,7 +4,8 @@ import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.t
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { accountOfThread } from '../../../../lib/workspace/thread-account.ts';
-import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { settingsNow } from '../../../../lib/workspace/turn-model.ts';
+import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
@@ -129,8 +130,9 @@ export class ChatEngineTurns extends EngineUnit {
   /** Its folder is the checkout there, which the first turn finds. */
   async #piOnVantle(projectId: string, threadId: string): Promise<ResolvedDriver | undefined> {
     const { vantlePiRuntime } = this.host.state;
-    const settings = vantlePiRuntime && (await this.host.threadManager.getThread(projectId, threadId))?.settings;
-    return settings && isRemoteVantleId(settings.vantleId)
+    const thread = vantlePiRuntime && (await this.host.threadManager.getThread(projectId, threadId));
+    const settings = thread && settingsNow(thread);
+    return settings && drivesPiOnVantle(settings)
       ? { driver: await vantlePiRuntime.driver(), projectPath: settings.vantlePath ?? '' }
       : undefined;
   }
