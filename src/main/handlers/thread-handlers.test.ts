@@ -146,7 +146,10 @@ test('a creation that fails is reported, and readers learn of it', async () => {
   await expect(call('thread:get', 'p', second.id)).rejects.toThrow('its creation did not complete');
   expect(sent.slice(-2)).toEqual([
     ['thread:deleted', { projectId: 'p', id: second.id }],
-    ['thread:operationError', { message: expect.stringContaining('unpin it'), projectId: 'p', threadId: second.id }],
+    [
+      'thread:operationError',
+      { message: 'The new thread could not be saved and was removed.', projectId: 'p', threadId: second.id },
+    ],
   ]);
 });
 

@@ -20,7 +20,6 @@ import { parseThreadContextUsage } from '../database/thread-row.ts';
 import type { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
 import type { ThreadEviction } from '../threads/thread-scope-threads-service.ts';
 import type { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
-import { AllThreadsProtectedError } from '../threads/thread-manager-capacity.ts';
 import { ScopeSwapRefusal } from '../threads/thread-scope-binding-service.ts';
 import type { Log } from '../base/logger.ts';
 import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
@@ -141,15 +140,9 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
       await finalize();
       threadBroadcast.broadcastThreadUpdate(thread);
     },
-    (error) => {
+    () => {
       threadBroadcast.broadcastThreadDeleted(thread);
-      threadBroadcast.broadcastOperationError(
-        // It says what the user can do about it.
-        error instanceof AllThreadsProtectedError
-          ? error.message
-          : 'The new thread could not be saved and was removed.',
-        thread,
-      );
+      threadBroadcast.broadcastOperationError('The new thread could not be saved and was removed.', thread);
     },
   );
   threadCreation.beginDetached(thread.id, async (aborted) => {
