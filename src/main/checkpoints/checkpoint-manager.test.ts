@@ -11,6 +11,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -20,7 +21,10 @@ import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
+import { CheckpointConnection } from './checkpoint-connection.ts';
+import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
+import { CheckpointStore } from './checkpoint-store.ts';
 import { OpeningFiles } from './opening-files.ts';
 
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -583,12 +587,33 @@ test('contents go with the last checkpoint that needs them', async () => {
   expect([blobs() > 0, read('b.txt')]).toEqual([true, 'b']);
 });
 
+test('a turn that begins while another instance cleans up can be undone', async () => {
+  write({ 'a.txt': 'a' });
+  await manager.prepareTurn({ projectId: 'p', projectPath: project, includeGitMetadata: true });
+  const elsewhere = new CheckpointStore(new CheckpointConnection(database), SILENT);
+  const query = elsewhere.queryRowsStrict.bind(elsewhere);
+  let running: TurnCheckpoint | undefined;
+  vi.spyOn(elsewhere, 'queryRowsStrict').mockImplementationOnce(async (...args) => {
+    const rows = await query(...args);
+    running = await begin();
+    return rows;
+  });
+  await pruneUnusedBlobs(elsewhere, 'p');
+  write({ 'a.txt': 'A' });
+  const done = await end(running!);
+  await manager.rollback('p', 't', done.id);
+  expect(read('a.txt')).toBe('a');
+});
+
 test('what lies together in a project of many files can be undone for as long as a checkpoint needs it', async () => {
   const names = Array.from({ length: 2_001 }, (_, index) => `${index}.txt`);
   const large = 'l'.repeat(100_000);
   write({ ...Object.fromEntries(names.map((name) => [name, name])), empty: '', large });
   const blobs = join(root, 'config/projects/p/blobs');
   const batches = () => readdirSync(join(blobs, 'batches')).length;
+  const passMinute = () => {
+    for (const name of readdirSync(join(blobs, 'batches'))) utimesSync(join(blobs, 'batches', name), 0, 0);
+  };
   const first = await begin();
   expect([readdirSync(blobs).length, batches()]).toEqual([2, 5]);
   write({ '1.txt': 'first', empty: 'first', large: 'first' });
@@ -596,15 +621,26 @@ test('what lies together in a project of many files can be undone for as long as
   // The turn still needs all of them, and another one reads them again.
   expect(await manager.pruneUnusedBlobs('p')).toBe(0);
   const second = await begin('other');
-  expect(batches()).toBeLessThan(7);
+  // A power failure may still take the newer copy.
+  expect(batches()).toBe(10);
+  passMinute();
+  await new CheckpointManager(database, SILENT).prepareTurn({
+    projectId: 'p',
+    projectPath: project,
+    includeGitMetadata: true,
+  });
+  expect(batches()).toBe(11);
   write({ '3.txt': 'second' });
   expect(await manager.getLiveFileDiff('p', 't', first.id, '1.txt')).toMatchObject({ before: '1.txt', after: 'first' });
   await end(second, { precisePaths: new Set(['3.txt']) });
   await end(first, { precisePaths: new Set(['1.txt', '2.txt', 'empty', 'large']) });
 
   restart();
+  // One that can't be read stays, and keeps nobody from the others.
+  mkdirSync(join(blobs, 'batches/unreadable'));
+  passMinute();
   expect(await manager.pruneUnusedBlobs('p')).toBeGreaterThan(1_990);
-  expect(batches()).toBeLessThan(2);
+  expect(batches()).toBeLessThan(5);
   await manager.rollback('p', 't', first.id);
   await manager.rollback('p', 'other', second.id);
   expect(['1.txt', '2.txt', '3.txt', 'empty', 'large'].map(read)).toEqual(['1.txt', '2.txt', '3.txt', '', large]);

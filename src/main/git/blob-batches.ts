@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isMissing } from '../../lib/error-code.ts';
 import { uuidv7 } from '../../lib/ids.ts';
 import { atomicWriteSync } from '../base/stored-files.ts';
+import { isWhole } from './file-capture.ts';
 
 interface Place {
   path: string;
@@ -11,13 +12,23 @@ interface Place {
   size: number;
 }
 
+interface Index {
+  names: string;
+  places: ReadonlyMap<string, Place>;
+  /** Why a batch could not be read. */
+  failure?: unknown;
+}
+
 const COUNT_BYTES = 4;
 const HASH_BYTES = 32;
 const SIZE_BYTES = 4;
 const ENTRY_BYTES = HASH_BYTES + SIZE_BYTES;
+/** Every system has brought a file to the disk by then. */
+const ON_DISK_MS = 60_000;
+const MOVED_TOGETHER = 500;
 
 /** Writes contents into one file: how many they are, the hash and the size of each, then the contents. */
-export function keepBatch(folder: string, contents: ReadonlyMap<string, Uint8Array>): void {
+export function keepBatch(folder: string, contents: ReadonlyMap<string, Uint8Array>, durable = false): void {
   const head = Buffer.alloc(COUNT_BYTES + contents.size * ENTRY_BYTES);
   let at = head.writeUInt32BE(contents.size);
   for (const [hash, { length }] of contents) {
@@ -25,69 +36,96 @@ export function keepBatch(folder: string, contents: ReadonlyMap<string, Uint8Arr
     at = head.writeUInt32BE(length, at);
   }
   mkdirSync(folder, { recursive: true });
-  atomicWriteSync(join(folder, uuidv7()), Buffer.concat([head, ...contents.values()]));
+  atomicWriteSync(join(folder, uuidv7()), Buffer.concat([head, ...contents.values()]), durable);
 }
 
 /** Contents of small files, many in each file of the folder: for the files of a large project, to make as many takes too long. */
 export class BlobBatches {
   readonly #folder: string;
   /** As large as the project, and needed only now and then. */
-  #index: WeakRef<{ names: string; places: ReadonlyMap<string, Place> }> | undefined;
+  #index: WeakRef<Index> | undefined;
 
   constructor(folder: string) {
     this.#folder = folder;
   }
 
   read(hash: string): Buffer | undefined {
-    const place = this.#places().get(hash);
-    return place && readPlace(place);
+    for (let last: string | undefined; ;) {
+      const { names, places, failure } = this.#places();
+      const place = places.get(hash);
+      const content = place && readWhole(hash, place);
+      if (content) return content;
+      // A clean-up may have moved it meanwhile.
+      if (names !== last) last = names;
+      else if (failure === undefined) return undefined;
+      else throw failure;
+    }
   }
 
   /**
-   * Deletes the batches of which little is needed that no newer one has, and hands that little over before. Younger ones than
-   * asked for stay: the checkpoint of another process may name them any moment. Answers how many contents went.
+   * Deletes the batches of which little is needed that no newer one has, and moves that little together before. Those of the
+   * last minute stay, and nothing goes because they have it, too: a power failure may still take them, and the checkpoint of
+   * another process may name them any moment. Answers how many contents went.
    */
-  async prune(
-    before: number,
-    isNeeded: (hash: string) => boolean,
-    keep: (hash: string, content: Buffer) => void,
-  ): Promise<number> {
-    const names = this.#list();
-    const old = new Set(names.filter((name) => isOlder(join(this.#folder, name), before)));
-    if (old.size === 0) return 0;
+  async prune(startedAt: number, isNeeded: (hash: string) => boolean): Promise<number> {
+    const paths = this.#list()
+      .map((name) => join(this.#folder, name))
+      .filter((path) => isOlder(path, startedAt - ON_DISK_MS));
     const kept = new Set<string>();
+    const moving = new Map<string, Buffer>();
+    const emptied = new Map<string, number>();
     let deleted = 0;
-    for (const name of names.toReversed()) {
-      await nextTurn();
-      const path = join(this.#folder, name);
-      const places = placesIn(path);
-      const wanted = places.filter(([hash]) => isNeeded(hash) && !kept.has(hash));
-      if (!old.has(name) || wanted.length > places.length / 2) {
-        for (const [hash] of wanted) kept.add(hash);
-        continue;
-      }
+    const finishMove = () => {
       try {
-        for (const [hash, place] of wanted) {
-          const content = readPlace(place);
-          if (content) keep(hash, content);
+        if (moving.size > 0) keepBatch(this.#folder, moving, true);
+        for (const [path, count] of emptied) {
+          rmSync(path, { force: true });
+          deleted += count;
         }
-        rmSync(path, { force: true });
-        deleted += places.length - wanted.length;
       } catch {
-        // On a full disk it stays, while others may make room.
+        // On a full disk they stay, while others may make room.
       }
+      moving.clear();
+      emptied.clear();
+    };
+    for (const path of paths.toReversed()) {
+      await nextTurn();
+      try {
+        const places = placesIn(path);
+        const wanted = places.filter(([hash]) => isNeeded(hash) && !kept.has(hash));
+        const isMoved = wanted.length <= places.length / 2;
+        for (const [hash, place] of wanted) {
+          const content = isMoved && readWhole(hash, place);
+          if (content) moving.set(hash, content);
+          if (content || !isMoved) kept.add(hash);
+        }
+        if (isMoved) emptied.set(path, places.length - wanted.length);
+      } catch {
+        // What can't be read now stays.
+      }
+      if (moving.size >= MOVED_TOGETHER) finishMove();
     }
+    finishMove();
     return deleted;
   }
 
-  #places(): ReadonlyMap<string, Place> {
+  #places(): Index {
     const list = this.#list();
     const names = list.join();
     const known = this.#index?.deref();
-    if (known?.names === names) return known.places;
-    const places = new Map(list.flatMap((name) => placesIn(join(this.#folder, name))));
-    this.#index = new WeakRef({ names, places });
-    return places;
+    if (known?.names === names) return known;
+    const places = new Map<string, Place>();
+    let failure: unknown;
+    for (const name of list) {
+      try {
+        for (const [hash, place] of placesIn(join(this.#folder, name))) places.set(hash, place);
+      } catch (error) {
+        failure = error;
+      }
+    }
+    const index = { names, places, failure };
+    if (failure === undefined) this.#index = new WeakRef(index);
+    return index;
   }
 
   /** In the order they were written. */
@@ -108,17 +146,24 @@ function isOlder(path: string, time: number): boolean {
   return status !== undefined && status.mtimeMs < time;
 }
 
+/** Without those that a power failure cut off. */
 function placesIn(path: string): [hash: string, place: Place][] {
+  const end = lstatSync(path, { throwIfNoEntry: false })?.size ?? 0;
   const count = readPlace({ path, at: 0, size: COUNT_BYTES })?.readUInt32BE() ?? 0;
   const head = readPlace({ path, at: COUNT_BYTES, size: count * ENTRY_BYTES });
   const places: [string, Place][] = [];
   let at = COUNT_BYTES + count * ENTRY_BYTES;
   for (let entry = 0; head && entry < head.length; entry += ENTRY_BYTES) {
     const size = head.readUInt32BE(entry + HASH_BYTES);
-    places.push([head.toString('hex', entry, entry + HASH_BYTES), { path, at, size }]);
+    if (at + size <= end) places.push([head.toString('hex', entry, entry + HASH_BYTES), { path, at, size }]);
     at += size;
   }
   return places;
+}
+
+function readWhole(hash: string, place: Place): Buffer | undefined {
+  const content = readPlace(place);
+  return content && isWhole(hash, content) ? content : undefined;
 }
 
 /** Nothing where the file is gone, or ends before. */

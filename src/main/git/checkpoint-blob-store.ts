@@ -7,13 +7,11 @@ import { getProjectPath } from '../base/config-root.ts';
 import { atomicWriteSync } from '../base/stored-files.ts';
 import type { CheckpointBlobStore } from './change-tracking-service.ts';
 import { BlobBatches, keepBatch } from './blob-batches.ts';
-import { captureFiles, describeContent } from './file-capture.ts';
+import { captureFiles, isWhole } from './file-capture.ts';
 import type { Capture } from './file-capture.ts';
 import type { FileScanPool } from './file-scan-pool.ts';
 import { assertId } from '../database/checkpoint-summary.ts';
 
-/** Older than this, a blob is marked as used when it is stored again. */
-const FRESH_MS = 1_000;
 const FEW_FILES = 50;
 /** So many are written faster when small ones lie together. */
 const MANY_FILES = 2_000;
@@ -56,19 +54,13 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
 
   async get(hash: string): Promise<Uint8Array | undefined> {
     assertBlobName(hash);
-    const path = join(this.#directory, hash);
-    // A clean-up may give it a file of its own meanwhile.
-    const content = (await readOrNothing(path)) ?? this.#batches.read(hash) ?? (await readOrNothing(path));
-    return content && isWhole(hash, content) ? content : undefined;
+    const content = await readOrNothing(join(this.#directory, hash));
+    return content && isWhole(hash, content) ? content : this.#batches.read(hash);
   }
 
   /** Of the small contents that lie together, those that nobody needs go, or only what is there twice. Answers how many. */
   pruneBatches(startedAt: number, needed?: ReadonlySet<string>): Promise<number> {
-    return this.#batches.prune(
-      startedAt,
-      (hash) => needed?.has(hash) ?? true,
-      (hash, content) => isWhole(hash, content) && keepBlob(this.#directory, hash, content),
-    );
+    return this.#batches.prune(startedAt, (hash) => needed?.has(hash) ?? true);
   }
 
   /** Changes whenever blobs may have been deleted. */
@@ -100,11 +92,6 @@ export function captureBatch(directory: string, root: string, paths: readonly st
   return captures;
 }
 
-/** After a power failure a file may lack what was written into it. */
-function isWhole(hash: string, content: Uint8Array): boolean {
-  return describeContent(content).hash === hash;
-}
-
 function batchesIn(directory: string): string {
   return join(directory, 'batches');
 }
@@ -127,7 +114,7 @@ function isKept(path: string, size: number): boolean {
   const status = lstatSync(path, { throwIfNoEntry: false });
   if (status?.size !== size) return false;
   const now = new Date();
-  if (now.getTime() - status.mtimeMs > FRESH_MS) utimesSync(path, now, now);
+  utimesSync(path, now, now);
   return true;
 }
 

@@ -38,6 +38,11 @@ export function describeContent(content: Uint8Array): Omit<CapturedFile, 'stored
   return { hash: hash('sha256', content), size: content.length, binary: isBinary(content) };
 }
 
+/** After a power failure a file of the app may lack what was written into it. */
+export function isWhole(name: string, content: Uint8Array): boolean {
+  return hash('sha256', content) === name;
+}
+
 export function isBinary(content: Uint8Array): boolean {
   return content.subarray(0, BINARY_PROBE_BYTES).includes(0);
 }
