@@ -393,6 +393,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 300],
     ['loses the app', 0, 0],
   ],
+  'a request that comes after its turn, as a message for the next one begins that': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.14, 300],
+    ['leaves a message for the next turn', 0.02, 9_000],
+    ['answers a card', 0, 500],
+  ],
   'a question that a turn left open, and a usage limit': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.14, 7_000],

@@ -16,6 +16,8 @@ export interface PendingPermission {
   /** Absent means the driver of the session's harness and account. */
   driver?: AgentDriver;
   policy: PermissionDecision;
+  /** The turn that asked, if one ran. */
+  turnId: string | undefined;
   /** The thread's status once the card is settled. */
   resumeStatus: ThreadStatus;
   /** An answer is on its way to the harness. */

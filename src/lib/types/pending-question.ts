@@ -84,6 +84,8 @@ export interface PendingQuestion {
   resolution?: QuestionResolution;
   answers?: string[][];
   timer?: ReturnType<typeof setTimeout>;
+  /** The turn that asked, if one ran. */
+  turnId: string | undefined;
   /** The thread's status once the card is done. */
   resumeStatus: 'executing' | 'planning';
   /** Adopted from another instance; no harness dialog holds it here. */

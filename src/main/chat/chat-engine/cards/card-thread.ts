@@ -4,6 +4,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { rootRecordOf } from '../sessions/root-record.ts';
 import { runningTurn } from '../turns/running-turn.ts';
 import type { TemporaryChat } from '../side-chats/chat-engine-temporary-chats.ts';
 
@@ -17,58 +18,78 @@ export function sideChatOf(host: ChatEngine, sessionId: string): TemporaryChat |
 }
 
 /** What waits for a person, whatever kind of card shows it. */
-export interface OpenCard extends CardOwner {
+export interface OpenCard extends CardOwner, Asked {
   /** The session that asks; one of a sub-agent has another owner. */
   askedBy: string;
+}
+
+/** What was so when a card was raised. */
+interface Asked {
+  /** The turn that asked, if one ran. Others may end and begin before the answer. */
+  turnId?: string | undefined;
   resumeStatus: ThreadStatus;
 }
 
 export function openCards({ pendingQuestions, state }: ChatEngine): OpenCard[] {
   return [
     ...[...pendingQuestions.values(), ...state.pendingImageDescriptorDecisions.values()].map(
-      ({ request: { sessionId, projectId, threadId }, resumeStatus }) => ({
+      ({ request: { sessionId, projectId, threadId }, turnId, resumeStatus }) => ({
         sessionId,
         projectId,
         threadId,
         askedBy: sessionId,
+        turnId,
         resumeStatus,
       }),
     ),
     ...[...state.pendingPermissions.values()].map(
-      ({ request, session: { sessionId, projectId, threadId }, resumeStatus }) => ({
+      ({ request, session: { sessionId, projectId, threadId }, turnId, resumeStatus }) => ({
         sessionId,
         projectId,
         threadId,
         askedBy: request.sessionId,
+        turnId,
         resumeStatus,
       }),
     ),
   ];
 }
 
+/** The turn that asked goes on with the answer. After the end of that turn nothing does. */
+export function holdsTurn(host: ChatEngine, { sessionId, turnId, resumeStatus }: CardOwner & Asked): boolean {
+  return isThreadBusyStatus(resumeStatus) && turnId === rootRecordOf(host, sessionId)?.activeTurnId;
+}
+
+function statusAfter(host: ChatEngine, card: CardOwner & Asked): ThreadStatus {
+  const { sessionId, threadId, resumeStatus } = card;
+  if (holdsTurn(host, card)) return resumeStatus;
+  const { status = 'completed' } = host.threadManager.findThread(threadId) ?? {};
+  const ended = status === 'awaiting_approval' ? 'completed' : status;
+  const rests = isThreadBusyStatus(resumeStatus) ? ended : resumeStatus;
+  return SETTLED_THREAD_STATUSES.includes(rests) && runningTurn(host, sessionId) ? 'executing' : rests;
+}
+
 /** What a thread goes back to when its card is settled. A request may come after the end of its turn. */
 export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: ThreadStatus = 'executing'): ThreadStatus {
   if (isThreadBusyStatus(status)) return status;
-  const others = waitingCards(host, owner).map(({ resumeStatus }) => resumeStatus);
+  const others = waitingCards(host, owner).map((card) => statusAfter(host, card));
   const busy = others.find(isThreadBusyStatus) ?? (runningTurn(host, owner.sessionId) && 'executing');
   return busy || (others[0] ?? status);
 }
 
 /** The thread goes on, unless another of its cards still waits. Never rejects: whoever asked has the answer already. */
-export async function resumeThread(host: ChatEngine, owner: CardOwner, status: ThreadStatus): Promise<void> {
+export async function resumeThread(host: ChatEngine, owner: CardOwner, card: Asked): Promise<void> {
   if (sideChatOf(host, owner.sessionId) || waitingCards(host, owner).length > 0) return;
-  const { projectId, threadId, sessionId } = owner;
-  const hasGoneOn = SETTLED_THREAD_STATUSES.includes(status) && runningTurn(host, sessionId);
+  const { projectId, threadId } = owner;
   try {
-    const thread = await host.threadManager.setStatus(projectId, threadId, hasGoneOn ? 'executing' : status);
+    const thread = await host.threadManager.setStatus(projectId, threadId, statusAfter(host, { ...card, ...owner }));
     // What was to follow the turn has waited for the answer.
     if (thread.status === 'completed') void host.units['turns-steer'].settleWaiting(thread);
   } catch (error) {
     host.log.error('A thread whose card was answered still seems to wait:', { threadId }, error);
     if (!mayPass(error)) return;
     const again = (): void => {
-      if (host.threadManager.findThread(threadId)?.status === 'awaiting_approval')
-        void resumeThread(host, owner, status);
+      if (host.threadManager.findThread(threadId)?.status === 'awaiting_approval') void resumeThread(host, owner, card);
     };
     setTimeout(again, RETRY_MS).unref();
   }

@@ -24,7 +24,7 @@ import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
-import { rootRecordOf } from '../sessions/session-registry.ts';
+import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
 
 /** Only the user may release what is critical; an agent that speaks for them may not. */
@@ -84,6 +84,8 @@ export class ChatEnginePermissions extends EngineUnit {
     },
   ): Promise<void> {
     const { state, threadManager, handledIdleSessions } = this.host;
+    // The next turn may begin before the card is there.
+    const turnId = session.activeTurnId;
     // A turn that is over does not go on with the answer, so it comes to its own end first.
     if (handledIdleSessions.has(session.sessionId))
       await awaitSessionIdleFinalizationWithin(this.host, session.sessionId, TURN_END_WAIT_MS).catch(() => false);
@@ -112,6 +114,7 @@ export class ChatEnginePermissions extends EngineUnit {
       session,
       driverId,
       policy,
+      turnId,
       resumeStatus: resumeStatusOf(this.host, session, thread?.status),
       ...(driver && { driver }),
       ...(settleBrowserAction && { settleBrowserAction }),
@@ -321,7 +324,7 @@ export class ChatEnginePermissions extends EngineUnit {
     this.dropPendingPermission(card);
     if (endsTurn) return this.#interrupt(card, driver);
     this.#announceReply(card, reply);
-    await resumeThread(this.host, card.session, card.resumeStatus);
+    await resumeThread(this.host, card.session, card);
     if (reply === 'always') await this.#releaseAllowed(card);
     if (alternative !== undefined) await this.#showAlternative(card, decider, alternative, repliedAt);
   }
@@ -335,7 +338,7 @@ export class ChatEnginePermissions extends EngineUnit {
     await recordPermissionDecision(this.host, card, reply, decider);
     if (!this.#isCurrent(card)) return;
     this.dropPendingPermission(card);
-    await resumeThread(this.host, card.session, card.resumeStatus);
+    await resumeThread(this.host, card.session, card);
     this.#announceReply(card, reply);
     card.settleBrowserAction?.(reply !== 'reject', alternative, reply === 'always');
   }
@@ -515,7 +518,7 @@ export class ChatEnginePermissions extends EngineUnit {
     }
     this.dropPendingPermission(card);
     this.#announceReply(card, 'once');
-    await resumeThread(this.host, session, card.resumeStatus);
+    await resumeThread(this.host, session, card);
   }
 
   /** Drops the card without an answer to its harness. */

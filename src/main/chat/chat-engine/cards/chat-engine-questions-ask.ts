@@ -18,7 +18,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-suggestion.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
-import { rootRecordOf } from '../sessions/session-registry.ts';
+import { rootRecordOf } from '../sessions/root-record.ts';
 import { isStopped } from '../turns/stops.ts';
 
 /** Until the setting is read. */

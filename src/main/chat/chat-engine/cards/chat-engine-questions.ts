@@ -10,7 +10,7 @@ import { startCountdown, stopCountdown } from './card-timer.ts';
 import { asksForDocument, isSecretCard } from './chat-engine-questions-ask.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { recommendedAnswers } from './question-answers.ts';
-import { rootRecordOf } from '../sessions/session-registry.ts';
+import { rootRecordOf } from '../sessions/root-record.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
@@ -36,6 +36,7 @@ export class ChatEngineQuestions extends EngineUnit {
     if (known) this.finalizePendingQuestion(known.request.requestId, 'dismissed');
     const { state, pendingQuestions } = this.host;
     const createdAt = Date.now();
+    const turnId = rootRecordOf(this.host, request.sessionId)?.activeTurnId;
     const card: PendingQuestion = {
       request: {
         ...request,
@@ -53,7 +54,8 @@ export class ChatEngineQuestions extends EngineUnit {
       projectPath,
       timeoutMs,
       resolving: false,
-      resumeStatus: rootRecordOf(this.host, request.sessionId)?.activeTurnId ? 'executing' : 'planning',
+      turnId,
+      resumeStatus: turnId ? 'executing' : 'planning',
     };
     pendingQuestions.set(card.request.requestId, card);
     this.schedulePendingQuestion(card);
@@ -131,7 +133,7 @@ export class ChatEngineQuestions extends EngineUnit {
         : { resolution, answers };
     const { sessionId, projectId, threadId } = card.request;
     this.#clearPendingQuestion(requestId);
-    void resumeThread(this.host, { sessionId, projectId, threadId }, card.resumeStatus);
+    void resumeThread(this.host, { sessionId, projectId, threadId }, card);
     this.host.broadcast({
       type: 'question.resolved',
       sessionId,

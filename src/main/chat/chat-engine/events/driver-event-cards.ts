@@ -29,7 +29,7 @@ export function handlePermissionReplied({ host, sessionId, driver }: EventSource
   // An answer that is on its way closes the card itself.
   if (!card || card.settling) return;
   host.units.permissions.dropPendingPermission(card);
-  void resumeThread(host, card.session, card.resumeStatus);
+  void resumeThread(host, card.session, card);
   host.broadcast({ ...event, requestId: card.request.id });
 }
 

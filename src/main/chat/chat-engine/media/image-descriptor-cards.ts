@@ -25,6 +25,7 @@ export type ImageDescriptorAnswer =
 /** A description that waits for its user. */
 export interface PendingImageDescriptorDecision {
   request: ImageDescriptorCard;
+  turnId: string | undefined;
   resumeStatus: ThreadStatus;
   timer: ReturnType<typeof setTimeout>;
   resolve(answer: ImageDescriptorAnswer): void;
@@ -64,11 +65,18 @@ export async function requestImageDescriptorDecision(
     ...(requestingModel && { requestingModel }),
   };
   const answer = Promise.withResolvers<ImageDescriptorAnswer>();
+  const turnId = sessionRegistry.get(sessionId)?.activeTurnId;
   const resumeStatus = resumeStatusOf(host, request, thread?.status);
   const timer = setTimeout(() => {
     expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
   }, IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS).unref();
-  state.pendingImageDescriptorDecisions.set(request.id, { request, resumeStatus, timer, resolve: answer.resolve });
+  state.pendingImageDescriptorDecisions.set(request.id, {
+    request,
+    turnId,
+    resumeStatus,
+    timer,
+    resolve: answer.resolve,
+  });
   await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false }).catch(() => {});
   if (isFirst)
     host.broadcast({ type: 'imageDescriptor.error', sessionId, projectId, threadId: request.surfaceThreadId, request });
@@ -165,9 +173,9 @@ function takeDecisions(host: ChatEngine, sessionId: string): PendingImageDescrip
   return group;
 }
 
-async function resumeTurn(host: ChatEngine, { request, resumeStatus }: PendingImageDescriptorDecision): Promise<void> {
-  startSessionWatchdog(host, request.sessionId);
-  await resumeThread(host, request, resumeStatus);
+async function resumeTurn(host: ChatEngine, card: PendingImageDescriptorDecision): Promise<void> {
+  startSessionWatchdog(host, card.request.sessionId);
+  await resumeThread(host, card.request, card);
 }
 
 function settle(

@@ -1,7 +1,6 @@
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
-import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
-import { type OpenCard, openCards } from '../cards/card-thread.ts';
+import { holdsTurn, type OpenCard, openCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { probeSessionLiveness } from './session-liveness.ts';
 
@@ -44,9 +43,9 @@ export function sessionAwaitsUserInput(host: ChatEngine, sessionId: string): boo
   return cardsOf(host, sessionId).length > 0;
 }
 
-/** The session's turn goes on with an answer. With one that came after the end of an earlier turn nothing does. */
+/** The session's turn goes on with an answer. */
 export function turnAwaitsUserInput(host: ChatEngine, sessionId: string): boolean {
-  return cardsOf(host, sessionId).some(({ resumeStatus }) => isThreadBusyStatus(resumeStatus));
+  return cardsOf(host, sessionId).some((card) => holdsTurn(host, card));
 }
 
 function cardsOf(host: ChatEngine, sessionId: string): OpenCard[] {

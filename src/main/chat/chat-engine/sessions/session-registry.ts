@@ -63,14 +63,6 @@ export function registerStoredSession(
   if (record) record.accountId = accountId;
 }
 
-/** A child agent's session is answered for by the session that started it. */
-export function rootRecordOf(host: ChatEngine, sessionId: string): SessionRecord | undefined {
-  return (
-    host.sessionRegistry.get(sessionId) ??
-    host.sessionRegistry.get(host.state.childSessions.get(sessionId)?.parentSessionId ?? '')
-  );
-}
-
 /** After a turn's checkpoint is finished, or when another instance takes the turn over. */
 export function clearTurnFields(record: SessionRecord): void {
   Object.assign(record, NO_CHANGES, { activeTurnId: undefined, activeTurnUserMessageId: undefined });

@@ -28,7 +28,8 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import { loadSecretMasks } from '../providers/driver-providers.ts';
 import { closeCards } from '../sessions/session-end.ts';
-import { registerStoredSession, rootRecordOf } from '../sessions/session-registry.ts';
+import { rootRecordOf } from '../sessions/root-record.ts';
+import { registerStoredSession } from '../sessions/session-registry.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { pawnThreadsOf } from './pawn-threads.ts';

@@ -16,7 +16,7 @@ import { forget } from '../engine-state.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { IdleSignalParking } from './parked-idles.ts';
 import type { ParkedIdle } from './parked-idles.ts';
-import { rootRecordOf } from '../sessions/session-registry.ts';
+import { rootRecordOf } from '../sessions/root-record.ts';
 import { StreamedDeltas } from '../events/streamed-deltas.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import type { TurnSignals } from './turn-signals.ts';

@@ -743,14 +743,22 @@ describe('what the user does meanwhile', () => {
     for (const text of ['Do it', 'And that', 'Both done.']) expect(stored).toContain(text);
   });
 
-  test('a card that an earlier turn left keeps no later one from its end', async () => {
+  test.each([
+    { asks: 'after its end', isLate: true },
+    { asks: 'and does not wait for the answer', isLate: false },
+  ])('a card of an earlier turn that asks $asks keeps no later one from its end', async ({ isLate }) => {
     const driver = new ScriptedDriver();
     const permission = { id: 'p', sessionId: '', permission: 'bash', patterns: ['rm -r /'], metadata: {} };
     driver.play(
-      (turn) => {
-        answer('Done.')(turn);
+      async (turn) => {
         const { sessionId } = turn;
-        turn.emit({ type: 'permission.asked', sessionId, permission: { ...permission, sessionId } });
+        const ask = () => turn.emit({ type: 'permission.asked', sessionId, permission: { ...permission, sessionId } });
+        turn.accept();
+        if (!isLate) ask();
+        await turn.wait(1_000);
+        turn.complete(turn.say('Done.'));
+        turn.idle();
+        if (isLate) ask();
       },
       async (turn) => {
         turn.accept();
@@ -770,6 +778,8 @@ describe('what the user does meanwhile', () => {
     await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then this', {});
     await rest(running, 'thread', 'awaiting_approval');
     expect([driver.prompts.length, engine.state.pendingPermissions.size]).toEqual([3, 1]);
+    await engine.replyPermission(TEST_PROJECT, 'p', 'once');
+    expect((await rest(running, 'thread', 'completed'))?.status).toBe('completed');
     expectAtRest(running, 'thread');
   });
 
