@@ -646,13 +646,23 @@ test('what lies together in a project of many files can be undone for as long as
   expect(['1.txt', '2.txt', '3.txt', 'empty', 'large'].map(read)).toEqual(['1.txt', '2.txt', '3.txt', '', large]);
 });
 
-test('a copy that a power failure cut off is never put back', async () => {
-  write(Object.fromEntries(Array.from({ length: 2_001 }, (_, index) => [`${index}.txt`, 'long before'])));
+test('a copy that a power failure cut off is never put back, and made again for the next turn', async () => {
+  const stored = new Database(join(root, 'config/reroruv.db'), { logger: SILENT });
+  await stored.init();
+  manager = new CheckpointManager(stored, SILENT);
+  write(Object.fromEntries(Array.from({ length: 2_001 }, (_, index) => [`${index}.txt`, `long before ${index}`])));
   const done = await turn(() => write({ '1.txt': 'agent' }));
+  await manager.dispose();
   const batches = join(root, 'config/projects/p/blobs/batches');
   for (const name of readdirSync(batches)) truncateSync(join(batches, name), 45);
+  manager = new CheckpointManager(stored, SILENT);
   await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('Checkpoint blob is unavailable');
   expect(read('1.txt')).toBe('agent');
+  const next = await turn(() => write({ '2.txt': 'agent' }));
+  await manager.rollback('p', 't', next.id);
+  expect(read('2.txt')).toBe('long before 2');
+  await manager.dispose();
+  await stored.close();
 });
 
 test('a summary tells whether there are commits that an undo leaves', async () => {

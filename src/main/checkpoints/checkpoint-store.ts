@@ -47,6 +47,8 @@ export interface LedgerRow {
   owner_pid: number | null;
 }
 
+type TurnPlaceInLedger = Pick<TurnCheckpoint, 'projectId' | 'threadId' | 'id'>;
+
 /** What an undo or a redo is about to do to the files of a turn. */
 export interface RestoreUnderWay {
   projectId: string;
@@ -90,10 +92,11 @@ export class CheckpointStore {
   tracker(projectId: string): ChangeTrackingService {
     const known = this.#trackers.get(projectId);
     if (known) return known;
-    const tracker = new ChangeTrackingService(this.blobs(projectId), {
+    const blobs = this.blobs(projectId);
+    const tracker = new ChangeTrackingService(blobs, {
       limits: PROJECT_LIMITS,
       pool: this.#pool,
-      known: this.knownFiles.load(projectId),
+      known: this.knownFiles.load(projectId, blobs),
     });
     this.#trackers.set(projectId, tracker);
     return tracker;
@@ -220,15 +223,9 @@ export class CheckpointStore {
 
   /** Stores a turn that runs, together with its place in the ledger. */
   async saveRunning(record: TurnCheckpoint): Promise<void> {
-    const { projectId, threadId, id } = record;
+    const { projectId, id } = record;
     this.openings.write(projectId, id, record.before.files);
-    await this.#write([
-      upsertOf(withoutOpeningFiles(record)),
-      {
-        sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
-        params: [projectId, threadId, id, process.pid],
-      },
-    ]);
+    await this.#write([upsertOf(withoutOpeningFiles(record)), holdOf(record)]);
     this.#pulse.begin(id);
   }
 
@@ -253,12 +250,17 @@ export class CheckpointStore {
     this.#forgetRunning(record);
   }
 
-  async releaseTurn(record: TurnCheckpoint): Promise<void> {
-    await this.#write([releaseOf(record)]);
-    this.#forgetRunning(record);
+  /** Puts a turn into the ledger that has no record: its files are not followed. */
+  async holdTurn(turn: TurnPlaceInLedger): Promise<void> {
+    await this.#write([holdOf(turn)]);
   }
 
-  #forgetRunning({ projectId, id }: TurnCheckpoint): void {
+  async releaseTurn(turn: TurnPlaceInLedger): Promise<void> {
+    await this.#write([releaseOf(turn)]);
+    this.#forgetRunning(turn);
+  }
+
+  #forgetRunning({ projectId, id }: TurnPlaceInLedger): void {
     this.#pulse.end(id);
     this.openings.remove(projectId, id);
   }
@@ -331,9 +333,11 @@ export class CheckpointStore {
     return usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
   }
 
+  /** Those that change files here. */
   async activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
     const rows = await this.queryRows<{ thread_id: string }>(
-      'SELECT thread_id FROM active_turns WHERE project_id = ?',
+      `SELECT thread_id FROM active_turns WHERE project_id = ?
+         AND EXISTS (SELECT 1 FROM turn_checkpoints WHERE turn_checkpoints.turn_id = active_turns.turn_id)`,
       [projectId],
       0,
     );
@@ -357,8 +361,15 @@ function upsertOf(record: TurnCheckpoint): Statement {
   };
 }
 
+function holdOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement {
+  return {
+    sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+    params: [projectId, threadId, id, process.pid],
+  };
+}
+
 /** Only of this turn: the thread may run a newer one by now. */
-function releaseOf({ projectId, threadId, id }: TurnCheckpoint): Statement {
+function releaseOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement {
   return {
     sql: 'DELETE FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
     params: [projectId, threadId, id],

@@ -4,6 +4,7 @@ import { deserialize, serialize } from 'node:v8';
 import { getProjectPath } from '../base/config-root.ts';
 import { atomicWriteSync } from '../base/stored-files.ts';
 import type { KnownFiles } from '../git/change-tracking-service.ts';
+import type { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 /** A smaller project is read again faster than it matters. */
@@ -14,7 +15,8 @@ const SAVE_DELAY_MS = 10_000;
 export class KnownFilesCache {
   readonly #pending = new Map<string, { timer: NodeJS.Timeout; save: () => void }>();
 
-  load(projectId: string): KnownFiles | undefined {
+  /** A power failure may have taken contents that were stored shortly before: their files are read again. */
+  load(projectId: string, blobs: Pick<StorageCheckpointBlobStore, 'lookUp'>): KnownFiles | undefined {
     try {
       const stored: unknown = deserialize(readFileSync(pathOf(projectId)));
       if (!isRecord(stored)) return undefined;
@@ -28,8 +30,9 @@ export class KnownFilesCache {
       )
         return undefined;
       const names = paths.split('\0');
+      const isStored = blobs.lookUp();
       const known = contents.split('\0').map((content, index) =>
-        content === ''
+        content === '' || !isStored(content.slice(0, 64))
           ? undefined
           : {
               path: names[index] ?? '',

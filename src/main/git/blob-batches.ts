@@ -49,6 +49,10 @@ export class BlobBatches {
     this.#folder = folder;
   }
 
+  hashes(): ReadonlyMap<string, unknown> {
+    return this.#places().places;
+  }
+
   read(hash: string): Buffer | undefined {
     for (let last: string | undefined; ;) {
       const { names, places, failure } = this.#places();
@@ -151,11 +155,12 @@ function placesIn(path: string): [hash: string, place: Place][] {
   const end = lstatSync(path, { throwIfNoEntry: false })?.size ?? 0;
   const count = readPlace({ path, at: 0, size: COUNT_BYTES })?.readUInt32BE() ?? 0;
   const head = readPlace({ path, at: COUNT_BYTES, size: count * ENTRY_BYTES });
+  const digits = head?.toString('hex') ?? '';
   const places: [string, Place][] = [];
   let at = COUNT_BYTES + count * ENTRY_BYTES;
   for (let entry = 0; head && entry < head.length; entry += ENTRY_BYTES) {
     const size = head.readUInt32BE(entry + HASH_BYTES);
-    if (at + size <= end) places.push([head.toString('hex', entry, entry + HASH_BYTES), { path, at, size }]);
+    if (at + size <= end) places.push([digits.slice(entry * 2, (entry + HASH_BYTES) * 2), { path, at, size }]);
     at += size;
   }
   return places;

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, utimesSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
@@ -56,6 +56,13 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
     assertBlobName(hash);
     const content = await readOrNothing(join(this.#directory, hash));
     return content && isWhole(hash, content) ? content : this.#batches.read(hash);
+  }
+
+  /** Tells of every content whether it is there. */
+  lookUp(): (hash: string) => boolean {
+    const alone = new Set(readdirSync(this.#directory));
+    const together = this.#batches.hashes();
+    return (hash) => together.has(hash) || alone.has(hash);
   }
 
   /** Of the small contents that lie together, those that nobody needs go, or only what is there twice. Answers how many. */
