@@ -125,10 +125,11 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     const startedAt = Date.now();
     const folder = blobs.directoryPath();
     if (!existsSync(folder)) return 0;
-    // First of all: whoever captures files from here on stores them again.
+    // On a full disk this makes room for the rest.
+    store.openings.dropPrepared(projectId);
+    // Before anything is looked at: whoever captures files from here on stores them again.
     await atomicWrite(blobs.revisionPath(), generateId());
     const names = await readdir(folder);
-    store.openings.dropPrepared(projectId);
     await removeLeftOpenings(store, projectId, startedAt);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;
