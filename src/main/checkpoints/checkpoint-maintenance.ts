@@ -181,6 +181,12 @@ async function referencedHashes(store: CheckpointStore, projectId: string): Prom
     select('$.after.hash', '$.changes'),
   ].join(' UNION ');
   try {
+    // A turn may be opened again, but not once its thread is deleted.
+    for (const { turnId, before } of store.settled.list()) {
+      const record = 'SELECT 1 FROM turn_checkpoints WHERE turn_id = ? AND project_id = ?';
+      if ((await store.queryRowsStrict(record, [turnId, projectId], 1)).length === 0) continue;
+      for (const { hash } of Object.values(before.files)) hashes.add(hash);
+    }
     for (let cursor = 0; ;) {
       const ids = await store.queryRowsStrict(
         'SELECT rowid AS id FROM turn_checkpoints WHERE project_id = ? AND rowid > ? ORDER BY rowid',

@@ -311,6 +311,8 @@ describe.each([
     write({ 'a.txt': 'a', 'late.txt': 'l', 'user.txt': 'u' });
     const settled = await turn(() => write({ 'a.txt': 'A' }));
     write({ 'late.txt': 'written late', 'user.txt': 'edited after the turn' });
+    // As when the user deletes another thread.
+    await manager.pruneUnusedBlobs('p');
     if (hasRestarted) restart();
     const reopened = await manager.reopenTurn('p', 't', 60_000);
     expect(reopened?.id).toBe(settled.id);
@@ -327,7 +329,11 @@ describe.each([
       ...(hasRestarted ? [] : ['modified late.txt']),
     ]);
     await manager.rollback('p', 't', done.id);
-    expect([read('a.txt'), read('user.txt')]).toEqual(['a', 'edited after the turn']);
+    expect(['a.txt', 'user.txt', 'late.txt'].map(read)).toEqual([
+      'a',
+      'edited after the turn',
+      hasRestarted ? 'written late' : 'l',
+    ]);
   });
 });
 
@@ -575,6 +581,7 @@ test('contents go with the last checkpoint that needs them', async () => {
   const first = await turn(() => write({ 'a.txt': 'A' }));
   const blobs = () => readdirSync(join(root, 'config/projects/p/blobs')).length;
   expect(blobs()).toBe(3);
+  restart();
   expect(await manager.pruneUnusedBlobs('p')).toBe(1);
   await manager.rollback('p', 't', first.id);
   expect(read('a.txt')).toBe('a');

@@ -57,7 +57,7 @@ export class OpeningFiles {
 
   /** No checkpoint needs these. */
   dropPrepared(projectId: string): void {
-    for (const { turnId } of this.list(projectId)) if (turnId.startsWith(PREPARED)) this.remove(projectId, turnId);
+    for (const name of namesIn(folderOf(projectId))) if (name.startsWith(PREPARED)) this.remove(projectId, name);
   }
 
   read(projectId: string, turnId: string): Files | undefined {
@@ -81,15 +81,21 @@ export class OpeningFiles {
   /** The turns of a project that have such a file, with the time it was written. */
   list(projectId: string): { turnId: string; writtenAt: number }[] {
     const folder = folderOf(projectId);
-    try {
-      return readdirSync(folder).map((turnId) => ({
+    return namesIn(folder)
+      .filter((name) => !name.startsWith(PREPARED))
+      .map((turnId) => ({
         turnId,
         writtenAt: statSync(join(folder, turnId), { throwIfNoEntry: false })?.mtimeMs ?? 0,
       }));
-    } catch (error) {
-      if (isMissing(error)) return [];
-      throw error;
-    }
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if (isMissing(error)) return [];
+    throw error;
   }
 }
 

@@ -32,6 +32,10 @@ export class SettledTurns {
     return turn?.turnId === turnId ? turn : undefined;
   }
 
+  list(): SettledTurn[] {
+    return [...this.#turns.values()];
+  }
+
   /** The turn runs again: what is known of it is needed until it ends. */
   reopen(threadId: string, doubtfulPaths: ReadonlySet<string>): void {
     const turn = this.#turns.get(threadId);
