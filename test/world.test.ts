@@ -368,6 +368,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 500],
     ['sends a message', 0.02, 0],
   ],
+  'a kill in another window right after a message was sent there, in a thread that is open here, too': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.02, 15],
+    ['loses the app', 0, 0],
+  ],
   'a kill in another window while its agent writes, and a message from here': [
     ['begins a thread', 0, 0],
     ['turns to another window of the app', 0, 100],

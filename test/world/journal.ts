@@ -39,7 +39,9 @@ class Facts {
   /** Threads that the person deleted, and the app said so. */
   deleted: string[] = [];
   transcripts: Record<string, AgentMessage[]> = {};
-  /** What the window keeps. */
+  /** The app that uses each profile of the browser. */
+  profiles: number[] = [];
+  /** What the windows keep. */
   pageStorage: Record<string, string> = {};
   openThread: unknown = null;
 }

@@ -1,10 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import type { FakeShell } from '../../src/shell/fake.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import { chance, type Journal } from './journal.ts';
 
-/** The few things of a browser that the page's state uses. What is stored there outlives the app. */
+/** The few things of a browser that the page's state uses. What is stored there outlives the app, for the next with its profile. */
 export function standInForBrowser(journal: Journal): void {
+  const profile = takeProfile(journal);
   const stored = (area: string) => {
     const keys = () => Object.keys(journal.read().pageStorage).filter((key) => key.startsWith(area));
     return {
@@ -24,7 +26,7 @@ export function standInForBrowser(journal: Journal): void {
     setAttribute() {},
   };
   const browser = {
-    localStorage: stored('local/'),
+    localStorage: stored(`local ${profile}/`),
     sessionStorage: stored(`session ${process.pid}/`),
     requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
     cancelAnimationFrame: clearTimeout,
@@ -35,6 +37,24 @@ export function standInForBrowser(journal: Journal): void {
   };
   for (const [name, value] of Object.entries(browser))
     Object.defineProperty(globalThis, name, { value, configurable: true });
+}
+
+/** The first that no living app uses. */
+function takeProfile(journal: Journal): number {
+  journal.reload();
+  const free = journal.read().profiles.findIndex((pid) => !processExists(pid));
+  const profile = free < 0 ? journal.read().profiles.length : free;
+  journal.change(({ profiles }) => (profiles[profile] = process.pid));
+  return profile;
+}
+
+/** What another window of the app had on its way, and only its own browser knows of, comes back there. */
+export function isKeptElsewhere(journal: Journal, word: string): boolean {
+  const { pageStorage, profiles } = journal.read();
+  return Object.entries(pageStorage).some(([key, text]) => {
+    const [, profile] = /^local (\d+)\/sent-drafts\//.exec(key) ?? [];
+    return profile !== undefined && profiles[Number(profile)] !== process.pid && text.includes(word);
+  });
 }
 
 /** A message takes a few milliseconds each way, and none overtakes another. */

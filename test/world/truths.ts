@@ -5,6 +5,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { readText } from './journal.ts';
 import { play } from './played-time.ts';
+import { isKeptElsewhere } from './played-window.ts';
 import type { World } from './world.ts';
 
 type Truth = (world: World) => string | undefined | Promise<string | undefined>;
@@ -61,6 +62,8 @@ export const TRUTHS: Record<string, Truth> = {
       const thread = world.workspace.threads.get(threadId);
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       if ((await unreadIn(world, thread)).includes(word)) continue;
+      const { draftJson = '' } = (await world.ask('thread:get', thread.projectId, threadId)) ?? {};
+      if (!draftJson.includes(word) && isKeptElsewhere(world.journal, word)) continue;
       return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
     return undefined;

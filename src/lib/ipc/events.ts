@@ -160,7 +160,8 @@ export const appEvents = {
   'thread:operationError': channel<(options: { message: string; projectId: string; threadId: string }) => void>(),
   'thread:messagesChanged': channel<(projectId: string, threadId: string) => void>(),
   'thread:draftUpdated':
-    channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string) => void>(),
+    /** `isAlone`: no other window of the app is there any more that could still send what is on its way in the draft. */
+    channel<(projectId: string, threadId: string, drafting: boolean, draftJson?: string, isAlone?: boolean) => void>(),
   'thread:foreignRunsChanged': channel<(runs: ForeignRun[]) => void>(),
   'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
   'updater:status': channel<(updaterStatus: UpdaterStatus) => void>(),

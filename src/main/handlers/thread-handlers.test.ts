@@ -181,7 +181,7 @@ test('drafts, marks and lists over the channels', async () => {
   ];
   await call('thread:update', 'q', b.id, { lastActivity: Date.now() + 1000 });
   await call('thread:setDraftState', 'p', a.id, true, '{"text":"half"}');
-  expect(sent.at(-1)).toEqual(['thread:draftUpdated', 'p', a.id, true, '{"text":"half"}']);
+  expect(sent.at(-1)).toEqual(['thread:draftUpdated', 'p', a.id, true, '{"text":"half"}', false]);
   await expect(call('thread:setDraftState', 'p', a.id, true)).rejects.toThrow('Draft JSON must be a string or null');
   expect(await call('thread:listDrafting')).toMatchObject([{ id: a.id }]);
   expect(await call('thread:listRecent', { projectId: 'p' })).toMatchObject([{ id: a.id }, { id: b.id }]);

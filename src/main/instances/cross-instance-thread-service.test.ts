@@ -9,6 +9,7 @@ test('windows are shown what an instance changed and deleted last before it was 
   const shown: unknown[] = [];
   const service = new CrossInstanceThreadService({
     instances: {
+      hasOtherLiveInstance: () => false,
       onThreadChanged: () => () => {},
       onLiveInstanceSetChanged: (listener) => {
         lose = listener;
@@ -22,7 +23,7 @@ test('windows are shown what an instance changed and deleted last before it was 
       broadcastCrossInstanceThreadUpdate: ({ id }) => shown.push(id),
       broadcastCrossInstanceThreadDeleted: ({ id }) => shown.push(`no ${id}`),
       deliverThreadMessagesChanged: (_project, id) => shown.push(`messages of ${id}`),
-      deliverThreadDraft: () => {},
+      deliverThreadDraft: (_project, id, _drafting, _json, isAlone) => isAlone && shown.push(`draft of ${id}`),
     },
   });
   service.start();
@@ -31,5 +32,15 @@ test('windows are shown what an instance changed and deleted last before it was 
   threads.delete('gone');
   threads.set('new', threadOf('new', 2));
   lose();
-  await vi.waitFor(() => expect(shown).toEqual(['no gone', 'messages of new', 'messages of moved', 'new', 'moved']));
+  await vi.waitFor(() =>
+    expect(shown).toEqual([
+      'no gone',
+      'messages of new',
+      'messages of moved',
+      'new',
+      'moved',
+      'draft of new',
+      'draft of moved',
+    ]),
+  );
 });

@@ -8,7 +8,7 @@ import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
 const LAST_CHANGED = 100;
 
 interface CrossInstanceThreadOptions {
-  instances: Pick<InstanceRegistry, 'onThreadChanged' | 'onLiveInstanceSetChanged'>;
+  instances: Pick<InstanceRegistry, 'hasOtherLiveInstance' | 'onThreadChanged' | 'onLiveInstanceSetChanged'>;
   /** What of them is listed; an archived thread only when asked for. */
   readThreads(ids: readonly string[], options?: { includeArchived: boolean }): Promise<Thread[]>;
   /** Of every thread there is. */
@@ -67,7 +67,7 @@ export class CrossInstanceThreadService {
       const deleted = [...before]
         .filter(([id]) => !now.has(id))
         .map(([threadId, projectId]) => ({ projectId, threadId }));
-      await this.#apply({ rows: changed, messages: changed, drafts: [], deleted });
+      await this.#apply({ rows: changed, messages: changed, drafts: changed, deleted });
     } catch (error) {
       log.error('What another instance changed last could not be read:', error);
     }
@@ -80,7 +80,7 @@ export class CrossInstanceThreadService {
     messages,
     deleted,
   }: Pick<ThreadChangeBatch, 'rows' | 'drafts' | 'messages' | 'deleted'>): Promise<void> {
-    const { broadcast, readThreads, forgetMessages, log = Logger } = this.#with;
+    const { broadcast, instances, readThreads, forgetMessages, log = Logger } = this.#with;
     try {
       for (const { projectId, threadId } of deleted)
         broadcast.broadcastCrossInstanceThreadDeleted({ projectId, id: threadId });
@@ -104,7 +104,13 @@ export class CrossInstanceThreadService {
       for (const { projectId, threadId } of drafts) {
         const thread = threads.get(threadId);
         if (thread)
-          broadcast.deliverThreadDraft(projectId, threadId, thread.drafting === true, thread.draftJson ?? null);
+          broadcast.deliverThreadDraft(
+            projectId,
+            threadId,
+            thread.drafting === true,
+            thread.draftJson ?? null,
+            !instances.hasOtherLiveInstance(),
+          );
       }
     } catch (error) {
       log.error('Cross-instance thread refresh failed (non-fatal):', error);

@@ -118,9 +118,15 @@ export class ThreadBroadcast {
     this.#send('thread:messagesChanged', projectId, threadId);
   }
 
-  deliverThreadDraft(projectId: string, threadId: string, drafting: boolean, draftJson: string | null): void {
+  deliverThreadDraft(
+    projectId: string,
+    threadId: string,
+    drafting: boolean,
+    draftJson: string | null,
+    isAlone = false,
+  ): void {
     for (const listener of this.#listeners) listener.draftUpdated?.(projectId, threadId);
-    this.#send('thread:draftUpdated', projectId, threadId, drafting, draftJson ?? undefined);
+    this.#send('thread:draftUpdated', projectId, threadId, drafting, draftJson ?? undefined, isAlone);
   }
 
   /** Keeps the device awake for a session's automatic retry; null forgets it. */

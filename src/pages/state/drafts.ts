@@ -91,14 +91,19 @@ export class Drafts {
     for (const { projectId, threadId, json } of readUnsaved()) {
       this.#saveIn(SAVE_MS, threadId, this.#enter(projectId, threadId, json));
     }
-    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson) => {
+    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone) => {
       const entry = this.#entries.get(threadId);
       const json = draftJson ?? null;
       // Each save comes back as such an event. One that is on its way is newer than what this tells.
-      if (!entry || json === entry.saved || entry.timer || entry.saving > 0) return;
-      entry.saved = json;
-      entry.drafting = drafting;
-      entry.draft.set(parseDraft(json));
+      if (!entry || entry.timer || entry.saving > 0) return;
+      if (json !== entry.saved) {
+        entry.saved = json;
+        entry.drafting = drafting;
+        entry.draft.set(parseDraft(json));
+      }
+      const left = isAlone ? sentIn(json).filter(({ id }) => !entry.sent.some((own) => own.id === id)) : [];
+      entry.sent = [...entry.sent, ...left];
+      if (left.length > 0) void this.#recover(threadId, entry, left);
     });
     api.on('thread:deleted', ({ projectId, id }) => this.#forget(projectId, id));
     // When a page that is loaded again hides, nobody listens to it any more.
@@ -130,8 +135,7 @@ export class Drafts {
 
   #enter(projectId: string, threadId: string, json: string | null): Entry {
     const draft = parseDraft(json);
-    const saved = parseJson(json ?? '{}');
-    const left = [isRecord(saved) && saved.sent, readSent(threadId)].flatMap(readSentDrafts);
+    const left = [...sentIn(json), ...readSentDrafts(readSent(threadId))];
     const sent = [...new Map(left.map((each) => [each.id, each])).values()];
     const entry: Entry = { projectId, draft: new Store(draft), sent, saving: 0, drafting: !isEmpty(draft) };
     this.#entries.set(threadId, entry);
@@ -323,6 +327,11 @@ function parseDraft(json: string | null): Draft {
   } catch {
     return EMPTY_DRAFT;
   }
+}
+
+function sentIn(json: string | null): SentDraft[] {
+  const saved = parseJson(json ?? '{}');
+  return readSentDrafts(isRecord(saved) && saved.sent);
 }
 
 function readSentDrafts(value: unknown): SentDraft[] {
