@@ -166,6 +166,33 @@ test('each turn that a gone process left is settled by how far it had come', asy
   ).toEqual([]);
 });
 
+test('threads on machines out of reach are waited for at once, and behind the others', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine, createThread } = running;
+  const ids = ['away', 'far away', 'here'];
+  for (const id of ids) {
+    await createThread(id);
+    await leave(engine, id, []);
+  }
+  const asked: string[] = [];
+  const isBack = Promise.withResolvers<void>();
+  const recovery = new RestartRecoveryService(engine.database, engine.threadManager, {
+    isAtWork: async () => false,
+    isAsking: () => false,
+    isRemote: () => false,
+    isWaiting: () => false,
+    outlivesApp: ({ id }) => id !== 'here',
+    keepStreamedWork: async ({ id }) => {
+      if (asked.push(id) === ids.length) isBack.resolve();
+      if (id !== 'here') await isBack.promise;
+    },
+    settleSubagents: async () => '',
+  });
+  const options = { isRunOwnerAlive: () => false, isDeliberateStop: () => false };
+  const { recovered } = await recovery.recover(recovery.findWorkingThreads(), options);
+  expect([recovered.length, recovered[0]?.id]).toEqual([3, 'here']);
+});
+
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;

@@ -114,12 +114,20 @@ export class RestartRecoveryService {
       remote: [],
       failures: [],
     };
+    const elsewhere: Promise<void>[] = [];
     for (const candidate of candidates) {
       const { projectId, threadId } = candidate;
-      await this.#settle(candidate, options, result).catch((error: unknown) =>
-        result.failures.push({ projectId, threadId, step: 'thread', error }),
-      );
+      const fail = (error: unknown): void => {
+        result.failures.push({ projectId, threadId, step: 'thread', error });
+      };
+      const thread = await this.#threads.getThread(projectId, threadId).catch(fail);
+      if (!thread) continue;
+      const settled = this.#settle(candidate, thread, options, result).catch(fail);
+      // Their machines may be out of reach, and are waited for at once.
+      if (this.#conversations.outlivesApp(thread)) elsewhere.push(settled);
+      else await settled;
     }
+    await Promise.all(elsewhere);
     return result;
   }
 
@@ -137,12 +145,12 @@ export class RestartRecoveryService {
 
   async #settle(
     { projectId, threadId, ownerPid }: WorkingThread,
+    thread: Thread,
     options: RecoveryOptions,
     result: RecoveryResult,
   ): Promise<void> {
     if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
-    const thread = await this.#threads.getThread(projectId, threadId);
-    if (!thread || !this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
+    if (!this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
     // Where another process had a turn, the card is left from an earlier one.
     if (ownerPid === null && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
     if (this.#conversations.isRemote(thread)) {
