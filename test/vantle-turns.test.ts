@@ -198,6 +198,31 @@ test('Pi goes on there after the end of the app, which then shows what it did an
   expect(await processes()).toBe(others + 1);
 }, 400_000);
 
+test('one window at a time has Pi work there for a thread, which can move to another window', async () => {
+  using home = new TestHome();
+  const { model } = elsewhere;
+  writePiFolder(join(home.folder, '.pi/agent'), model.url);
+  elsewhere.install('pi');
+  await using first = await elsewhere.startApp(home);
+  await first.page.getByRole('button', { name: /^Open a folder/ }).click();
+  const { projectId, id } = await elsewhere.workThere(first.page, 'TDL Pi', 'pi');
+  await using second = await elsewhere.startApp(home, 1);
+  await second.page.evaluate(() => api.invoke('app:awaitFeatures'));
+  model.script({ text: 'Half a wall', hang: true });
+  await say(first.page, 'Build a wall');
+  await conversationIn(first.page).getByText('Half a wall').waitFor({ timeout: 90_000 });
+  const thread = [projectId, id] as const;
+  const interfere = second.page.evaluate((names) => api.invoke('agent:abort', ...names), thread);
+  await expect(interfere).rejects.toThrow('another window');
+
+  const move = (page: Page) => page.evaluate((names) => api.invoke('thread:transferRun', ...names), thread);
+  model.script({ text: 'The wall stands' });
+  expect(await move(second.page)).toEqual({ ok: true });
+  await conversationIn(first.page).getByText('The wall stands').waitFor({ timeout: 90_000 });
+  await expect.poll(async () => (await threadOf(first.page, { projectId, id }))?.status).toBe('completed');
+  expect(await move(first.page)).toEqual({ ok: true, noLongerForeign: true });
+}, 300_000);
+
 test('what was committed and changed on another machine comes into the project here', async () => {
   using home = new TestHome();
   const { machine } = elsewhere;

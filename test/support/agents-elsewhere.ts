@@ -52,10 +52,11 @@ export class AgentsElsewhere {
     writeFileSync(join(this.#installed, name), ['#!/bin/sh', ...lines, ''].join('\n'), { mode: 0o755 });
   }
 
-  /** The app on this machine, which has no agents of its own. */
-  startApp(home: TestHome): Promise<RunningApp> {
+  /** The app on this machine, which has no agents of its own. With a slot it is a further instance. */
+  startApp(home: TestHome, slot?: number): Promise<RunningApp> {
     const path = searchPath(join(home.folder, '.programs'), ['codex']);
     return RunningApp.start(home, {
+      ...(slot !== undefined && { slot }),
       dialogAnswers: [[home.makeFolder('ledger')]],
       environment: { PATH: [this.machine.clientFolder, path].join(delimiter) },
     });

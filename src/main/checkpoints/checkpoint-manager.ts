@@ -1,4 +1,5 @@
 import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { generateId } from '../../lib/ids.ts';
 import type {
   CheckpointFileDiff,
   CheckpointGitState,
@@ -73,6 +74,16 @@ export class CheckpointManager implements TurnCheckpoints {
 
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint> {
     return this.#run('beginTurn', turn);
+  }
+
+  async holdTurn(projectId: string, threadId: string): Promise<string> {
+    const id = generateId();
+    await this.#store.holdTurn({ projectId, threadId, id });
+    return id;
+  }
+
+  releaseTurn(projectId: string, threadId: string, turnId: string): Promise<void> {
+    return this.#store.releaseTurn({ projectId, threadId, id: turnId });
   }
 
   completeTurn(turn: TurnEnd): Promise<TurnCheckpoint> {

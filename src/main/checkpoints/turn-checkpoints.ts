@@ -64,6 +64,9 @@ export interface TurnCheckpoints {
   /** For a turn that will begin soon: the files of a large project take a while to read and keep. Answers what git says of them now. */
   prepareTurn(place: TurnPlace): Promise<CheckpointGitState | undefined>;
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
+  /** For a turn that works on another machine: it belongs to this process, and none of its files are followed. Answers its id. */
+  holdTurn(projectId: string, threadId: string): Promise<string>;
+  releaseTurn(projectId: string, threadId: string, turnId: string): Promise<void>;
   completeTurn(turn: TurnEnd): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;
   markActiveUserStopped(

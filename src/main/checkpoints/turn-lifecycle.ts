@@ -218,8 +218,12 @@ export async function markActive(
   assertId(projectId);
   assertId(threadId);
   const turnId = store.ledgerRow(projectId, threadId)?.turn_id;
-  const record = turnId ? await store.get(projectId, threadId, turnId) : null;
-  if (!record) return null;
+  if (!turnId) return null;
+  const record = await store.get(projectId, threadId, turnId);
+  if (!record) {
+    await store.releaseTurn({ projectId, threadId, id: turnId });
+    return null;
+  }
   if (record.status !== 'active') {
     // Nobody else would clear the row, and the thread would seem to work for good.
     if (mark === 'user-stop') await store.releaseTurn(record);

@@ -131,6 +131,8 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   readonly all: TurnCheckpoint[] = [];
   /** Turn ids in the order they were closed; one that is closed twice is there twice. */
   readonly closed: string[] = [];
+  /** Turns on other machines that go on. */
+  readonly held = new Set<string>();
   /** Folders whose files were read ahead. */
   readonly prepared: string[] = [];
 
@@ -156,6 +158,16 @@ export class MemoryCheckpoints implements TurnCheckpoints {
     return checkpoint;
   }
 
+  async holdTurn(_projectId: string, threadId: string): Promise<string> {
+    const id = `held-${threadId}`;
+    this.held.add(id);
+    return id;
+  }
+
+  async releaseTurn(_projectId: string, _threadId: string, turnId: string): Promise<void> {
+    this.held.delete(turnId);
+  }
+
   async completeTurn({
     turnId,
     status,
@@ -173,6 +185,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
 
   async markActiveUserStopped(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
     const active = await this.getActive(projectId, threadId);
+    this.held.delete(`held-${threadId}`);
     return active && this.completeTurn({ turnId: active.id, status: 'interrupted' });
   }
 

@@ -5,6 +5,7 @@ import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { CompleteTurnOptions, TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
+import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 import { userTerminalChangedPaths } from './terminal-edits.ts';
@@ -28,7 +29,10 @@ export async function finishCheckpoint(
   const isStale = () =>
     record.activeTurnId !== turnId || (host.sessionRegistry.get(sessionId) ?? record).activeTurnId !== turnId;
   try {
-    if (isRemoteVantleId(record.activeTurnVantleId)) return forgetTurn(host, sessionId, record, turnId);
+    if (isRemoteVantleId(record.activeTurnVantleId)) {
+      await releaseHeldTurn(host, record, turnId);
+      return forgetTurn(host, sessionId, record, turnId);
+    }
     const options = await turnAttribution(host, checkpointManager, record, isStale);
     if (!options) return;
 

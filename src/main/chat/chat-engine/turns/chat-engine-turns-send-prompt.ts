@@ -18,7 +18,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, wasStoppedSince, writtenAt } from './stops.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
-import { freeCodexSession, refuseForeignTurn } from './foreign-turns.ts';
+import { freeCodexSession, refuseForeignTurn, releaseHeldTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import {
@@ -220,7 +220,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
         await this.#showWorking(current, request.settings);
-      return (await this.#sendToVantle(request, thread)) ?? this.#startTurn(request, thread, timer);
+      try {
+        return (await this.#sendToVantle(request, thread)) ?? (await this.#startTurn(request, thread, timer));
+      } catch (error) {
+        if (request.heldTurnId) await releaseHeldTurn(host, request, request.heldTurnId);
+        throw error;
+      }
     });
     if (!message && request.onlyAtRest) throw new TurnUnderWayError();
     return message ?? this.#joinTurn(request);
@@ -444,7 +449,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
   }
 
-  async #failTurn({ projectId, threadId }: DispatchRequest, turn: PreparedTurn, error: unknown): Promise<void> {
+  async #failTurn(
+    { projectId, threadId, heldTurnId }: DispatchRequest,
+    turn: PreparedTurn,
+    error: unknown,
+  ): Promise<void> {
     const { units, sessionRegistry, state, threadManager, checkpointManager, log } = this.host;
     const { sessionId, turnId, driverId } = turn;
     const text = errorText(error);
@@ -452,7 +461,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await units.utilities?.cleanupTurnUtilities(sessionId);
     const record = sessionRegistry.get(sessionId);
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
-    else
+    else if (turnId !== heldTurnId)
       await checkpointManager
         .markFailed(projectId, threadId, turnId, text)
         .catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));

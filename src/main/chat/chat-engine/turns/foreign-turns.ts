@@ -1,3 +1,4 @@
+import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -11,6 +12,18 @@ export async function refuseForeignTurn(
   const owner = await checkpointManager.activeTurnOwnerPid(projectId, threadId);
   if (owner === null || owner === process.pid || !state.instances.isRunOwnerAlive(owner)) return;
   throw new Error('This thread is running in another window of Reroruv. Move it to this window first.');
+}
+
+/** Ends a turn whose files are not followed. Never rejects. */
+export async function releaseHeldTurn(
+  { checkpointManager, state, log }: ChatEngine,
+  { projectId, threadId }: Pick<SessionRecord, 'projectId' | 'threadId'>,
+  turnId: string,
+): Promise<void> {
+  await checkpointManager
+    .releaseTurn(projectId, threadId, turnId)
+    .catch((error: unknown) => log.error('A turn on another machine still seems to go on:', { threadId }, error));
+  state.instances.publishTurnActivity();
 }
 
 /** A Codex session that is idle may still be loaded in another instance, which then lets go of it. */

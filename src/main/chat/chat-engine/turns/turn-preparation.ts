@@ -2,7 +2,7 @@ import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import { messageId, uuidv7 } from '../../../../lib/ids.ts';
+import { messageId } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
 import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
@@ -92,6 +92,8 @@ export interface DispatchRequest extends OnItsWay {
   untilHeard?: boolean;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
+  /** The id of such a turn, which belongs to this process from before its machine is prepared. */
+  heldTurnId?: string;
   /** Runs once the message stands in the conversation, and before an agent is asked. */
   stored?(): Promise<void>;
 }
@@ -465,7 +467,7 @@ async function openCheckpoint(
   const { projectId, threadId } = request;
   const checkpoints = host.checkpointManager;
   // Files on another machine are not followed.
-  if (request.remote) return { turnId: uuidv7() };
+  if (request.heldTurnId) return { turnId: request.heldTurnId };
   // The engine's own prompts belong to what the user asked last.
   const isHidden = message.visibility === 'hidden';
   const last = isHidden ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
@@ -492,12 +494,12 @@ async function openCheckpoint(
 /** The turn never began. */
 async function closeUnusedCheckpoint(
   { checkpointManager, log }: ChatEngine,
-  { projectId, threadId }: DispatchRequest,
+  { projectId, threadId, heldTurnId }: DispatchRequest,
   opening: Promise<OpenedCheckpoint>,
   cause: unknown,
 ): Promise<void> {
   const { turnId } = (await opening.catch(() => undefined)) ?? {};
-  if (turnId === undefined) return;
+  if (turnId === undefined || turnId === heldTurnId) return;
   await checkpointManager
     .markFailed(projectId, threadId, turnId, errorText(cause))
     .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));

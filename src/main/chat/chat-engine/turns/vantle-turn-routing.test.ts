@@ -81,7 +81,7 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
 test('Pi is driven from here while it works in the checkout on the Vantle', async () => {
   const driver = new ScriptedDriver();
   await using running = await testEngine([driver]);
-  const { engine, events, errors } = running;
+  const { engine, events, errors, checkpoints } = running;
   const { prepareForTurn, send } = reachVantle(running);
   const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: vi.fn(async () => {}) });
   engine.attachDriver(there);
@@ -92,6 +92,8 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   there.transcripts.set('pi-session-1', []);
   // A note that is overtaken at once is never sent.
   prepareForTurn.mockImplementation(async () => {
+    // No other instance begins one meanwhile, however long this takes.
+    expect(checkpoints.held.size).toBe(1);
     await expect
       .poll(() => events)
       .toContainEqual(
@@ -115,7 +117,7 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   await expect
     .poll(async () => (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status)
     .toBe('completed');
-  expect([send.mock.calls, driver.prompts, errors]).toEqual([[], [], []]);
+  expect([send.mock.calls, driver.prompts, errors, checkpoints.held.size]).toEqual([[], [], [], 0]);
 
   // Its conversation lies with the account it began with, whichever is chosen for new threads by now.
   const { accountRegistry } = engine.state;
@@ -133,7 +135,7 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
     engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, 'And the door'),
   ).rejects.toThrow('The turn was stopped before it started.');
   expect(prepareForTurn.mock.calls[1]?.[2]).toMatchObject({ account: { id: begunWith } });
-  expect(prompts).toHaveBeenCalledOnce();
+  expect([prompts.mock.calls.length, checkpoints.held.size]).toEqual([1, 0]);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
 
@@ -156,6 +158,7 @@ test.each(['pi', 'codex'])(
     await expect(engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof')).rejects.toThrow(lost);
     const failed = await current();
     expect(failed).toMatchObject({ title: 'Mend the roof', status: 'failed' });
+    expect(running.checkpoints.held.size).toBe(0);
 
     const statuses: string[] = [];
     const said: string[] = [];

@@ -40,6 +40,7 @@ export async function bindVantlePiTurn(
   const { vantleId, harnessId = DEFAULT_AGENT_ID, permissionLevel = 'auto_review' } = settings;
   if (!vantleChat || !runtime || !vantleId || !drivesPiOnVantle(settings)) return null;
   const { projectId, id: threadId } = thread;
+  request.heldTurnId = await host.checkpointManager.holdTurn(projectId, threadId);
   // The conversation lies with the account that its session belongs to.
   const account = await threadAccount(host, thread, settings);
   const sessionId = await ensureSession(host, projectId, threadId, harnessId);

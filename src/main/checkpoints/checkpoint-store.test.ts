@@ -1,0 +1,21 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { testDatabase } from '../database/test-database.ts';
+import { CheckpointManager } from './checkpoint-manager.ts';
+
+test('a turn on another machine belongs to its process until it ends, and changes nothing here', async () => {
+  vi.stubEnv('RERORUV_CONFIG_ROOT', '/nowhere');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  using database = await testDatabase();
+  const manager = new CheckpointManager(database);
+  const owner = () => manager.activeTurnOwnerPid('p', 't');
+  const first = await manager.holdTurn('p', 't');
+  expect([await owner(), await manager.activeTurnThreadIds('p'), await manager.list('p', 't')]).toEqual([
+    process.pid,
+    new Set(),
+    [],
+  ]);
+  await manager.holdTurn('p', 't');
+  await manager.releaseTurn('p', 't', first);
+  expect(await owner()).toBe(process.pid);
+  expect([await manager.markActiveInterrupted('p', 't'), await owner()]).toEqual([null, null]);
+});
