@@ -86,7 +86,8 @@ test('of many projects those near the view are drawn, and keyboard and search re
     const [project] = world.projects;
     const thread = world.threads.find(({ status }) => status === 'completed');
     if (!project || !thread) throw new Error('The world is empty.');
-    const ids = Array.from({ length: 20 }, (_, index) => `project-${index}`);
+    // Behind a number, the time on the same line would read as part of it.
+    const ids = [...'abcdefghijklmnopqrst'].map((letter) => `project-${letter}`);
     world.projects = ids.map((id) => ({ ...project, id, name: id }));
     world.threads = ids.flatMap((projectId) =>
       Array.from({ length: 12 }, (_, index) => {
@@ -98,17 +99,17 @@ test('of many projects those near the view are drawn, and keyboard and search re
     return world.threads.map(({ title }) => title);
   });
   await page.reload();
-  await threads(page).getByRole('button', { name: 'Task 0 in project-0' }).waitFor();
+  await threads(page).getByRole('button', { name: 'Task 0 in project-a' }).waitFor();
   const scroller = threads(page).locator('.scroll');
   const lengthOf = () => scroller.evaluate((element) => element.scrollHeight);
   const length = await lengthOf();
   await soon(() => threads(page).getByRole('button').count()).toBeLessThan(titles.length / 2);
 
   // As Tab comes in, and as the search of the browser does.
-  await threads(page).getByText('Task 7 in project-9').focus();
-  await hasFocus(threads(page).getByRole('button', { name: 'Search threads in project-9' }));
-  await threads(page).getByText('Task 7 in project-14').scrollIntoViewIfNeeded();
-  await threads(page).getByRole('button', { name: 'Task 7 in project-14' }).waitFor();
+  await threads(page).getByText('Task 7 in project-j').focus();
+  await hasFocus(threads(page).getByRole('button', { name: 'Search threads in project-j' }));
+  await threads(page).getByText('Task 7 in project-o').scrollIntoViewIfNeeded();
+  await threads(page).getByRole('button', { name: 'Task 7 in project-o' }).waitFor();
 
   // Faster than any frame is drawn.
   const walked = await scroller.evaluate((element) => {
@@ -131,7 +132,7 @@ test('of many projects those near the view are drawn, and keyboard and search re
   const found = page.getByRole('listbox', { name: 'Found' });
   await soon(() => found.getByRole('option').count()).toBeLessThan(titles.length / 2);
   await found.evaluate((element) => element.scrollTo(0, element.scrollHeight));
-  await found.getByRole('option', { name: 'project-19: Archive' }).waitFor();
+  await found.getByRole('option', { name: 'project-t: Archive' }).waitFor();
 });
 
 test('a notification leads to the card that waits', async () => {
