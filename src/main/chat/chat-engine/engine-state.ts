@@ -2,6 +2,7 @@ import { GenerationClock } from '../../../lib/conversation/generation-clock.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
+import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import type { SessionRecord, SessionStatus } from '../../../lib/types/session.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
@@ -107,6 +108,8 @@ const requestNotes = () =>
   ({
     capacityContinues: new Map<string, { attempts: number; owed?: string }>(),
     incompleteTurnRecoveryAttempts: new Map<string, number>(),
+    /** What the user said to the project's own programs, which a further turn need not ask again. */
+    programReplies: new Map<string, { fingerprint: string; reply: PermissionReply }>(),
     /** How often the session was asked to put its task list in order. */
     todoReconcileAttempts: new Map<string, number>(),
   }) satisfies Record<string, Notes>;

@@ -7,6 +7,8 @@ import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../../../l
 import type { FoundPrograms } from '../../../drivers/project-program-search.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { isStopped } from '../turns/stops.ts';
+import { sideChatOf } from './card-thread.ts';
 
 /**
  * Before a turn, asks whether its harness may start what the project's own files name. Answers what the turn is to be
@@ -24,7 +26,22 @@ export async function askForProjectPrograms(
   const harnessId = driver.runs ?? driver.id;
   const found = await projectPrograms.unallowed(harnessId, projectPath);
   if (!found) return {};
+  const { fingerprint } = found;
+  const earlier = host.state.programReplies.get(sessionId);
+  const reply = earlier?.fingerprint === fingerprint ? earlier.reply : await ask(host, driver, sessionId, found);
+  // Whoever stops the turn has said nothing to it, and nothing ends the request of a side chat.
+  if (!isStopped(host, sessionId) && !sideChatOf(host, sessionId))
+    host.state.programReplies.set(sessionId, { fingerprint, reply });
+  if (reply === 'always') await projectPrograms.allowAlways(harnessId, projectPath, fingerprint);
+  return reply === 'reject' ? {} : { allowedPrograms: fingerprint };
+}
 
+async function ask(
+  host: ChatEngine,
+  driver: AgentDriver,
+  sessionId: string,
+  found: FoundPrograms,
+): Promise<PermissionReply> {
   const answer = Promise.withResolvers<PermissionReply>();
   const permission = programsRequest(sessionId, found);
   await host.units.permissions.handlePermissionAsked(
@@ -38,9 +55,7 @@ export async function askForProjectPrograms(
       reason: programsReason(driver.name, findAgent(driver.id)?.projectPrograms === 'when allowed'),
     },
   );
-  const reply = await answer.promise;
-  if (reply === 'always') await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
-  return reply === 'reject' ? {} : { allowedPrograms: found.fingerprint };
+  return answer.promise;
 }
 
 export function programsRequest(sessionId: string, { programs }: Pick<FoundPrograms, 'programs'>): PermissionRequest {
