@@ -87,7 +87,7 @@ test('of many projects those near the view are drawn, and keyboard and search re
     const thread = world.threads.find(({ status }) => status === 'completed');
     if (!project || !thread) throw new Error('The world is empty.');
     // Behind a number, the time on the same line would read as part of it.
-    const ids = [...'abcdefghijklmnopqrst'].map((letter) => `project-${letter}`);
+    const ids = Array.from({ length: 20 }, (_, index) => `project-${String.fromCharCode(97 + index)}`);
     world.projects = ids.map((id) => ({ ...project, id, name: id }));
     world.threads = ids.flatMap((projectId) =>
       Array.from({ length: 12 }, (_, index) => {
