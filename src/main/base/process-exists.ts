@@ -1,3 +1,4 @@
+import { uptime } from 'node:os';
 import { errorCode } from '../../lib/error-code.ts';
 
 /** Whether a process has this id. Being refused for lack of permission means that there is one. */
@@ -10,4 +11,9 @@ export function processExists(pid: number): boolean {
   } catch (error) {
     return errorCode(error) === 'EPERM';
   }
+}
+
+/** Whether the process that had this id at that time may still run. Since the computer started anew, another one may have it. */
+export function mayStillRun(pid: number, at: number): boolean {
+  return processExists(pid) && at > Date.now() - uptime() * 1_000;
 }

@@ -658,16 +658,21 @@ test('a copy that a power failure cut off is never put back, and made again for 
   await stored.init();
   manager = new CheckpointManager(stored, SILENT);
   write(Object.fromEntries(Array.from({ length: 2_001 }, (_, index) => [`${index}.txt`, `long before ${index}`])));
+  const large = 'l'.repeat(100_000);
+  write({ large });
   const done = await turn(() => write({ '1.txt': 'agent' }));
   await manager.dispose();
-  const batches = join(root, 'config/projects/p/blobs/batches');
-  for (const name of readdirSync(batches)) truncateSync(join(batches, name), 45);
+  const blobs = join(root, 'config/projects/p/blobs');
+  for (const { parentPath, name } of readdirSync(blobs, { recursive: true, withFileTypes: true }).filter((it) =>
+    it.isFile(),
+  ))
+    truncateSync(join(parentPath, name), 45);
   manager = new CheckpointManager(stored, SILENT);
   await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('Checkpoint blob is unavailable');
   expect(read('1.txt')).toBe('agent');
-  const next = await turn(() => write({ '2.txt': 'agent' }));
+  const next = await turn(() => write({ '2.txt': 'agent', large: 'agent' }));
   await manager.rollback('p', 't', next.id);
-  expect(read('2.txt')).toBe('long before 2');
+  expect(['2.txt', 'large'].map(read)).toEqual(['long before 2', large]);
   await manager.dispose();
   await stored.close();
 });

@@ -1,4 +1,3 @@
-import { uptime } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import type {
   CheckpointChange,
@@ -10,7 +9,7 @@ import type {
 import { describeContent, isBinary } from '../git/file-capture.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
-import { processExists } from '../base/process-exists.ts';
+import { mayStillRun } from '../base/process-exists.ts';
 import { isFolder } from '../base/stored-files.ts';
 import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore, RestoreUnderWay } from './checkpoint-store.ts';
@@ -105,9 +104,9 @@ async function finishRestore(store: CheckpointStore, turnId: string): Promise<vo
   await restore(store, record, changes, side, true);
 }
 
-/** One of this process would have ended by now. Since the computer started anew, the process may be another one. */
+/** One of this process would have ended by now. */
 function isAtWork({ pid, at }: RestoreUnderWay): boolean {
-  return pid !== process.pid && processExists(pid) && at > Date.now() - uptime() * 1000;
+  return pid !== process.pid && mayStillRun(pid, at);
 }
 
 function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<string>): TurnCheckpoint {

@@ -31,16 +31,12 @@ export class KnownFilesCache {
         return undefined;
       const names = paths.split('\0');
       const isStored = blobs.lookUp();
-      const known = contents.split('\0').map((content, index) =>
-        content === '' || !isStored(content.slice(0, 64))
+      const known = contents.split('\0').map((content, index) => {
+        const [hash, size] = [content.slice(0, 64), Number(content.slice(65))];
+        return content === '' || !isStored(hash, size)
           ? undefined
-          : {
-              path: names[index] ?? '',
-              hash: content.slice(0, 64),
-              size: Number(content.slice(65)),
-              binary: content[64] === '*',
-            },
-      );
+          : { path: names[index] ?? '', hash, size, binary: content[64] === '*' };
+      });
       return { root, revision, paths: names, statuses, known };
     } catch {
       return undefined;

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, utimesSync } from 'node:fs';
+import { lstatSync, mkdirSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
@@ -58,11 +58,10 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
     return content && isWhole(hash, content) ? content : this.#batches.read(hash);
   }
 
-  /** Tells of every content whether it is there. */
-  lookUp(): (hash: string) => boolean {
-    const alone = new Set(readdirSync(this.#directory));
+  /** Tells of every content whether it is there as a whole. */
+  lookUp(): (hash: string, size: number) => boolean {
     const together = this.#batches.hashes();
-    return (hash) => together.has(hash) || alone.has(hash);
+    return (hash, size) => together.has(hash) || sizeOf(join(this.#directory, hash)) === size;
   }
 
   /** Of the small contents that lie together, those that nobody needs go, or only what is there twice. Answers how many. */
@@ -118,11 +117,14 @@ export function keepBlob(directory: string, hash: string, content: Uint8Array): 
 
 /** Marks the blob as used, so that a prune of another process that runs right now leaves it. */
 function isKept(path: string, size: number): boolean {
-  const status = lstatSync(path, { throwIfNoEntry: false });
-  if (status?.size !== size) return false;
+  if (sizeOf(path) !== size) return false;
   const now = new Date();
   utimesSync(path, now, now);
   return true;
+}
+
+function sizeOf(path: string): number | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })?.size;
 }
 
 export async function readOrNothing(path: string): Promise<Buffer | undefined> {

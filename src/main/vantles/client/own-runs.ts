@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
-import { hostname, uptime } from 'node:os';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '../../../lib/validation.ts';
-import { processExists } from '../../base/process-exists.ts';
+import { mayStillRun } from '../../base/process-exists.ts';
 import { readJson } from '../../base/stored-files.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 
@@ -68,10 +68,10 @@ export class OwnRuns {
     return new Set([...started.map(({ runId }) => runId), ...(await this.#runsOfTurns(vantleId))]);
   }
 
-  /** Since the computer started anew, its instance may be any other process, and also this one. */
+  /** An earlier instance may have had the id of this one. */
   #isFollowed({ runId, pid, startedAt = Infinity }: StartedRun): boolean {
     if (pid === process.pid) return this.#startedHere.has(runId);
-    return processExists(pid) && startedAt > Date.now() - uptime() * 1_000;
+    return mayStillRun(pid, startedAt);
   }
 
   async #runsOfTurns(vantleId: string): Promise<string[]> {
