@@ -3,6 +3,7 @@ import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { UsageEvent } from '../../../../lib/types/usage.ts';
+import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedDriverOptions, TurnScript } from '../scripted-driver.ts';
@@ -291,6 +292,30 @@ describe('whatever a harness does, its turn ends once', () => {
     const reasons = messages.filter(({ error }) => error !== undefined);
     expect(reasons, 'why it ended stays in the conversation').toHaveLength(status === 'completed' ? 0 : 1);
   });
+});
+
+test("the project's own programs are asked about once for each thing the user says", async () => {
+  const driver = new ScriptedDriver();
+  using _ = vi.spyOn(ProjectPrograms.prototype, 'unallowed').mockResolvedValue({ fingerprint: 'f', programs: [] });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const cards = vi.spyOn(engine.units.permissions, 'handlePermissionAsked');
+  const refuse = async () => {
+    while (engine.state.pendingPermissions.size === 0) await pass(50);
+    for (const id of engine.state.pendingPermissions.keys()) await engine.replyPermission(TEST_PROJECT, id, 'reject');
+  };
+  driver.play(async (turn) => {
+    turn.accept();
+    turn.fail('The model is at capacity.');
+    turn.idle();
+  }, answer('Here it is.'));
+  await Promise.all([say(engine, 'thread', 'Do it'), refuse()]);
+  await rest(running, 'thread', 'completed');
+  expect([driver.prompts.length, cards.mock.calls.length]).toEqual([2, 1]);
+  driver.play(answer('Again.'));
+  await Promise.all([say(engine, 'thread', 'And again'), refuse()]);
+  expect(cards).toHaveBeenCalledTimes(2);
 });
 
 test('a crash that takes its transcript along leaves what was said, and the reason below it', async () => {
