@@ -85,7 +85,7 @@ test('every known agent has a row: found with its version, failed, or missing', 
     resolvedPath: '/bin/cline',
   });
   expect(rows.get('muse')).toMatchObject({ status: 'not_found', detail: '"muse" not found on PATH' });
-  expect(sent[0]).toEqual(Array(7).fill('checking'));
+  expect(sent[0]).toEqual(AGENTS.map(() => 'checking'));
   expect(sent.at(-1)).not.toContain('checking');
 });
 
