@@ -124,8 +124,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     const env = { ...process.env, [OWNED_PROCESS_MARKER]: INSTANCE_OWNER_ID, [OWNED_SESSION_MARKER]: 's1' };
     const leaveServer = async (cwd: string): Promise<number> => {
       const harness = spawn('sh', ['-c', 'sleep 60 >/dev/null & echo $!; kill -9 $$'], { cwd, env });
-      const [output] = await once(harness.stdout, 'data');
-      await once(harness, 'exit');
+      const [[output]] = await Promise.all([once(harness.stdout, 'data'), once(harness, 'exit')]);
       return Number(output);
     };
     const checkout = join(folder, 'checkout');
