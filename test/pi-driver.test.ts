@@ -106,6 +106,20 @@ describe('hosts', () => {
     expect(readPiHosts().sessions).toContainEqual({ sessionId: session, hostPid });
   });
 
+  test('a session that another instance went on with is read anew by the next turn here', async () => {
+    // In a process of its own, as another instance has it.
+    using elsewhere = home.startDriver({
+      environment: { PI_CODING_AGENT_DIR: home.agentDirectory, PI_OFFLINE: '1' },
+    });
+    model.script({ text: 'Noted' }, { text: 'A fine bird' }, { text: 'A heron' });
+    await agent.ask(session, 'My colour is blue');
+    await elsewhere.ask(session, 'My animal is a heron');
+    expect(await agent.driver.holdsSession(home.project, session)).toBe(true);
+    await agent.ask(session, 'Which animal?');
+    expect(model.lastRequest.text).toContain('A fine bird');
+    expect((await messages()).map(({ role }) => role)).toHaveLength(6);
+  });
+
   test("a thread's secret reaches its own commands, and no other session's", async () => {
     await using gateway = createServer((_request, response) => response.end('{"environment":{"MY_SECRET":"s3cret"}}'));
     await new Promise<void>((listening) => gateway.listen(0, '127.0.0.1', listening));

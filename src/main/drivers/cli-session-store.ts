@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { generateId } from '../../lib/ids.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -30,6 +31,8 @@ export class CliSessionStore {
   readonly #storage: DriverStorage;
   readonly #writes = new KeyedQueue();
   readonly #deleted = new Set<string>();
+  /** By live session: the version of its file that the record stands for. */
+  readonly #versions = new Map<string, string>();
 
   constructor(driverId: string, storage: DriverStorage) {
     this.#driverId = driverId;
@@ -62,7 +65,8 @@ export class CliSessionStore {
   }
 
   /** Throws for a session that is gone, or belongs to another folder. */
-  require(projectPath: string, sessionId: string): Promise<CliSessionRecord> {
+  async require(projectPath: string, sessionId: string): Promise<CliSessionRecord> {
+    if (!this.live.has(sessionId)) this.#versions.set(sessionId, await this.#versionOf(sessionId));
     return requireCliSession(this.#storage, this.#driverId, this.live, projectPath, sessionId);
   }
 
@@ -73,11 +77,21 @@ export class CliSessionStore {
     });
   }
 
+  /** Forgets a live record whose file another instance has written since. Answers whether it did. */
+  forgetOutdated(sessionId: string): Promise<boolean> {
+    return this.#writes.run(sessionId, async () => {
+      if (!this.live.has(sessionId) || this.#versions.get(sessionId) === (await this.#versionOf(sessionId)))
+        return false;
+      return this.live.delete(sessionId);
+    });
+  }
+
   save(session: CliSessionRecord): Promise<void> {
     return this.#writes.run(session.id, async () => {
       if (this.#deleted.has(session.id)) return;
       const messages = maskMessages(session.threadId, session.messages);
       await this.#storage.write(this.#pathOf(session.id), { ...session, messages });
+      this.#versions.set(session.id, await this.#versionOf(session.id));
     });
   }
 
@@ -89,6 +103,7 @@ export class CliSessionStore {
   async remove(sessionId: string): Promise<void> {
     await this.#writes.run(sessionId, () => this.#storage.remove(this.#pathOf(sessionId)));
     this.live.delete(sessionId);
+    this.#versions.delete(sessionId);
   }
 
   /** The session that a thread used last in a folder. */
@@ -118,6 +133,12 @@ export class CliSessionStore {
     this.#deleted.delete(session.id);
     await this.save(session);
     this.live.set(session.id, session);
+  }
+
+  /** Every write makes a new file. */
+  async #versionOf(sessionId: string): Promise<string> {
+    const file = await stat(this.#storage.resolve(this.#pathOf(sessionId))).catch(() => undefined);
+    return `${file?.ino}:${file?.mtimeMs}`;
   }
 
   #pathOf(sessionId: string): string {

@@ -108,6 +108,9 @@ export abstract class SessionDriver implements AgentDriver {
     return [];
   }
 
+  /** For a harness that stays: its next turn reads the transcript of the session anew. */
+  protected async unloadSession(_sessionId: string): Promise<void> {}
+
   protected async deleteNativeTranscript(_projectPath: string, _session: CliSessionRecord): Promise<void> {}
 
   /** Whether a small job on behalf of a session may start now. */
@@ -186,7 +189,9 @@ export abstract class SessionDriver implements AgentDriver {
     return true;
   }
 
+  /** Asked before each turn. */
   async holdsSession(projectPath: string, sessionId: string): Promise<boolean> {
+    await this.#catchUp(sessionId);
     return (await this.#sessions.find(projectPath, sessionId)) !== undefined;
   }
 
@@ -205,12 +210,18 @@ export abstract class SessionDriver implements AgentDriver {
   async findThreadSession(projectPath: string, threadId: string): Promise<ParkedSession | null> {
     const session = await this.#sessions.latestOfThread(projectPath, threadId);
     if (!session) return null;
+    await this.#catchUp(session.id);
     const lastMessageId = session.messages.at(-1)?.id;
     return {
       sessionId: session.id,
       ...(lastMessageId !== undefined && { lastMessageId }),
       native: session.nativeSessionId !== undefined,
     };
+  }
+
+  /** Another instance may have gone on with the session since its last turn here. */
+  async #catchUp(sessionId: string): Promise<void> {
+    if (await this.#sessions.forgetOutdated(sessionId)) await this.unloadSession(sessionId);
   }
 
   /** Keeps the session of a thread that moved on, and only the newest one. */

@@ -357,6 +357,12 @@ export class AcpDriver extends SessionDriver {
 
   // Teardown
 
+  protected override async unloadSession(sessionId: string): Promise<void> {
+    const binding = this.#processes.bindings.get(sessionId);
+    binding?.process.sessions.delete(binding.acpSessionId);
+    this.#processes.bindings.delete(sessionId);
+  }
+
   override async deleteSession(projectPath: string, sessionId: string): Promise<void> {
     const binding = this.#processes.bindings.get(sessionId);
     this.#processes.bindings.delete(sessionId);

@@ -371,17 +371,8 @@ export class PiDriver extends SessionDriver {
     return this.#units.rpcSessions.moveToNewHost(await this.requireSession(projectPath, sessionId));
   }
 
-  /** Another instance goes on with the transcript, and this one's Pi would not learn of it. */
-  async releaseIdleSessionForTransfer(
-    _path: string,
-    sessionId: string,
-  ): Promise<{ owner: boolean; released: boolean }> {
-    const { rpcSessions, turns } = this.#units;
-    const owner = rpcSessions.client(sessionId) !== undefined;
-    if (turns.hasActiveTurn(sessionId)) return { owner, released: false };
-    await rpcSessions.disposeClient(sessionId);
-    this.sessionCache.delete(sessionId);
-    return { owner, released: owner };
+  protected override unloadSession(sessionId: string): Promise<void> {
+    return this.#units.rpcSessions.disposeClient(sessionId);
   }
 
   protected override async deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
