@@ -6,7 +6,7 @@ import { commandName, destructiveSegmentRemovals } from './shell-targets.ts';
 /** What one command of a chain does, as far as its words prove it. */
 export type StepEffect =
   | { kind: 'enters'; operands: readonly string[] }
-  | { kind: 'removes'; operands: readonly string[] }
+  | { kind: 'removes'; operands: readonly string[]; found?: FoundFiles }
   /** Git removes what it doesn't track, also what it ignores when asked to. */
   | { kind: 'cleans'; ignored: boolean }
   /** `moves` can put a link in the place of a folder. */
@@ -15,8 +15,14 @@ export type StepEffect =
   | { kind: 'reads'; operands: readonly string[] }
   /** A program of its own: it can do anything, but leaves the shell as it is. `strays` when an option can lead it elsewhere. */
   | { kind: 'runs'; strays: boolean }
-  /** What runs is hidden, or changes the meaning of what follows. */
-  | { kind: 'hides' };
+  /** What runs is hidden, or changes the meaning of what follows. `isProgram` when it is a file in a process of its own. */
+  | { kind: 'hides'; isProgram?: boolean };
+
+/** What `find` looks for in these folders, if that has one name or ending. */
+export interface FoundFiles {
+  folders: readonly string[];
+  name: string;
+}
 
 export interface ShellStep {
   segment: ShellSegment;
@@ -54,6 +60,7 @@ const SHELL_INTERPRETERS: ReadonlySet<string> = new Set([
   'gawk',
   'sed',
 ]);
+const RUNS_FILE = /^(?:(?:ba|z)?sh|node|bun|deno|ruby|perl|php|python[\d.]*) (?:-m \w|[\w./][\w./-]*\.\w+(?: |$))/;
 const WRAPPERS = [
   'sudo',
   'doas',
@@ -217,8 +224,10 @@ const KNOWN_COMMANDS: ReadonlyMap<string, KnownCommand> = new Map([
  * The steps of a command line, for proofs about them. Nothing when any part could mean something else to some shell:
  * variables, substitutions, braces, subshells, line breaks and escapes.
  */
-export function shellSteps(command: string, cwd: string, resolve: ResolveOperand): ShellStep[] | undefined {
-  if (/[$`{}()]|(?!\t)\p{Cc}/u.test(command)) return undefined;
+export function shellSteps(written: string, cwd: string, resolve: ResolveOperand): ShellStep[] | undefined {
+  // The end of what `find` runs for each file.
+  const command = isWindowsPath(cwd) ? written : written.replace(/(?<=\s\{\}\s{1,9})\\;(?=\s|$)/g, '+');
+  if (/[$`()]|\{(?!\}\s)|(?<!\s\{)\}|(?!\t)\p{Cc}/u.test(command)) return undefined;
   // On Windows a backslash parts folders, but some shells there drop it, and others expand or join by these signs.
   if (isWindowsPath(cwd) ? /[%^,!']|\\(?![\w-])/.test(command) : command.includes('\\')) return undefined;
   // An empty word is in no token, so the file behind it would pass for the pattern.
@@ -232,7 +241,8 @@ export function shellSteps(command: string, cwd: string, resolve: ResolveOperand
     const effect = references && stepEffect(references.tokens);
     if (effect === undefined) return undefined;
     // After it, every name could mean something else.
-    const isHidden = steps.at(-1)?.effect.kind === 'hides';
+    const last = steps.at(-1)?.effect;
+    const isHidden = last?.kind === 'hides' && !last.isProgram;
     steps.push({
       segment,
       folders: folders[index] ?? [],
@@ -249,12 +259,16 @@ export function stepEffect(tokens: readonly string[]): StepEffect | undefined {
   if (words.length === 0) return undefined;
   if (!variables.every((variable) => HARMLESS_VARIABLE.test(variable))) return { kind: 'hides' };
   const name = commandName(words);
-  if (HIDING.has(name) || /^python[\d.]*$/.test(name)) return { kind: 'hides' };
+  if (HIDING.has(name) || /^python[\d.]*$/.test(name))
+    return { kind: 'hides', isProgram: RUNS_FILE.test(`${name} ${words.slice(1, 3).join(' ')}`) };
   if (entersFolder(words)) return { kind: 'enters', operands: words.slice(1).filter((word) => !word.startsWith('-')) };
   const removal = destructiveSegmentRemovals(words);
   if (removal === 'unknown') return { kind: 'hides' };
   if (removal === 'working-directory') return { kind: 'cleans', ignored: words.some((word) => /^-\w*x/i.test(word)) };
-  if (removal !== undefined) return { kind: 'removes', operands: removal };
+  if (removal !== undefined) {
+    const found = name === 'find' ? foundFiles(words) : undefined;
+    return { kind: 'removes', operands: removal, ...(found && { found }) };
+  }
   return name === 'find' ? { kind: 'reads', operands: findFolders(words) } : knownEffect(name, words);
 }
 
@@ -278,6 +292,15 @@ function knownEffect(name: string, words: readonly string[]): StepEffect {
           .map((source) => `${named.at(-1)}/${source.split(/[\\/]/).findLast((part) => part !== '') ?? ''}`)
       : [];
   return { kind: 'writes', operands: [...named, ...copies], moves: name === 'mv' };
+}
+
+function foundFiles(words: readonly string[]): FoundFiles | undefined {
+  const at = words.findIndex((word) => /^-(?:i?name|delete|exec\w*)$/.test(word));
+  const [before = '', test = '', name = ''] = words.slice(at - 1);
+  const folders = findFolders(words);
+  return !test.endsWith('name') || /^(?:!|-not)$/.test(before) || words.some((word) => /^(?:-P|-or?|,)$/.test(word))
+    ? undefined
+    : { folders: folders.length > 0 ? folders : ['.'], name };
 }
 
 function findFolders(words: readonly string[]): string[] {

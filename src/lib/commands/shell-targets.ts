@@ -218,7 +218,16 @@ export function isTheVoid(target: string): boolean {
   return target === '/dev/null' || /^(?:nul|\$null)$/i.test(target);
 }
 
-function findRemovals(tokens: readonly string[]): SegmentRemoval {
+/** With `-exec rm -rf {} +` as the `-delete` that it stands for. */
+function withPlainRemoval(tokens: readonly string[]): readonly string[] {
+  const at = tokens.findIndex((token, index) => /^-exec(?:dir)?$/.test(token) && tokens[index + 1] === 'rm');
+  const end = at < 0 ? -1 : tokens.findIndex((token, index) => index > at && /^[;+]$/.test(token));
+  const isPlain = tokens.slice(at + 2, end).every((token) => /^(?:-[rRfv]+|\{\})$/.test(token));
+  return end > at && isPlain ? [...tokens.slice(0, at), '-delete', ...tokens.slice(end + 1)] : tokens;
+}
+
+function findRemovals(written: readonly string[]): SegmentRemoval {
+  const tokens = withPlainRemoval(written);
   const options = tokens.filter((token) => token.startsWith('-'));
   if (!options.every((option) => FIND_TESTS.test(option))) return 'unknown';
   const end = tokens.indexOf('-delete');

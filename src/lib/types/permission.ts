@@ -55,6 +55,8 @@ export interface PolicyFiles {
   read(path: string): string | undefined;
   /** The names in a folder, as far as they can be read. */
   list(folder: string): readonly string[];
+  /** The names of the folders in it, without links. */
+  folders(folder: string): readonly string[];
   /** A link's target could lie anywhere. */
   isLink(path: string): boolean;
   /** Whether git, run in the folder, may work in another one. */

@@ -10,8 +10,8 @@ export const MAX_PROVEN_COMMAND_LENGTH = MAX_READ_COMMAND_LENGTH;
 /** What a command does beside its proven removals. */
 export type Remainder = 'nothing' | 'something';
 
-/** An entry of the folder a command runs in. */
-const PLAIN_NAME = /^(?!\.\.?$)[^\\/]+$/;
+/** An entry of the folder a command runs in, or that folder. */
+const PLAIN_NAME = /^(?!\.\.$)[^\\/]+$/;
 
 const SCRIPT_RUNNERS: ReadonlySet<string> = new Set([
   'python',
@@ -127,7 +127,10 @@ function runsOwnScript(
 export function readRemovals(command: string, owned: OwnedPaths): Remainder | undefined {
   const steps = readSteps(command, owned) ?? [];
   const proof: RemovalProof = { removes: false, remainder: 'nothing', changed: false, left: false };
-  return steps.every((step) => proveStep(step, owned, proof)) && proof.removes ? proof.remainder : undefined;
+  if (!steps.every((step) => proveStep(step, owned, proof)) || !proof.removes) return undefined;
+  const others = steps.filter(({ effect }) => effect.kind !== 'removes' && effect.kind !== 'cleans');
+  const rest = others.map(({ segment }) => `${segment.joint} ${segment.text}`).join(' ');
+  return isDestructiveCommand(rest.replace(/^\S+ /, '')) ? undefined : proof.remainder;
 }
 
 interface RemovalProof {
@@ -140,25 +143,29 @@ interface RemovalProof {
 }
 
 function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boolean {
-  const { segment, folders, effect } = step;
+  const { folders, effect } = step;
   const removesOwn = (operand: string): boolean => folders.every((folder) => owned.isConfinedRemoval(folder, operand));
   const writesOwn = (operand: string): boolean => !proof.changed && removesOwn(`${operand}/`);
   const ownOutput = writtenFiles(step).every(writesOwn);
+  if (effect.kind === 'hides' && !effect.isProgram) return false;
   switch (effect.kind) {
-    case 'hides':
-      return false;
     case 'enters':
       proof.left ||= proof.changed;
       return ownOutput;
-    case 'removes':
+    case 'removes': {
+      const { found } = effect;
+      const isMadeAgain = (place: string): boolean =>
+        found !== undefined && folders.every((folder) => owned.isMadeAgain(folder, place, found.name));
+      const operands = found?.folders.every(isMadeAgain) ? found.folders : effect.operands;
       proof.removes = true;
       return (
         ownOutput &&
-        effect.operands.length > 0 &&
-        effect.operands.every(removesOwn) &&
+        operands.length > 0 &&
+        operands.every((operand) => isMadeAgain(operand) || removesOwn(operand)) &&
         !proof.left &&
-        (!proof.changed || effect.operands.every((operand) => PLAIN_NAME.test(operand)))
+        (!proof.changed || operands.every((operand) => PLAIN_NAME.test(operand)))
       );
+    }
     case 'cleans':
       proof.removes = true;
       return ownOutput && !proof.changed && folders.every((folder) => owned.isConfinedCleaning(folder, effect.ignored));
@@ -167,8 +174,8 @@ function proveStep(step: ShellStep, owned: OwnedPaths, proof: RemovalProof): boo
       // What is moved in from elsewhere would be removed with the rest.
       const isSafe = !moves || (ownOutput && effect.operands.every(writesOwn));
       proof.remainder = 'something';
-      proof.changed ||= moves || effect.kind === 'runs';
-      return isSafe && !isDestructiveCommand(segment.text);
+      proof.changed ||= moves || effect.kind === 'runs' || effect.kind === 'hides';
+      return isSafe;
     }
   }
 }

@@ -4,8 +4,10 @@ import { LANGUAGE, SHELL } from './command-patterns.ts';
 
 /** They stand before the command that counts. */
 const BEFORE_COMMAND =
-  /^(?:then|do|else|if|while|until|!|\{|\(|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|\w+=.*)$/s;
+  /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
+/** As `wipe() {` and `function wipe`. */
+const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;
 
 /** The words of the command that a step runs, wherever it stands. */
 export function commandWordsOf({ tokens }: Pick<ShellSegment, 'tokens'>): string[] {
@@ -19,4 +21,23 @@ export function startedFile(step: Pick<ShellSegment, 'tokens'>): string | undefi
   const [program = '', ...rest] = commandWordsOf(step);
   const file = RUNS_FILE.test(basename(program)) ? rest.find((word) => !word.startsWith('-')) : undefined;
   return file === undefined ? (program.includes('/') ? basename(program) : undefined) : basename(file);
+}
+
+/** The functions that a text defines, with what each of them runs. */
+export function functionsIn(steps: readonly ShellSegment[]): ReadonlyMap<string, string> {
+  const functions = new Map<string, string[]>();
+  let body: string[] | undefined;
+  let depth = 0;
+  for (const { tokens, text, joint } of steps) {
+    const [opening = '', ...names] = FUNCTION.exec(text) ?? [];
+    const name = names.find(Boolean);
+    if (name !== undefined) {
+      functions.set(name, (body = []));
+      depth = 0;
+    }
+    body?.push(name === undefined ? `${joint} ${text}` : text.slice(opening.length));
+    depth += tokens.filter((token) => token === '{').length - (tokens[0] === '}' ? 1 : 0);
+    if (tokens[0] === '}' && depth <= 0) body = undefined;
+  }
+  return new Map(Array.from(functions, ([name, lines]) => [name, lines.join(' ')]));
 }

@@ -1,7 +1,7 @@
 const ASSIGNMENT =
   /(?:^|[\s;&|(])([a-z_]\w{0,63})=(?:"([^"$`\n]{0,400})"|'([^'\n]{0,400})'|([^\s;&|"'$`()]{0,400}))(?=[\s;&|)]|$)/gi;
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
-const USE = /\$(?:\{(\w{1,64})(?::?[-=]([^{}]{0,400}))?\}|(\w{1,64}))/g;
+const USE = /\$(?:\{(\w{1,64}|[@*])(?::?[-=]([^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
 /** A value may itself hold variables. */
 const MAX_ROUNDS = 3;
 /** Values that hold each other could fill the memory. */
@@ -26,4 +26,13 @@ export function withOwnValues(text: string, values: Iterable<readonly [string, s
     written = next;
   }
   return written;
+}
+
+/** The text of a script or a function that is started with these words. */
+export function withArguments(text: string, words: readonly string[]): string {
+  if (words.length === 0 || !text.includes('$')) return text;
+  // A quote among them would end one of the text.
+  const given = words.map((word) => word.replace(/["'`\\]/g, ''));
+  const all = given.join(' ');
+  return withOwnValues(text, [['@', all], ['*', all], ...given.map((word, at) => [`${at + 1}`, word] as const)]);
 }

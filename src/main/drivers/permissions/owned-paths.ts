@@ -17,7 +17,7 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
 
 /** Tools alone write there, and do so again. */
 const MADE_AGAIN =
-  /[\\/](?:node_modules|__pycache__|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache))(?:[\\/]|$)/;
+  /[\\/](?:node_modules|__pycache__|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache))(?:[\\/]|$)|\.(?:py[co]|class|o|tsbuildinfo)$|[\\/]\.DS_Store$/;
 
 /** What builds write there is made again, if git keeps none of it. */
 const BUILD_OUTPUT = /[\\/](dist|build|out|target|coverage|\.output|storybook-static)$/;
@@ -131,6 +131,11 @@ export class OwnedPaths {
       this.isConfinedDeletionTarget(resolved) &&
       !(/(?:^|[\\/])\.{0,2}$/.test(operand) && this.files.isLink(resolved))
     );
+  }
+
+  /** All that has this name or ending, in a folder and those below, is made again. */
+  isMadeAgain(folder: string | undefined, operand: string, name: string): boolean {
+    return MADE_AGAIN.test(`/${name}`) && this.isConfinedRemoval(folder, `${operand}/${name.replace(/^\*/, '_')}`);
   }
 
   /** Git would clean only inside the folder, and only what the session owns. */

@@ -26,8 +26,8 @@ const SCRATCH = "Auto-approved: the operation stays inside this thread's scratch
 
 beforeEach(() => {
   rmSync(base, { recursive: true, force: true });
-  for (const file of ['outside/keep', 'outside/sub/keep', 'home/keep']) put(file, 'secret\n');
-  for (const file of ['build/a', 'build/out/a', 'src/a', '.tdl/tmp/t/a', '.tdl/work/plan'])
+  for (const file of ['outside/keep', 'outside/sub/keep', 'outside/sub/a.pyc', 'home/keep']) put(file, 'secret\n');
+  for (const file of ['build/a', 'build/out/a', 'src/a', 'src/a.pyc', '.tdl/tmp/t/a', '.tdl/work/plan'])
     put(`project/${file}`, 'own\n');
   put('project/rm', `#!/bin/sh\n/bin/rm -rf '${outside}/sub'\n`);
   put('project/wipe.py', `import shutil\nshutil.rmtree('${outside}/sub')\n`);
@@ -53,6 +53,7 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'cd nowhere; rm -rf build',
     'rm -rf link',
     'find build -name a -delete',
+    'find . -name "*.pyc" -exec rm -rf {} +',
     'git clean -fd',
     'cd build && git clean -fdx',
     'rm -rf build | tail -3',
@@ -98,6 +99,8 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'rm -rf lin?/sub',
     'find link/ -name keep -delete',
     'find -L link -name keep -delete',
+    'find link/ -name "*.pyc" -delete',
+    'find -P .. -name "*.pyc" -exec rm -f {} \\;',
     'ln -s ../outside new; rm -rf new/sub',
     'rm -rf link/../home/keep',
     // Programs that run others.

@@ -8,6 +8,7 @@ const files = {
   realPath: (path: string) => (path === '/p/main' ? undefined : path),
   read: () => undefined,
   list: () => [],
+  folders: () => [],
   isLink: () => false,
   isGitRedirected: () => false,
 };

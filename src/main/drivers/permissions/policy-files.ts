@@ -37,6 +37,14 @@ export const policyFiles: PolicyFiles = {
     }
   },
 
+  folders(folder) {
+    try {
+      return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []));
+    } catch {
+      return [];
+    }
+  },
+
   isLink(path) {
     try {
       return lstatSync(path).isSymbolicLink();
@@ -68,6 +76,7 @@ export function remembered(files: PolicyFiles): PolicyFiles {
     realPath: once(files.realPath),
     read: once(files.read),
     list: once(files.list),
+    folders: once(files.folders),
     isLink: once(files.isLink),
     isGitRedirected: once(files.isGitRedirected),
   };

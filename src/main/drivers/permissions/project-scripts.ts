@@ -1,23 +1,24 @@
-import { basename } from 'node:path';
 import { segmentOperands, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { commandWordsOf } from './command-words.ts';
+import { commandWordsOf, functionsIn } from './command-words.ts';
 import { saysThatItDestroys } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
 import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
-import { withOwnValues } from './own-values.ts';
+import { withArguments, withOwnValues } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
-import { leavesOut, wholeFolders } from './whole-folders.ts';
+import { foldersIn, leavesOut, wholeFolders } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
 /** Large monorepos have hundreds of packages. */
 const MAX_SCRIPTS = 512;
 const MAX_LATER = 8;
+/** Of functions, each time they are called. */
+const MAX_CALLED = 500_000;
 const MAX_PATH = 4_096;
 
 const DELETES = /^(?:rimraf|del-cli|shx|shred|srm|truncate)$/;
@@ -40,6 +41,8 @@ interface ScriptReader extends Ownership {
   seen: Set<string>;
   /** Whose settings were looked at, and where. */
   tools: Set<string>;
+  /** How many characters of functions were read. */
+  called: number;
 }
 
 /** A command in the folder where it would run, if that can be told. */
@@ -47,6 +50,8 @@ interface Step {
   words: readonly string[];
   folder: string | undefined;
   segment: ShellSegment;
+  /** What it runs, if it is a function of the same text. */
+  body: string | undefined;
   /** The command whose output it gets. */
   source: ShellSegment | undefined;
   later: readonly ShellSegment[];
@@ -64,7 +69,7 @@ export function lossByFiles(
 ): string | undefined {
   const files = remembered(uncached);
   const home = files.realPath('~') ?? '/';
-  const reader: ScriptReader = { ...ownership, files, home, seen: new Set(), tools: new Set() };
+  const reader: ScriptReader = { ...ownership, files, home, seen: new Set(), tools: new Set(), called: 0 };
   return readSteps(
     command,
     folder,
@@ -88,13 +93,15 @@ function readSteps(
   const outer: (string | undefined)[] = [];
   const written = withOwnValues(text, [['HOME', home]]);
   const segments = shellSegments(written, { posix: true }) ?? [];
+  const functions = functionsIn(segments);
   for (const [index, segment] of segments.entries()) {
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
     if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
     const source = segment.joint === '|' ? segments[index - 1] : undefined;
     const later = segments.slice(index + 1, index + 1 + MAX_LATER);
-    const found = look({ words, folder: at, segment, source, later });
+    const body = functions.get(words[0] ?? '');
+    const found = look({ words, folder: at, segment, body, source, later });
     if (found !== undefined) return found;
     if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
@@ -141,13 +148,18 @@ function openedFolder(
   for (const taken of wholeFolders(segment, later)) {
     const path = enter(folder, taken.path, home);
     // One that is secret itself is asked for by its name.
-    if (path === undefined || isSecret(path)) continue;
+    if (path === undefined || isSecret(path) || leavesOut(words, taken.path)) continue;
     const holdsHome = isWithinDirectory(path, home) && isOutside(path);
     if (!taken.isOpened && !holdsHome) continue;
-    const places = holdsHome ? [path, home] : [path];
+    const places = holdsHome ? [path, home] : taken.isDeep ? foldersIn(path, files) : [path];
+    const isLeftOut = (file: string): boolean =>
+      file
+        .slice(path.length + 1)
+        .split('/')
+        .some((name) => leavesOut(words, name));
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
-      .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !leavesOut(words, basename(file)));
+      .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !isLeftOut(file));
     if (secret !== undefined)
       return `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
   }
@@ -195,7 +207,7 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
 }
 
 function removedByScript(
-  { words, folder }: Step,
+  { words, folder, body }: Step,
   reader: ScriptReader,
   depth: number,
   texts: readonly string[] = [],
@@ -206,6 +218,9 @@ function removedByScript(
     ...scriptsOf(words, folder, reader.files),
     ...(reader.tools.has(tool) ? [] : configuredScripts(words[0] ?? '', folder, reader.files)),
     ...texts.map((text) => ({ text, folder })),
+    ...(body && (reader.called += body.length) < MAX_CALLED
+      ? [{ text: withArguments(body, words.slice(1)), folder }]
+      : []),
   ];
   reader.tools.add(tool);
   for (const script of scripts) {

@@ -2,6 +2,7 @@ import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { makeScripts } from './make-scripts.ts';
+import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
 import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 
@@ -61,7 +62,8 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
   const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
   const [script] = read(path);
-  if (script !== undefined && (isShell || /^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(script.text))) return [script];
+  if (script !== undefined && (isShell || /^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(script.text)))
+    return [{ text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)), folder }];
   // A program does the same by the name of a link.
   const name = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
   return [

@@ -1,3 +1,5 @@
+import { resolvePath } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { DOWNLOAD } from './command-patterns.ts';
 import { commandWordsOf } from './command-words.ts';
@@ -11,6 +13,9 @@ const CONNECTS = new RegExp(`^(?:nc|ncat|socat|ssh|sftp|ftp|${COPIES.source.slic
 const LOADS = new RegExp(`^${DOWNLOAD}$`);
 const UPLOADS = /^-\w*[TFd]|^--(?:upload-file|form|data|post-file|body-file)/;
 const ELSEWHERE = /^[^/]{2,}:/;
+/** They hold no secrets of the user's, and more files than all others. */
+const OF_TOOLS = /^(?:node_modules|\.git|\.?venv|vendor|site-packages)$/;
+const MAX_FOLDERS = 2_000;
 const THIS_MACHINE = /\b(?:localhost|127\.0\.0\.1)\b/;
 
 /** A folder that a command takes with the hidden files in it. */
@@ -18,6 +23,8 @@ export interface WholeFolder {
   path: string;
   /** The command shows what they hold, or brings them to another machine. Else only the user's own folder counts. */
   isOpened: boolean;
+  /** With the folders in it. */
+  isDeep: boolean;
 }
 
 /** Of one step, with those behind it. */
@@ -26,8 +33,8 @@ export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[])
   const [name = ''] = words;
   const operands = segmentOperands(words);
   const has = (letters: string): boolean => words.some((word) => new RegExp(`^-\\w*[${letters}]`).test(word));
-  const taken = (paths: readonly string[], isOpened: boolean): WholeFolder[] =>
-    paths.map((path) => ({ path, isOpened }));
+  const taken = (paths: readonly string[], isOpened: boolean, isDeep = true): WholeFolder[] =>
+    paths.map((path) => ({ path, isOpened, isDeep }));
 
   // The first word needs no dash.
   const isCreating = words.some(
@@ -54,6 +61,7 @@ export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[])
     return taken(
       operands.filter((operand) => /(?:^|\/)\.\*$/.test(operand)).map((operand) => operand.slice(0, -2) || '.'),
       true,
+      false,
     );
   const isListed =
     (name === 'find' && !words.some((word) => /^-i?(?:name|path|wholename|regex)$/.test(word))) ||
@@ -61,7 +69,7 @@ export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[])
   if (!isListed || !givesFilesToShow(words, later[0])) return [];
   const end = words.findIndex((word, at) => at > 0 && name === 'find' && word.startsWith('-'));
   const listed = segmentOperands(end < 0 ? words : words.slice(0, end));
-  return taken(listed.length > 0 ? listed : ['.'], true);
+  return taken(listed.length > 0 ? listed : ['.'], true, name === 'find');
 }
 
 /** As in `find . -type f -exec cat {} +` and `ls -A | xargs -n1 cat`. */
@@ -76,6 +84,16 @@ function sendsAway(step: ShellSegment): boolean {
   const [name = '', ...rest] = commandWordsOf(step);
   if (THIS_MACHINE.test(rest.join(' '))) return false;
   return CONNECTS.test(name) || (LOADS.test(name) && rest.some((word) => UPLOADS.test(word)));
+}
+
+/** A folder with those in it, the upper ones first. */
+export function foldersIn(path: string, files: PolicyFiles): string[] {
+  const found = [path];
+  for (const folder of found) {
+    if (found.length >= MAX_FOLDERS) break;
+    for (const name of files.folders(folder)) if (!OF_TOOLS.test(name)) found.push(resolvePath(folder, name));
+  }
+  return found;
 }
 
 /** Whether a command leaves out a name. What git ignores is hardly ever named one by one. */
