@@ -1,6 +1,9 @@
+import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../types/checkpoint.ts';
 import type { Thread } from '../types/thread.ts';
+import { drivesPiOnVantle } from '../vantles/vantle.ts';
 import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles.ts';
 import { NOTIFIABLE_STATUSES } from './thread-status.ts';
+import { settingsOfTurn } from './turn-model.ts';
 
 /** What a thread stands still for: an answer, a review of what is written, or a word to go on. */
 export type ThreadNeed = 'answer' | 'review' | 'resume';
@@ -24,6 +27,13 @@ export function brokeOff({ status, lastErrorAt, statusAt, settings }: Thread): b
     lastErrorAt !== undefined &&
     lastErrorAt >= statusAt
   );
+}
+
+/** Whether the next start has the agent go on with the turn: after a crash, and where the agent outlived the app. */
+export function goesOnAfterStart(thread: Thread): boolean {
+  const { status, lastError } = thread;
+  const outlivedApp = lastError === APP_CLOSED_TURN_MESSAGE && drivesPiOnVantle(settingsOfTurn(thread));
+  return status === 'interrupted' && (lastError === CRASHED_TURN_MESSAGE || outlivedApp);
 }
 
 /** Begins what is told of a run whose result never reached its place. */

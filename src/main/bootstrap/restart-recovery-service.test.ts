@@ -188,9 +188,11 @@ test('threads on machines out of reach are waited for at once, and behind the ot
     },
     settleSubagents: async () => '',
   });
-  const options = { isRunOwnerAlive: () => false, isDeliberateStop: () => false };
-  const { recovered } = await recovery.recover(recovery.findWorkingThreads(), options);
-  expect([recovered.length, recovered[0]?.id]).toEqual([3, 'here']);
+  const options = { isRunOwnerAlive: () => false, isDeliberateStop: () => true };
+  const { recovered, stopped } = await recovery.recover(recovery.findWorkingThreads(), options);
+  expect([recovered.length, stopped.map(({ id }) => id)]).toEqual([2, ['here']]);
+  // Nothing broke: the app was closed, and they went on.
+  expect(recovered[0]?.lastError).toBe('Reroruv was closed while this turn was running.');
 });
 
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {

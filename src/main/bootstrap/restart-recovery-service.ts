@@ -185,17 +185,18 @@ export class RestartRecoveryService {
       result.completed.push((await rest('completed')) ?? thread);
       return;
     }
-    const deliberate = options.isDeliberateStop(ownerPid) && !this.#conversations.outlivesApp(thread);
-    const reason = deliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
+    const isDeliberate = options.isDeliberateStop(ownerPid);
+    const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     await attempt('checkpoint', async () =>
-      deliberate
+      isDeliberate
         ? this.#checkpoints?.markActiveStopped(projectId, threadId)
         : this.#checkpoints?.markActiveInterrupted(projectId, threadId),
     );
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
+    const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     // An agent that goes on is told of them, and settles them itself.
-    if (deliberate) await this.#conversations.settleSubagents(thread);
-    result[deliberate ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
+    if (isOver) await this.#conversations.settleSubagents(thread);
+    result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
   }
 
   #wasCutShort(thread: Thread): boolean {

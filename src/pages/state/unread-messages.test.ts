@@ -4,8 +4,11 @@ import { Store } from './store.ts';
 import { UnreadMessages } from './unread-messages.ts';
 import type { Workspace } from './workspace.ts';
 
-test.each([
+const PI_ELSEWHERE = { harnessId: 'pi', vantleId: 'shed' };
+
+test.each<{ lastError: string; settings?: object; resumeWorkOnRestart: boolean; back: number }>([
   { lastError: APP_CLOSED_TURN_MESSAGE, resumeWorkOnRestart: true, back: 1 },
+  { lastError: APP_CLOSED_TURN_MESSAGE, settings: PI_ELSEWHERE, resumeWorkOnRestart: true, back: 0 },
   { lastError: CRASHED_TURN_MESSAGE, resumeWorkOnRestart: true, back: 0 },
   { lastError: CRASHED_TURN_MESSAGE, resumeWorkOnRestart: false, back: 1 },
 ])('a message for later goes back to who wrote it unless its turn goes on: $lastError', async (end) => {
@@ -19,7 +22,7 @@ test.each([
   new UnreadMessages({
     open,
     threads: { all: new Store(new Map()) },
-    currentThread: () => ({ id: 't', projectId: 'p', status: 'interrupted', lastError: end.lastError }),
+    currentThread: () => ({ id: 't', projectId: 'p', status: 'interrupted', ...end }),
     settings: { config: new Store({ resumeWorkOnRestart: end.resumeWorkOnRestart }) },
     outbox: { isTaken: async () => true },
     notices: { attempt: (work: () => unknown) => work() },

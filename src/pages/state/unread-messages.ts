@@ -1,6 +1,6 @@
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
-import { CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { goesOnAfterStart } from '../../lib/workspace/thread-needs.ts';
 import { draftOf } from '../conversation/draft-of.ts';
 import { askOf } from '../conversation/turns.ts';
 import type { Workspace } from './workspace.ts';
@@ -45,11 +45,8 @@ export class UnreadMessages {
   }
 
   /** A turn that the app died over is taken up again after the start, and what waits for it with it. */
-  #goesOn({ status, lastError }: Thread): boolean {
-    const { config } = this.#workspace.settings;
-    return (
-      status === 'interrupted' && lastError === CRASHED_TURN_MESSAGE && config.get()?.resumeWorkOnRestart !== false
-    );
+  #goesOn(thread: Thread): boolean {
+    return goesOnAfterStart(thread) && this.#workspace.settings.config.get()?.resumeWorkOnRestart !== false;
   }
 
   /** After a turn that broke off nobody goes on behind the back of who wrote the next message. */

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -53,7 +53,9 @@ export async function callAgain(host: ChatEngine, { projectId, id, settings = {}
  */
 export async function askAgain(host: ChatEngine, { projectId, id, settings = {} }: Thread): Promise<boolean> {
   const messages = await host.threadManager.loadMessageRecords(projectId, id);
-  const cut = messages.findLastIndex(({ error }) => error === CRASHED_TURN_MESSAGE);
+  const cut = messages.findLastIndex(
+    ({ error }) => error === CRASHED_TURN_MESSAGE || error === APP_CLOSED_TURN_MESSAGE,
+  );
   const asked = unansweredRequests(messages.slice(0, cut + 1));
   const own = asked.findLast(({ transportOrigin }) => transportOrigin === 'user');
   const request = own && pendingContinuationRequest(asked);
