@@ -53,7 +53,7 @@ test('a skill is installed from the market in both ways, used, updated and remov
   await page.getByText('Managed by Reroruv').waitFor();
   await press(page, 'Install…');
   await page.getByRole('radio', { name: /^As a folder/ }).check();
-  await page.getByRole('radio', { name: 'Harnesses', exact: true }).click();
+  await page.getByRole('radio', { name: 'Agents', exact: true }).click();
   await page.getByRole('checkbox', { name: 'Claude Code' }).click();
   await app.screenshot('market-install');
   await press(page, 'Install');
@@ -231,9 +231,9 @@ A = "1"
     await press(page, 'More for changelog');
     await page.getByRole('menuitem', { name: 'Move…' }).click();
     await app.screenshot('harness-skill');
-    await page.getByRole('radio', { name: 'All harnesses' }).click();
+    await page.getByRole('radio', { name: 'All agents' }).click();
     await press(page, 'Move');
-    await page.getByText('Skill for All harnesses').waitFor();
+    await page.getByText('Skill for All agents').waitFor();
     expect(readFileSync(join(home.path, '.agents/skills/changelog/SKILL.md'), 'utf8')).toContain('Oldest first.');
 
     const isDeleted = await page.evaluate(

@@ -61,7 +61,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await see(page, 'This machine is ready for agents.');
     await look(app, 'vantle-ready');
     expect(existsSync(join(machine.homeFolder, VANTLE_NPM_PREFIX, 'bin/codex'))).toBe(true);
-    await openTab(page, 'rack', /Harnesses/);
+    await openTab(page, 'rack', /Agents/);
     await see(page, /9\.9\.9/);
     await openTab(page, 'rack', /Connection/);
     await see(page, 'second-machine');

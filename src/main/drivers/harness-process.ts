@@ -8,7 +8,7 @@ import { isFolder } from '../base/stored-files.ts';
 import type { HarnessInvocation } from './harness-runtime.ts';
 
 /** What helps where an installed program does not work. */
-export const INSTALL_ADVICE = 'Update it under Settings, Harnesses, or pick a different harness and retry.';
+export const INSTALL_ADVICE = 'Update it under Settings, Harnesses, or pick a different agent and retry.';
 
 export type HarnessProcess = ChildProcessWithoutNullStreams;
 
@@ -55,7 +55,7 @@ export async function startHarnessProcess(
 }
 
 function missingProgram(harnessName: string, command: string): string {
-  return `${harnessName} could not be started: the program "${command}" was not found. Install it under Settings, Harnesses, or pick a different harness.`;
+  return `${harnessName} could not be started: the program "${command}" was not found. Install it under Settings, Harnesses, or pick a different agent.`;
 }
 
 /** Small systems have a `setpriv` that lacks this ability, as a link to a program with another name. */

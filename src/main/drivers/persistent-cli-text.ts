@@ -40,7 +40,7 @@ export function describeTurnFailure(
       : `${exit} before it produced any output, so ${harnessName} could not start on this machine. Its install is the likeliest cause: ` +
         'uninstall it under Settings, Harnesses, then install it again — or pick a different harness and retry.';
   if (lastErrorLine === undefined)
-    return producedOutput ? `${description}. Try again, or pick a different harness.` : description;
+    return producedOutput ? `${description}. Try again, or pick a different agent.` : description;
   return `${description}: ${redact(lastErrorLine)}${UNKNOWN_ARGUMENT.test(lastErrorLine) ? `. This release of ${harnessName} may be too old. ${INSTALL_ADVICE}` : ''}`;
 }
 

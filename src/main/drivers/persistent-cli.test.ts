@@ -113,7 +113,7 @@ test('a turn is one process, whose end is judged', async () => {
     ],
     ['echo "%% rubbish"', 'Script ended without an answer that could be read.'],
     ['kill -9 $$', 'before it produced any output, so Script could not start on this machine'],
-    ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL. Try again, or pick a different harness.'],
+    ['echo {}; kill -9 $$', 'Harness process was ended by SIGKILL. Try again, or pick a different agent.'],
   ];
   for (const [script, error] of cases) {
     driver.events.length = 0;

@@ -25,7 +25,7 @@ export async function programFilesOf(harnessId: string): Promise<readonly Progra
 
 /** For an agent that can't leave them out. */
 export const unallowedPrograms = (agentName: string): string =>
-  `${agentName} was not started: it can't leave out what this project's own files tell it to do, which was not allowed. Allow it, change these files, or pick a different harness.`;
+  `${agentName} was not started: it can't leave out what this project's own files tell it to do, which was not allowed. Allow it, change these files, or pick a different agent.`;
 
 export const UNREADABLE = '(This file could not be read.)';
 

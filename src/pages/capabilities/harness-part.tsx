@@ -20,7 +20,7 @@ export function useHarnessPart(projectId: string | undefined, choose: (id: strin
   const onChanged = () => setVersion((before) => before + 1);
 
   const ownerOf = ({ harnessId }: CapabilityEntry) =>
-    harnessId ? (rows.find(({ id }) => id === harnessId)?.name ?? harnessId) : 'All harnesses';
+    harnessId ? (rows.find(({ id }) => id === harnessId)?.name ?? harnessId) : 'All agents';
   const projectOf = (entry: CapabilityEntry) => entry.projectId && projects.get(entry.projectId)?.name;
   const itemOf = (entry: CapabilityEntry): ListItem => ({
     id: entry.id,
@@ -32,7 +32,7 @@ export function useHarnessPart(projectId: string | undefined, choose: (id: strin
       : { mark: 'stop', markLabel: 'Switched off', tone: 'past' }),
   });
   return {
-    groups: [{ name: 'Found in harnesses', items: entries.map(itemOf) }],
+    groups: [{ name: 'From your agents', items: entries.map(itemOf) }],
     detailOf(id) {
       const entry = entries.find((each) => each.id === id);
       if (!entry) return null;

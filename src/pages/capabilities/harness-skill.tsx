@@ -17,7 +17,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 
 const EVERY_PROJECT = '';
 const READERS = [
-  { value: 'all', label: 'All harnesses' },
+  { value: 'all', label: 'All agents' },
   { value: 'some', label: 'Only some' },
 ] as const;
 
@@ -145,7 +145,7 @@ function MoveDialog({
         <Segments label="Read by" choices={READERS} value={readers} onChange={setReaders} />
       </div>
       {readers === 'all' && <p className="fact">It goes to the shared folder, which Claude Code doesn’t read.</p>}
-      {readers === 'some' && <Ticks label="Harnesses" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />}
+      {readers === 'some' && <Ticks label="Agents" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />}
     </FormDialog>
   );
 }

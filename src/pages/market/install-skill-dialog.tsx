@@ -19,14 +19,14 @@ const MANAGERS: readonly { value: SkillManager; label: string; note: string }[] 
   },
   {
     value: 'native',
-    label: 'As a folder that harnesses read',
+    label: 'As a folder that agents read',
     note: 'With its scripts and other files. It is also there in your terminal.',
   },
 ];
 const SCOPES: readonly { value: Scope; label: string }[] = [
   { value: 'global', label: 'Everywhere' },
   { value: 'projects', label: 'Projects' },
-  { value: 'harnesses', label: 'Harnesses' },
+  { value: 'harnesses', label: 'Agents' },
 ];
 
 interface Props {
@@ -71,12 +71,10 @@ export function InstallSkillDialog({ skill, canBeManaged, unread, onInstall, onC
         <Segments label="Offered in" choices={scopes} value={scope} onChange={setScope} />
       </div>
       {manager === 'native' && scope !== 'harnesses' && (
-        <p className="fact">Claude Code reads only its own folder: choose it under Harnesses.</p>
+        <p className="fact">Claude Code reads only its own folder: choose it under Agents.</p>
       )}
       {scope === 'projects' && <Ticks label="Projects" all={projects} ticked={projectIds} onChange={setProjectIds} />}
-      {scope === 'harnesses' && (
-        <Ticks label="Harnesses" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />
-      )}
+      {scope === 'harnesses' && <Ticks label="Agents" all={harnesses} ticked={harnessIds} onChange={setHarnessIds} />}
     </FormDialog>
   );
 }

@@ -81,7 +81,7 @@ export function PluginDetail({ entry, work }: { entry: PluginEntry; work: Work }
       </dl>
       {!answer && <WorkingLine>Reading the package</WorkingLine>}
       {answer?.failure !== undefined && <FailedAnswer of={answer} />}
-      {brought.length > 0 && <DetailHeading title="It brings" fact="for every harness" />}
+      {brought.length > 0 && <DetailHeading title="It brings" fact="for every agent" />}
       {brought.map(({ name, kind }) => (
         <div key={`${kind} ${name}`} className="record">
           <span className="cut">{name}</span>

@@ -78,7 +78,7 @@ export function HarnessList({ vantleId }: { vantleId: string }) {
       ),
     };
   };
-  return <Operation label="Harnesses" steps={peek.inventory.map(stepOf)} />;
+  return <Operation label="Agents" steps={peek.inventory.map(stepOf)} />;
 }
 
 function standingOf(item: VantleHarnessInventoryItem): Pick<OperationStep, 'state' | 'sentence'> {

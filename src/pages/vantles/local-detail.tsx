@@ -13,7 +13,7 @@ export function LocalDetail({ onAdd }: { onAdd: () => void }) {
   return (
     <Detail title="Local" lead="The computer that this app runs on">
       <DefaultSetting vantleId={LOCAL_VANTLE_ID} />
-      <Setting name="Harnesses" note="Which agents are installed here, and their accounts.">
+      <Setting name="Agents" note="Which agents are installed here, and their accounts.">
         <button type="button" className="plain" onClick={() => navigation.openSettings('harnesses')}>
           Show them
         </button>

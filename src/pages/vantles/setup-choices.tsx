@@ -81,7 +81,7 @@ export function SetupChoices({
           {message}
         </StateLine>
       ))}
-      <DetailHeading title="Harnesses" />
+      <DetailHeading title="Agents" />
       {offered.map((harness) => (
         <Tick
           key={harness.harnessId}
@@ -97,7 +97,7 @@ export function SetupChoices({
       <DetailHeading title="What comes along" />
       {option('synchronizeAccounts', 'Accounts', 'Agents are signed in there as they are here.')}
       {options.synchronizeAccounts &&
-        option('synchronizeConfiguration', 'Settings of the harnesses', 'Models and preferences, never conversations.')}
+        option('synchronizeConfiguration', 'Settings of the agents', 'Models and preferences, never conversations.')}
       {option('packageUpgrades', 'Upgrade the packages of the machine', 'Never its operating-system release.')}
       <Tick
         checked={hasGitKey}

@@ -20,7 +20,7 @@ import { vantlesOf } from './vantles.ts';
 
 const TABS = [
   { id: 'setup', name: 'Setup' },
-  { id: 'harnesses', name: 'Harnesses' },
+  { id: 'harnesses', name: 'Agents' },
   { id: 'connection', name: 'Connection' },
 ] as const;
 type TabId = (typeof TABS)[number]['id'];

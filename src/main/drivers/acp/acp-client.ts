@@ -138,7 +138,7 @@ export class AcpClient {
     const [reason] = this.#diagnostics.trim().split('\n').slice(-1);
     this.#peer.fail(
       new Error(
-        `${describeHarnessExit('The ACP agent', code, signal)}. Check its command under Settings, Harnesses, or pick a different harness.${reason ? ` It said: ${redact(reason.trim())}` : ''}`,
+        `${describeHarnessExit('The ACP agent', code, signal)}. Check its command under Settings, Harnesses, or pick a different agent.${reason ? ` It said: ${redact(reason.trim())}` : ''}`,
       ),
     );
   }

@@ -222,7 +222,7 @@ export class Servers {
     );
     if (plugin) {
       throw new Error(
-        `This version of OpenCode can't work here without running the plugin in ${plugin.file}. Allow it, update OpenCode, or pick a different harness.`,
+        `This version of OpenCode can't work here without running the plugin in ${plugin.file}. Allow it, update OpenCode, or pick a different agent.`,
       );
     }
   }

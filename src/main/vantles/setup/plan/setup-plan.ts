@@ -78,7 +78,7 @@ export function buildSetupPlan(
     ...selectedHarnesses.flatMap(({ harnessId }) => harnessStep(harnessId, assessment, configuration) ?? []),
     app('accounts', 'Copy the accounts', 'accounts', {
       ...(!synchronizeAccounts && { skippedReason: 'Accounts were not chosen for this setup.' }),
-      ...(selectedHarnesses.length === 0 && { skippedReason: 'No harness was chosen for this setup.' }),
+      ...(selectedHarnesses.length === 0 && { skippedReason: 'No agent was chosen for this setup.' }),
     }),
     app('git-identity', 'Install the Git identity', 'accounts', {
       ...(!git.enabled && { skippedReason: 'A Git identity of its own was not chosen for this setup.' }),
@@ -173,7 +173,7 @@ function nodeStep(assessment: PreflightAssessment): PlannedStep {
       commands,
       requiresElevation: commands.some(({ elevated }) => elevated) && stepRequiresElevation('node', privilege),
       ...(commands.length > 0
-        ? { detail: 'Installs npm, which harnesses come with.' }
+        ? { detail: 'Installs npm, which agents come with.' }
         : {
             skippedReason: hasNpm
               ? `Node.js ${nodeVersion} is there.`
