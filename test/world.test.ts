@@ -152,6 +152,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.81, 0],
     ['writes a message anew', 0.81, 0],
   ],
+  'a stop while a message written anew waits for the one before it': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 5_000],
+    ['sends a message', 0.02, 10],
+    ['writes a message anew', 0.02, 100],
+    ['stops', 0, 0],
+  ],
   'a message written anew after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

@@ -83,20 +83,19 @@ export const DEEDS = {
     if (excerpt) void send(world, pick, thread, { answers: { messageId: answer.id, speakerName: 'Pi', excerpt } });
   }),
   'writes a message anew': inOpenThread(2, (world, pick, thread) => {
-    const draft = world.workspace.drafts.of(thread);
-    const before = draft.get();
-    void replace(world, pick, thread, async ({ id }) => {
-      await send(world, pick, thread, { text: '', replaces: id, ...(before.text && { before }) });
-      return draft.get().replaces === undefined;
-    });
+    const asked = oneQuestion(world, pick, thread);
+    const before = world.workspace.drafts.of(thread).get();
+    if (asked) void send(world, pick, thread, { text: '', replaces: asked.id, ...(before.text && { before }) });
   }),
   'sends a message again': inOpenThread(2, (world, pick, thread) => {
+    const { open, outbox } = world.workspace;
+    const asked = oneQuestion(world, pick, thread);
     // The agent may read one that is on its way as well, and nobody can tell the two apart.
-    if (world.workspace.open.get()?.conversation.isSending.get()) return;
-    void replace(world, pick, thread, ({ id, parts }) => {
-      const text = textOfParts(parts);
+    if (!asked || open.get()?.conversation.isSending.get()) return;
+    const text = textOfParts(asked.parts);
+    void replace(world, thread, asked.id, () => {
       world.journal.noteSent(wordsIn(text), thread);
-      return world.workspace.outbox.sendAgain(thread, { text, files: [], replaces: id });
+      return outbox.sendAgain(thread, { text, files: [], replaces: asked.id });
     });
   }),
   stops: deed(4, (world, pick) => {
@@ -235,14 +234,24 @@ function one<T>(list: readonly T[], pick: number): T | undefined {
 const another = (pick: number): number => (pick * 7) % 1;
 
 /** Below whatever stands in the composer already. The number decides what the agent will do with it. */
-function send(world: World, pick: number, thread: Thread, more?: Partial<Draft>, isNext?: boolean): Promise<void> {
+async function send(
+  world: World,
+  pick: number,
+  thread: Thread,
+  more?: Partial<Draft>,
+  isNext?: boolean,
+): Promise<void> {
   const { workspace, journal } = world;
   const draft = { ...workspace.drafts.of(thread).get(), ...more };
   const task = `Do ${journal.nextWord()} as ${another(pick).toFixed(2)}`;
   const text = [draft.text, task].filter(Boolean).join('\n');
-  journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
-  workspace.drafts.change(thread, { ...draft, text });
-  return workspace.outbox.send(thread, isNext);
+  const leave = async (): Promise<boolean> => {
+    journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
+    workspace.drafts.change(thread, { ...draft, text });
+    await workspace.outbox.send(thread, isNext);
+    return workspace.drafts.of(thread).get().replaces === undefined;
+  };
+  await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
 }
 
 const shownOf = ({ workspace }: World): readonly AgentMessage[] =>
@@ -256,22 +265,25 @@ function oneUnread(world: World, pick: number): AgentMessage | undefined {
   );
 }
 
-/** While the thread is at rest, an earlier message goes with everything after it, once the new one is taken. */
-async function replace(
-  world: World,
-  pick: number,
-  thread: Thread,
-  sendNew: (asked: AgentMessage) => Promise<boolean>,
-): Promise<void> {
-  const { journal } = world;
+function oneQuestion(world: World, pick: number, thread: Thread): AgentMessage | undefined {
+  const questions = shownOf(world).filter(({ role, origin }) => role === 'user' && origin === 'user');
+  return isAtWork(thread) ? undefined : one(questions, pick);
+}
+
+/** An earlier message goes with everything after it, once the new one is taken. */
+async function replace(world: World, thread: Thread, earlier: string, send: () => Promise<boolean>): Promise<void> {
+  const { journal, workspace } = world;
+  const { held } = workspace.outbox;
   const shown = shownOf(world);
-  const questions = shown.filter(({ role, origin }) => role === 'user' && origin === 'user');
-  const asked = one(questions, pick);
-  if (!asked || isAtWork(thread)) return;
+  const gone = wordsIn(JSON.stringify(shown.slice(shown.findIndex(({ id }) => id === earlier))));
   journal.change((facts) => (facts.replacing = facts.sent));
-  journal.noteGone(wordsIn(JSON.stringify(shown.slice(shown.indexOf(asked)))));
-  if (await sendNew(asked)) journal.change((facts) => delete facts.replacing);
-  else journal.settleReplacing();
+  journal.noteGone(gone);
+  if (await send()) return journal.change((facts) => delete facts.replacing);
+  journal.settleReplacing();
+  if (!held.get().has(thread.id)) return;
+  // It is sent by itself once there is room.
+  await new Promise<void>((resolve) => held.subscribe(() => held.get().has(thread.id) || resolve()));
+  if (await workspace.outbox.isTaken(thread.id)) journal.noteGone(gone);
 }
 
 function settleCard({ workspace: { waiting, threads } }: World, pick: number, isWanted: boolean): void {

@@ -64,6 +64,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       host.units['threads-delete'].replaceFrom(
         ...threadIds(prompt[0], prompt[1]),
         validateMessageId(replaces),
+        validateUserMessageId(prompt[6]),
         (instead) => this.#sendPrompt(prompt, instead),
       ),
     );

@@ -24,7 +24,13 @@ export class ChatEngineDirectReply extends EngineUnit {
     const { replaces, fromProjectId, fromThreadId } = reply;
     const deliver = (instead?: PromptOptions) => this.#deliver(reply, instead);
     if (replaces === undefined) return deliver();
-    return this.host.units['threads-delete'].replaceFrom(fromProjectId, fromThreadId, replaces, deliver);
+    return this.host.units['threads-delete'].replaceFrom(
+      fromProjectId,
+      fromThreadId,
+      replaces,
+      reply.userMessageId,
+      deliver,
+    );
   }
 
   async #deliver(reply: CheckedReply, instead?: PromptOptions): Promise<AgentMessage> {

@@ -7,6 +7,7 @@ import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
 import { emptyThreadStream } from '../messages/turn-stream-cache.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
@@ -51,14 +52,14 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     projectId: string,
     threadId: string,
     messageId: string,
+    userMessageId = '',
     send: (instead: Instead) => Promise<AgentMessage>,
   ): Promise<AgentMessage> {
     const { threadManager } = this.host;
-    // What the user stops from now on is the new message.
-    const since = Date.now();
+    // What the user has stopped since they wrote the new message is that one.
+    const since = writtenAt(userMessageId);
     const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down', since);
     await this.#trimSession(thread, kept);
-    await threadManager.clearStoppedByUser(projectId, threadId);
     const replaced = new Set(messages.filter((message) => !kept.includes(message)).map(({ id }) => id));
     let isStored = false;
     const stored = async (): Promise<void> => {

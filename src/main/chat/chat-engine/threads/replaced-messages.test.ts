@@ -26,7 +26,7 @@ test('a message takes the place of another once it is taken; refused, it leaves 
   await send('How?', 'question');
   await rests();
   const again = (text: string, id: string) =>
-    engine.units['threads-delete'].replaceFrom(...ids, 'question', (instead) => send(text, id, instead));
+    engine.units['threads-delete'].replaceFrom(...ids, 'question', id, (instead) => send(text, id, instead));
   await expect(again('How, in short?', 'again')).rejects.toThrow('not signed in');
   expect(await said()).toEqual(['How?', 'Use a queue.']);
 
@@ -86,7 +86,7 @@ test('a message takes the place of one that the agent is still at work on, and l
   // Its id is older than the stop that makes room for it.
   const userMessageId = messageId();
   await setTimeout(5);
-  await engine.units['threads-delete'].replaceFrom(...ids, 'question', (instead) =>
+  await engine.units['threads-delete'].replaceFrom(...ids, 'question', userMessageId, (instead) =>
     engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId }),
   );
   expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
@@ -113,7 +113,7 @@ test('a stop while a message takes the place of another is meant for the new one
     await setTimeout(5);
     await engine.abort(...ids);
   };
-  const replaced = engine.units['threads-delete'].replaceFrom(...ids, 'question', async (instead) => {
+  const replaced = engine.units['threads-delete'].replaceFrom(...ids, 'question', 'again', async (instead) => {
     await engine.units['turns-steer'].sendNext(...ids, 'Then test it.', { userMessageId: 'next' });
     return engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId: 'again' });
   });
