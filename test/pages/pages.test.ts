@@ -246,6 +246,19 @@ describe('threads', () => {
     await page.keyboard.press('Enter');
     await page.getByRole('heading', { name: 'Stop sending accepted webhooks again' }).waitFor();
   });
+
+  test('a folder that the app was given takes nobody out of the thread that they have opened since', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      standIn.held.set('thread:create', Promise.withResolvers());
+      standIn.emit('openWith:paths', [{ path: '/home/mara/invoices', kind: 'directory', name: 'invoices' }]);
+    });
+    await threads(page).getByText('invoices').waitFor();
+    await open(page, 'Upgrade Fastify');
+    await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+    await threads(page).getByTitle('New Thread', { exact: true }).waitFor();
+    await page.getByRole('heading', { name: 'Upgrade Fastify' }).waitFor({ timeout: 5000 });
+  });
 });
 
 describe('drafts', () => {

@@ -8,6 +8,13 @@ export type Sheet = { subject: string | undefined } & (
   | { kind: 'page'; page: string }
 );
 
+/** Where the reader was when something was begun that takes a while. */
+export interface Whereabouts {
+  sheet: Sheet | null;
+  /** How often they had turned to a conversation. */
+  turns: number;
+}
+
 /** Tabs and subjects of one page are no places of their own. */
 const isSamePage = (one: Sheet, other: Sheet): boolean =>
   one.kind === other.kind && (one.kind !== 'page' || other.kind !== 'page' || one.page === other.page);
@@ -54,6 +61,7 @@ export class Navigation {
   /** The pages that lead back to the conversation, the nearest last. */
   #cameFrom: readonly Sheet[] = [];
   #arrived = false;
+  #turns = 0;
   readonly place = new Store<Place>({
     threadId: null,
     sheet: null,
@@ -92,13 +100,19 @@ export class Navigation {
   }
 
   openThread(threadId: string | null): void {
+    this.#turns += 1;
     this.#go({ threadId, sheet: null, palette: false, dockCalled: false });
   }
 
+  get whereabouts(): Whereabouts {
+    return { sheet: this.place.get().sheet, turns: this.#turns };
+  }
+
   /** Opens a thread that took a while to come; what the reader has turned to since then stays. */
-  arriveAt(threadId: string, before: Sheet | null): void {
-    const { sheet } = this.place.get();
-    if (sheet && sheet !== before) this.openThreadAside(threadId);
+  arriveAt(threadId: string, before: Whereabouts): void {
+    const { sheet, turns } = this.whereabouts;
+    if (turns !== before.turns) return;
+    if (sheet && sheet !== before.sheet) this.openThreadAside(threadId);
     else this.#go({ threadId, sheet: null, dockCalled: false });
   }
 

@@ -2,21 +2,22 @@ import type { OpenedPath } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { draftFile } from '../composer/attachments.ts';
 import { keyOfPlace, placeOfThread } from './file-place.ts';
-import type { Sheet } from './navigation.ts';
+import type { Whereabouts } from './navigation.ts';
 import { once } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
 /** What the system hands to the app: a folder becomes a project, a file opens in the editor of the project that holds it. */
 export function followOpenedPaths(workspace: Workspace): void {
   const { api, navigation } = workspace;
-  api.on('openWith:paths', (paths) => void openPaths(workspace, paths, navigation.place.get().sheet));
+  api.on('openWith:paths', (paths) => void openPaths(workspace, paths, navigation.whereabouts));
+  const start = navigation.whereabouts;
   void api.invoke('openWith:consumePending').then(
-    (paths) => openPaths(workspace, paths, null),
+    (paths) => openPaths(workspace, paths, start),
     () => undefined,
   );
 }
 
-async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Sheet | null): Promise<void> {
+async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Whereabouts): Promise<void> {
   if (!paths.length) return;
   await once(workspace.loading, ({ state }) => state === 'ready');
   const folders = paths.filter(({ kind }) => kind === 'directory');

@@ -21,7 +21,7 @@ import { Drafts } from './drafts.ts';
 import { EarlyWords } from './early-words.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
-import { Navigation, type Sheet } from './navigation.ts';
+import { Navigation } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
@@ -97,7 +97,7 @@ export class Workspace {
   readonly api: PageApi;
   readonly features: FeatureSet;
   /** Where a new thread is being made. */
-  readonly #beginning = new Map<string, Promise<void>>();
+  readonly #beginning = new Map<string, Promise<Thread | undefined>>();
   readonly #settling = new SingleFlight<void>();
 
   constructor(api: PageApi, features: readonly Feature[]) {
@@ -189,8 +189,9 @@ export class Workspace {
     if (last && isNoneOpen() && (await this.#bring(last)) && isNoneOpen()) {
       const { sheet, palette } = this.navigation.place.get();
       // Whoever has turned to the settings or the palette already finds the thread behind them.
-      if (sheet || palette) this.navigation.openThreadAside(last.threadId);
-      else await this.openFrom(last.projectId, last.threadId);
+      if (!sheet && !palette && last.projectId === GLOBAL_BROWSER_PROJECT_ID)
+        this.navigation.openPage('browser', last.threadId);
+      else this.navigation.openThreadAside(last.threadId);
     }
     const open = this.open.get();
     if (open) await once(open.conversation.load, ({ state }) => state !== 'loading');
@@ -275,7 +276,7 @@ export class Workspace {
   async newThread(
     wanted?: string,
     scopeBucketId = DEFAULT_SCOPE_BUCKET_ID,
-    from = this.navigation.place.get().sheet,
+    from = this.navigation.whereabouts,
   ): Promise<void> {
     const own = wanted === undefined ? this.newHere() : undefined;
     if (own) return own.run();
@@ -285,17 +286,18 @@ export class Workspace {
     // A double click asks again before the first thread is there.
     const begun =
       this.#beginning.get(place) ??
-      this.#beginThread(projectId, scopeBucketId, from).finally(() => this.#beginning.delete(place));
+      this.#beginThread(projectId, scopeBucketId).finally(() => this.#beginning.delete(place));
     this.#beginning.set(place, begun);
-    return begun;
+    const thread = await begun;
+    if (thread) this.navigation.arriveAt(thread.id, from);
   }
 
-  async #beginThread(projectId: string, scopeBucketId: string, from: Sheet | null): Promise<void> {
+  async #beginThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
     this.earlyWords.expect();
     const thread = await this.#freshThread(projectId, scopeBucketId);
-    if (!thread) return this.earlyWords.leaveWith(this.currentThread());
-    this.earlyWords.giveTo(thread);
-    this.navigation.arriveAt(thread.id, from);
+    if (thread) this.earlyWords.giveTo(thread);
+    else this.earlyWords.leaveWith(this.currentThread());
+    return thread;
   }
 
   async #freshThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
