@@ -77,6 +77,7 @@ import type { ShutdownPipeline } from './shutdown.ts';
 import { threadsLeftBehind } from './threads-left-behind.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
+import { readFilesAhead } from '../chat/chat-engine/threads/thread-paths.ts';
 import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
 import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
 
@@ -220,6 +221,7 @@ export function createServices({
   });
   const checkpointManager = new CheckpointManager(database);
   pipeline.add('services', 'changes of turns', () => checkpointManager.dispose());
+  hooks.projectDeleted.add((projectId) => checkpointManager.forgetProject(projectId));
   const agentProcesses = createAgentProcesses(shell, root);
   const resourcePressure = new ResourcePressureSampler();
   const harnessStores = createHarnessStores(storage, shell.app.version, usage.engine);
@@ -416,6 +418,7 @@ export function createServices({
     threadDeletion,
     cancelThreadFollowUps: (threadId) => void state.followUpService?.cancelThread(threadId),
     threadSearch,
+    readFilesAhead: (thread) => readFilesAhead(chatEngine, thread),
     threadBranches: new ThreadBranchSettler({
       log: Logger,
       getCurrentBranch: (folder) => repositoryService.getCurrentBranch(folder),

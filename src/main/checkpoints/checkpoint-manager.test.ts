@@ -559,6 +559,16 @@ test('files are kept before a turn begins, which still has them as it found them
   expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'edited before the turn']);
 });
 
+test('a project that is deleted while its files are read leaves nothing', async () => {
+  write(Object.fromEntries(Array.from({ length: 100 }, (_, index) => [`${index}.txt`, `${index}`])));
+  void manager.prepareTurn({ projectId: 'p', projectPath: project, includeGitMetadata: true });
+  await manager.forgetProject('p');
+  const folder = join(root, 'config/projects/p');
+  rmSync(folder, { recursive: true });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(existsSync(folder)).toBe(false);
+});
+
 test('what another instance prepares for its next turn is no turn’s here', () => {
   mkdirSync(join(root, 'config/projects/p'), { recursive: true });
   const files = (hash: string) =>

@@ -68,8 +68,16 @@ export class CheckpointManager implements TurnCheckpoints {
 
   // The life of a turn. The records hold the files of their changes, not of the whole project.
 
-  prepareTurn(place: TurnPlace): Promise<CheckpointGitState | undefined> {
+  prepareTurn(place: TurnPlace): Promise<void> {
     return this.#run('prepareTurn', place);
+  }
+
+  repositoryState(projectId: string, projectPath: string): Promise<CheckpointGitState | undefined> {
+    return this.#run('repositoryState', projectId, projectPath);
+  }
+
+  countFiles(projectId: string): Promise<number> {
+    return this.#run('countFiles', projectId);
   }
 
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint> {
@@ -234,6 +242,11 @@ export class CheckpointManager implements TurnCheckpoints {
   }
 
   // Upkeep
+
+  /** Settles when nothing more is written into the folder of a deleted project. */
+  forgetProject(projectId: string): Promise<void> {
+    return this.#run('forgetProject', projectId);
+  }
 
   /** Asked for whenever checkpoints go; a project is looked through once a minute at most. */
   pruneUnusedBlobs(projectId: string): Promise<number> {

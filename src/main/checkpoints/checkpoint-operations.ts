@@ -37,6 +37,10 @@ export const CHECKPOINT_OPERATIONS = {
     (await store.list(projectId, threadId)).map((record) => cutToChanges(record)),
   getActive,
   prepareTurn,
+  repositoryState: (store: CheckpointStore, projectId: string, projectPath: string) =>
+    store.tracker(projectId).repositoryState(projectPath),
+  countFiles: async (store: CheckpointStore, projectId: string) => store.tracker(projectId).fileCount,
+  forgetProject: (store: CheckpointStore, projectId: string) => store.forgetProject(projectId),
   rebindActiveSource,
   settleOrphanedThreadCheckpoints,
   rollback,

@@ -102,6 +102,11 @@ export class CheckpointStore {
     return tracker;
   }
 
+  /** Once its folder gets no more contents. */
+  forgetProject(projectId: string): Promise<void> {
+    return this.withBlobLock(projectId, async () => void this.#trackers.delete(projectId));
+  }
+
   blobs(projectId: string): StorageCheckpointBlobStore {
     return new StorageCheckpointBlobStore(projectId, this.#pool);
   }

@@ -9,7 +9,14 @@ import type {
 } from './checkpoint-operations.ts';
 
 /** What nobody has to wait for when the app ends. */
-const UPKEEP: ReadonlySet<CheckpointOperation> = new Set(['maintainOnLaunch', 'pruneUnusedBlobs', 'prepareTurn']);
+const UPKEEP: ReadonlySet<CheckpointOperation> = new Set([
+  'maintainOnLaunch',
+  'pruneUnusedBlobs',
+  'prepareTurn',
+  'repositoryState',
+  'countFiles',
+  'forgetProject',
+]);
 
 /** Runs the operations on checkpoints on a thread of their own, which begins with the first one. */
 export class CheckpointThread {

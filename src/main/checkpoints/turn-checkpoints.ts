@@ -61,8 +61,12 @@ export interface TurnEnd {
 
 /** The file state around each turn. A checkpoint's id is its turn's. */
 export interface TurnCheckpoints {
-  /** For a turn that will begin soon: the files of a large project take a while to read and keep. Answers what git says of them now. */
-  prepareTurn(place: TurnPlace): Promise<CheckpointGitState | undefined>;
+  /** For the next turn: the files of a large project take a while to read and keep. */
+  prepareTurn(place: TurnPlace): Promise<void>;
+  /** What git says of a project's files now. */
+  repositoryState(projectId: string, projectPath: string): Promise<CheckpointGitState | undefined>;
+  /** How many files a turn that begins waits for; 0 until that is known. */
+  countFiles(projectId: string): Promise<number>;
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
   /** For a turn that works on another machine: it belongs to this process, and none of its files are followed. Answers its id. */
   holdTurn(projectId: string, threadId: string): Promise<string>;

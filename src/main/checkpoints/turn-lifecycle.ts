@@ -3,7 +3,6 @@ import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import {
   APP_CLOSED_TURN_MESSAGE,
-  type CheckpointGitState,
   type CheckpointSnapshot,
   type CheckpointStatus,
   type CheckpointStopReason,
@@ -39,12 +38,11 @@ const ORPHANED_CHECKPOINT_MESSAGE = 'Reroruv stopped following this turn before 
 export function prepareTurn(
   store: CheckpointStore,
   { projectId, projectPath, includeGitMetadata }: TurnPlace,
-): Promise<CheckpointGitState | undefined> {
+): Promise<void> {
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
-    const { git, files } = await store.tracker(projectId).prepare(projectPath, { includeGitMetadata });
+    const files = await store.tracker(projectId).prepare(projectPath, { includeGitMetadata });
     if (files) store.openings.prepare(projectId, files);
-    return git;
   });
 }
 

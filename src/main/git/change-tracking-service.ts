@@ -3,7 +3,12 @@ import { dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
-import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+import type {
+  CheckpointChange,
+  CheckpointFile,
+  CheckpointGitState,
+  CheckpointSnapshot,
+} from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
@@ -131,6 +136,7 @@ export class ChangeTrackingService {
   /** By folder, the one used last at the end: a project's threads may work in several checkouts of it. */
   readonly #captures = new Map<string, Captured>();
   #revision: string | undefined;
+  #fileCount = 0;
 
   constructor(
     blobs: CheckpointBlobStore,
@@ -196,16 +202,21 @@ export class ChangeTrackingService {
 
   /**
    * Reads a folder that was not captured yet, or not since its blobs were pruned: its next snapshot then goes fast. Answers
-   * what git says of it now, and the files where it read them.
+   * the files where it read them.
    */
-  async prepare(projectPath: string, options: SnapshotOptions): Promise<Partial<CheckpointSnapshot>> {
+  async prepare(projectPath: string, options: SnapshotOptions): Promise<CheckpointSnapshot['files'] | undefined> {
     await this.#forgetWhatMayBeGone();
-    const projectRoot = await resolveProjectRoot(projectPath);
-    if (!this.#captures.has(projectRoot)) return this.snapshot(projectPath, options);
-    const git = options.includeGitMetadata
-      ? await this.#repositories.metadataOf(projectRoot, this.#gitListing)
-      : undefined;
-    return git ? { git: git.state } : {};
+    if (this.#captures.has(await resolveProjectRoot(projectPath))) return undefined;
+    return (await this.snapshot(projectPath, options)).files;
+  }
+
+  async repositoryState(projectPath: string): Promise<CheckpointGitState | undefined> {
+    return (await this.#repositories.metadataOf(await resolveProjectRoot(projectPath), this.#gitListing))?.state;
+  }
+
+  /** How many files the folder that was listed last has. */
+  get fileCount(): number {
+    return this.#fileCount;
   }
 
   knownFiles(): KnownFiles | undefined {
@@ -377,6 +388,7 @@ export class ChangeTrackingService {
         ? await this.#repositories.listFiles(projectRoot, this.#gitListing).catch(() => undefined)
         : undefined;
     const { paths, uncovered } = listing ?? (await walkProject(projectRoot, this.#excludedNames));
+    this.#fileCount = paths.length;
     // The same list again saves comparing it path by path.
     const last = this.#captures.get(projectRoot)?.paths;
     return {

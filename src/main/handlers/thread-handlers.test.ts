@@ -42,6 +42,7 @@ async function app() {
     publishThreadChanged: () => undefined,
   });
   const onDelete = vi.fn(async () => {});
+  const readAhead: string[] = [];
   const repositoryService = { getCurrentBranch: async () => 'main' };
   const threadManager = new ThreadManager(database, {
     ...UNFOLLOWED,
@@ -73,6 +74,7 @@ async function app() {
     log,
     threadDeletion: new ThreadDeletionCoordinator(log),
     cancelThreadFollowUps: () => {},
+    readFilesAhead: async ({ id }: Thread) => void readAhead.push(id),
     threadBranches: new ThreadBranchSettler({
       ...repositoryService,
       setBranch: (...args) => threadManager.setBranch(...args),
@@ -91,6 +93,7 @@ async function app() {
   return {
     sent,
     onDelete,
+    readAhead,
     database,
     threadManager,
     call: async <T = unknown>(channel: string, ...args: unknown[]) =>
@@ -106,7 +109,7 @@ const input = { projectId: 'p', providerId: 'x', title: 'New' };
 
 test('a page works with its new thread before the row is stored', async () => {
   await using fixture = await app();
-  const { call, sent, database } = fixture;
+  const { call, sent, readAhead, database } = fixture;
   const thread = await call<Thread>('thread:create', { ...input, workingDirectory: '/repo' });
   expect(database.get('SELECT 1 FROM threads')).toBeUndefined();
   expect(await call('thread:get', 'p', thread.id)).toMatchObject({ id: thread.id, title: 'New' });
@@ -115,6 +118,7 @@ test('a page works with its new thread before the row is stored', async () => {
     expect(await call('thread:get', 'p', thread.id)).toMatchObject({ title: 'Renamed', branch: 'main' }),
   );
   expect(sent[0]).toEqual(['thread:updated', thread]);
+  expect(readAhead).toEqual([thread.id]);
   expect(await call('thread:create', { ...input, id: thread.id })).toMatchObject({ title: 'Renamed' });
   await expect(call('thread:create', { ...input, id: thread.id, projectId: 'q' })).rejects.toThrow(
     'Thread ID is already in use',

@@ -67,6 +67,8 @@ interface ThreadHandlerContext extends ThreadReadContext {
   /** Nothing wakes a thread while it is being deleted. */
   cancelThreadFollowUps: (threadId: string) => void;
   threadSearch: ThreadIntentSearch;
+  /** Never rejects. */
+  readFilesAhead: (thread: Thread) => Promise<void>;
 }
 
 const MAX_DRAFT_LENGTH = 2_000_000;
@@ -118,7 +120,8 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
 
 /** The page gets the complete thread at once; its row follows, and whoever reads the thread waits for it. */
 async function createThread(context: ThreadHandlerContext, input: CreateThreadInput): Promise<Thread> {
-  const { threadManager, threadCreation, threadBroadcast, threadBranches, projectManager, log } = context;
+  const { threadManager, threadCreation, threadBroadcast, threadBranches, readFilesAhead, projectManager, log } =
+    context;
   // A repeated request answers the thread it made. Nothing else is awaited before the gate opens.
   if (input.id !== undefined && threadCreation.isPending(input.id)) await threadCreation.awaitReady(input.id);
   const known = input.id === undefined ? undefined : threadManager.findThread(input.id);
@@ -146,7 +149,9 @@ async function createThread(context: ThreadHandlerContext, input: CreateThreadIn
     },
   );
   threadCreation.beginDetached(thread.id, async (aborted) => {
-    if (!aborted) threadBranches.settle(thread);
+    if (aborted) return;
+    threadBranches.settle(thread);
+    void readFilesAhead(thread);
   });
   return thread;
 }

@@ -136,8 +136,14 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   /** Folders whose files were read ahead. */
   readonly prepared: string[] = [];
 
-  async prepareTurn({ projectPath }: TurnPlace): Promise<undefined> {
+  async prepareTurn({ projectPath }: TurnPlace): Promise<void> {
     this.prepared.push(projectPath);
+  }
+
+  async repositoryState(): Promise<undefined> {}
+
+  async countFiles(): Promise<number> {
+    return 0;
   }
 
   async beginTurn({ projectId, threadId, projectPath, label, sourceMessageId }: TurnStart): Promise<TurnCheckpoint> {

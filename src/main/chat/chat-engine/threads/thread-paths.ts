@@ -14,7 +14,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from './thread-teardown.ts';
 import { ensureSession, threadAccountId } from './thread-session.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
-import { repositoryText, startProcessAhead } from '../turns/process-ahead.ts';
+import { startProcessAhead } from '../turns/process-ahead.ts';
 import { isChat } from '../turns/turn-access.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 
@@ -108,18 +108,16 @@ async function threadWorkDirectory(
   return undefined;
 }
 
-/**
- * Whoever waits for the first turn in a large project waits for its files. Answers what git says of them. Never rejects: the
- * turn reads what is missing.
- */
-async function readFilesAhead(host: ChatEngine, { projectId, id }: Thread): Promise<string | undefined> {
+/** Whoever waits for the first turn in a large project waits for its files. Never rejects: the turn reads what is missing. */
+export async function readFilesAhead(host: ChatEngine, thread: Thread): Promise<void> {
+  const { projectId, id } = thread;
   try {
+    // What lies on another machine is not followed.
+    if (host.state.vantleChat?.remote(thread) || drivesPiOnVantle(thread.settings)) return;
     const projectPath = await resolveThreadPath(host, projectId, id);
-    const place = { projectId, projectPath, includeGitMetadata: !isChat(projectId) };
-    return repositoryText(await host.checkpointManager.prepareTurn(place));
+    await host.checkpointManager.prepareTurn({ projectId, projectPath, includeGitMetadata: !isChat(projectId) });
   } catch (error) {
     host.log.dev('The files of a project were not read ahead:', error);
-    return undefined;
   }
 }
 
@@ -137,15 +135,14 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
       return true;
     }
     const { harnessId = DEFAULT_AGENT_ID } = thread.settings ?? {};
-    const repository = drivesPiOnVantle(thread.settings) ? undefined : readFilesAhead(host, thread);
+    void readFilesAhead(host, thread);
     if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
     const accountId = await threadAccountId(host, thread, thread.settings ?? {});
     const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     if (!driver.warmSession) return false;
     const sessionId = await ensureSession(host, projectId, threadId, harnessId);
     await driver.warmSession(projectPath, sessionId);
-    const runtime = { driver, driverId: harnessId, accountId, projectPath };
-    await startProcessAhead(host, thread, runtime, sessionId, await repository);
+    await startProcessAhead(host, thread, { driver, driverId: harnessId, accountId, projectPath }, sessionId);
     return true;
   } catch (error) {
     host.log.dev('Harness warm-up was skipped:', error);

@@ -6,7 +6,7 @@ import { memoryFloorBytes } from '../../../system/resource-pressure.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { runningTurn } from './running-turn.ts';
-import { turnAccess } from './turn-access.ts';
+import { isChat, turnAccess } from './turn-access.ts';
 
 /** A page tells three times a minute that somebody still writes. Who rests for longer than a minute has other things to do. */
 const WAIT_MS = 80_000;
@@ -23,17 +23,17 @@ export async function startProcessAhead(
   thread: Thread,
   { driver, driverId, accountId, projectPath }: TurnRuntime,
   sessionId: string,
-  repository: string | undefined,
 ): Promise<void> {
-  const { state, units } = host;
+  const { state, units, checkpointManager } = host;
   const { projectId, id: threadId, settings = {} } = thread;
   const isUnderWay = () => units['turns-send-prompt'].isStarting(threadId) || runningTurn(host, sessionId);
   const isLimited = [...host.sessionRegistry.values()].some(
     (other) =>
       other.driverId === driverId && other.accountId === accountId && host.sessionStatuses.get(other.sessionId)?.issue,
   );
-  if (!driver.startAheadOfPrompt || isLimited || state.readPower?.().source === 'battery' || isUnderWay()) return;
-  if ((await availableMemoryBytes()) < memoryFloorBytes(totalmem())) return;
+  if (!driver.startAheadOfPrompt || isLimited || state.readPower?.().source === 'battery') return;
+  const repository = isChat(projectId) ? undefined : await checkpointManager.repositoryState(projectId, projectPath);
+  if ((await availableMemoryBytes()) < memoryFloorBytes(totalmem()) || isUnderWay()) return;
 
   const end = await units.utilities?.prepareAhead({ driver, thread, sessionId, projectPath, settings });
   if (!end) return;
@@ -49,6 +49,6 @@ export async function startProcessAhead(
     readOnly: false,
     // Both are told when the turn begins.
     systemPrompt: '',
-    repository,
+    repository: repositoryText(repository),
   });
 }
