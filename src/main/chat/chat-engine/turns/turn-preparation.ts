@@ -44,6 +44,7 @@ import { bindSession, threadAccountId } from '../threads/thread-session.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { beginDocumentTurn } from '../workflows/document-turns.ts';
 import { repositoryText } from './process-ahead.ts';
+import { tellOfStock } from './stock-note.ts';
 import { isChat, turnAccess } from './turn-access.ts';
 import { inBackground } from './turn-signals.ts';
 import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
@@ -167,7 +168,7 @@ export async function prepareTurn(
   const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
 
   const checkpoint = timer.step('checkpoint', () =>
-    openCheckpoint(host, request, thread, runtime.projectPath, message),
+    openCheckpoint(host, request, thread, { projectPath: runtime.projectPath, sessionId }, message),
   );
   const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
   try {
@@ -461,7 +462,7 @@ async function openCheckpoint(
   host: ChatEngine,
   request: DispatchRequest,
   thread: Thread,
-  projectPath: string,
+  { projectPath, sessionId }: Pick<PreparedTurn, 'projectPath' | 'sessionId'>,
   message: AgentMessage,
 ): Promise<OpenedCheckpoint> {
   const { projectId, threadId } = request;
@@ -473,7 +474,7 @@ async function openCheckpoint(
   const last = isHidden ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
   const shown = isHidden ? '' : readableBrief(summarizeUserMessage(message.parts).content);
   const label = last?.label ?? shown.slice(0, LABEL_LENGTH);
-  const checkpoint = await checkpoints.beginTurn({
+  const opening = checkpoints.beginTurn({
     projectId,
     threadId,
     projectPath,
@@ -481,6 +482,7 @@ async function openCheckpoint(
     includeGitMetadata: !isChat(projectId),
     sourceMessageId: last?.sourceMessageId ?? message.id,
   });
+  const checkpoint = await tellOfStock(host, { projectId, sessionId }, opening);
   const head = checkpoint.before.git?.head;
   if (head && !thread.runBase) {
     const scope = resolveThreadBoundScope(thread) ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
