@@ -12,7 +12,8 @@ const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ w
 
 /** What an agent does with a message before it answers. Each is as good or as bad as a real program can be. */
 const HABITS = {
-  answers: habit(3),
+  answers: habit(2),
+  'asks a question after its end': habit(1),
   'sets another thread to work': habit(1, (work) => work.agent.tools.dispatch(work.turn.sessionId)),
   writes: habit(5, (work) => work.write()),
   'writes two files': habit(2, async (work) => {
@@ -186,6 +187,7 @@ class Work {
     turn.idle();
     if (this.#habit === 'ends twice') turn.idle();
     if (this.#habit === 'asks after its end') void this.askLeave();
+    if (this.#habit === 'asks a question after its end') void this.askQuestion();
   }
 
   /** A turn that was stopped goes no further. */

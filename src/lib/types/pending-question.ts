@@ -86,8 +86,8 @@ export interface PendingQuestion {
   timer?: ReturnType<typeof setTimeout>;
   /** The turn that asked, if one ran. */
   turnId: string | undefined;
-  /** The thread's status once the card is done. */
-  resumeStatus: 'executing' | 'planning';
+  /** The thread's status once the card is done: no turn goes on with what was asked after its end. */
+  resumeStatus: 'executing' | 'planning' | 'completed';
   /** Adopted from another instance; no harness dialog holds it here. */
   transferred?: boolean;
   transferNote?: string;

@@ -19,7 +19,7 @@ import { chatPermissionScope } from './chat-permission-scope.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { LastingApprovals, policySummary } from './lasting-approvals.ts';
-import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
+import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { recordPermissionDecision } from './permission-log.ts';
@@ -36,8 +36,6 @@ const MINUTE_MS = 60_000;
 const RELEASES_PER_TURN = 8;
 /** Who decided what the user had allowed before. */
 const ALLOWED_FOR_GOOD = 'user:always';
-/** Bounded: the end may itself need the harness that asks. */
-const TURN_END_WAIT_MS = 5_000;
 
 /** Guarded actions of agents: judged by the policy, else put before the user. */
 export class ChatEnginePermissions extends EngineUnit {
@@ -83,12 +81,10 @@ export class ChatEnginePermissions extends EngineUnit {
       review?: BrowserActionReview;
     },
   ): Promise<void> {
-    const { state, threadManager, handledIdleSessions } = this.host;
+    const { state, threadManager } = this.host;
     // The next turn may begin before the card is there.
     const turnId = session.activeTurnId;
-    // A turn that is over does not go on with the answer, so it comes to its own end first.
-    if (handledIdleSessions.has(session.sessionId))
-      await awaitSessionIdleFinalizationWithin(this.host, session.sessionId, TURN_END_WAIT_MS).catch(() => false);
+    await awaitEndedTurn(this.host, session.sessionId);
     const policy = await this.#judge(session, request, review);
     const confinement =
       session.writableFolders && confinementRefusal(request, session.projectPath, session.writableFolders);

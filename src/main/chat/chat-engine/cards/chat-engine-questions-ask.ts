@@ -19,6 +19,7 @@ import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-sug
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
+import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
 
 /** Until the setting is read. */
@@ -68,6 +69,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     request.expiresAt = request.createdAt + timeoutMs;
     cards.schedulePendingQuestion(card);
     if (!sideChatOf(this.host, request.sessionId)) {
+      await awaitEndedTurn(this.host, request.sessionId);
+      if (!cards.isCurrent(card)) return false;
       await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', {
         read: false,
       });

@@ -34,7 +34,7 @@ export class ChatEngineQuestions extends EngineUnit {
     if (known && asksTheSame(known.request, request)) return known;
     // A harness uses an id again once it has given up the question before.
     if (known) this.finalizePendingQuestion(known.request.requestId, 'dismissed');
-    const { state, pendingQuestions } = this.host;
+    const { state, pendingQuestions, handledIdleSessions } = this.host;
     const createdAt = Date.now();
     const turnId = rootRecordOf(this.host, request.sessionId)?.activeTurnId;
     const card: PendingQuestion = {
@@ -55,7 +55,7 @@ export class ChatEngineQuestions extends EngineUnit {
       timeoutMs,
       resolving: false,
       turnId,
-      resumeStatus: turnId ? 'executing' : 'planning',
+      resumeStatus: handledIdleSessions.has(request.sessionId) ? 'completed' : turnId ? 'executing' : 'planning',
     };
     pendingQuestions.set(card.request.requestId, card);
     this.schedulePendingQuestion(card);

@@ -4,6 +4,9 @@ import { returnToCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INACTIVE_QUESTION_RESUME_WAIT_MS } from '../engine-limits.ts';
 
+/** Bounded: the end may itself need the harness that asks. */
+const ENDED_TURN_WAIT_MS = 5_000;
+
 /** Ends the session's turn, once: further signals wait for the next working mark or dispatch. */
 export function handleSessionIdleSignal(host: ChatEngine, sessionId: string): void {
   if (host.handledIdleSessions.has(sessionId)) return;
@@ -97,6 +100,12 @@ export async function awaitSessionIdleFinalizationWithin(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** What is asked after the end of a turn does not go on with it, so the turn is settled first. Never rejects. */
+export async function awaitEndedTurn(host: ChatEngine, sessionId: string): Promise<void> {
+  if (host.handledIdleSessions.has(sessionId))
+    await awaitSessionIdleFinalizationWithin(host, sessionId, ENDED_TURN_WAIT_MS).catch(() => false);
 }
 
 /** Bounded: a harness that lives on without going idle must not keep the user's answer. */
