@@ -49,7 +49,10 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
     return;
   }
   await cleanShutdownStore?.reload();
-  const result = await work.recovery.recover(leftBehind, {
+  // An instance that was still alive when they were noted may have ended with a turn that it owns no more.
+  const ids = new Set(leftBehind.map(({ threadId }) => threadId));
+  const left = work.recovery.findWorkingThreads().filter(({ threadId }) => ids.has(threadId));
+  const result = await work.recovery.recover(left, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
   });

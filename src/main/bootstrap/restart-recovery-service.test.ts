@@ -247,10 +247,12 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     ['asking', 'driven'],
   ]);
 
-  // The first of two that open at once leaves nothing to the other.
+  // The first of two that open at once leaves nothing to the other. One that drove a thread has just ended, with the turn.
   resumed.length = 0;
-  await reconcileLeftWork({ ...work, instances: { ...work.instances, hasEarlierLiveInstance: () => false } }, []);
-  expect(resumed).toEqual(['workflows', 'messages']);
+  const left = work.recovery.findWorkingThreads().filter(({ threadId }) => threadId === 'driven');
+  engine.database.run("DELETE FROM active_turns WHERE thread_id = 'driven'");
+  await reconcileLeftWork({ ...work, instances: { ...work.instances, hasEarlierLiveInstance: () => false } }, left);
+  expect(resumed).toEqual(['workflows', 'driven', 'messages']);
 });
 
 test('what a full disk kept from being taken over is taken over once there is room', async () => {
