@@ -121,6 +121,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 30],
     ['loses the app', 0, 0],
   ],
+  'a message for the next turn, and a stop of this one, which goes on after a kill': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 1_000],
+    ['loses the app', 0.6, 400],
+    ['leaves a message for the next turn', 0.02, 1_100],
+    ['stops', 0, 800],
+    ['sends another at once', 0.02, 0],
+  ],
   'a message for the next turn, and a kill as this one ends': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

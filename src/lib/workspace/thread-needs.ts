@@ -31,9 +31,9 @@ export function brokeOff({ status, lastErrorAt, statusAt, settings }: Thread): b
 
 /** Whether the next start has the agent go on with the turn: after a crash, and where the agent outlived the app. */
 export function goesOnAfterStart(thread: Thread): boolean {
-  const { status, lastError } = thread;
+  const { lastError } = thread;
   const outlivedApp = lastError === APP_CLOSED_TURN_MESSAGE && drivesPiOnVantle(settingsOfTurn(thread));
-  return status === 'interrupted' && (lastError === CRASHED_TURN_MESSAGE || outlivedApp);
+  return brokeOff(thread) && (lastError === CRASHED_TURN_MESSAGE || outlivedApp);
 }
 
 /** Begins what is told of a run whose result never reached its place. */

@@ -11,6 +11,8 @@ test.each<{ lastError: string; settings?: object; resumeWorkOnRestart: boolean; 
   { lastError: APP_CLOSED_TURN_MESSAGE, settings: PI_ELSEWHERE, resumeWorkOnRestart: true, back: 0 },
   { lastError: CRASHED_TURN_MESSAGE, resumeWorkOnRestart: true, back: 0 },
   { lastError: CRASHED_TURN_MESSAGE, resumeWorkOnRestart: false, back: 1 },
+  // It went on, and the user stopped it.
+  { lastError: CRASHED_TURN_MESSAGE, settings: { stoppedByUserAt: 2 }, resumeWorkOnRestart: true, back: 1 },
 ])('a message for later goes back to who wrote it unless its turn goes on: $lastError', async (end) => {
   const message = { id: 'next', role: 'user', completedAt: 1, parts: [{ type: 'text', text: 'Then add tests' }] };
   const next = new Store<unknown[]>([message]);
@@ -22,7 +24,7 @@ test.each<{ lastError: string; settings?: object; resumeWorkOnRestart: boolean; 
   new UnreadMessages({
     open,
     threads: { all: new Store(new Map()) },
-    currentThread: () => ({ id: 't', projectId: 'p', status: 'interrupted', ...end }),
+    currentThread: () => ({ id: 't', projectId: 'p', status: 'interrupted', statusAt: 1, lastErrorAt: 1, ...end }),
     settings: { config: new Store({ resumeWorkOnRestart: end.resumeWorkOnRestart }) },
     outbox: { isTaken: async () => true },
     notices: { attempt: (work: () => unknown) => work() },
