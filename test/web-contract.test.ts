@@ -559,6 +559,21 @@ describe('the web on Chromium', () =>
         expect(readFileSync(join(folder, 'invoice'), 'utf8')).toBe(at('/one'));
       });
 
+      test.each([
+        ['before the page hung, and whose server is slow', '/late', `onclick = () => setTimeout(() => { for (;;); })`],
+        ['while it hung', '/two', 'setTimeout(() => { for (;;); })'],
+      ])('an address wins over a link that was clicked %s', async (_, link, hang) => {
+        site.routes['/late'] = (_request, response) => void setTimeout(() => response.end('late'), 3_000);
+        const { navigation, mainFrame, input } = await bench().open('/one');
+        await mainFrame.evaluate(`document.body.innerHTML = '<a href=${link} style="position:fixed;inset:0">Link</a>'`);
+        await mainFrame.evaluate(`void (${hang})`);
+        await pause(100);
+        for (const type of ['down', 'up'] as const) void input.mouse({ type, x: 20, y: 20 }).catch(() => {});
+        await pause(300);
+        await navigation.load(at('/three'));
+        await expect.poll(() => [navigation.url, navigation.isLoading]).toEqual([at('/three'), false]);
+      });
+
       test('a reload frees a page that hangs, and brings back one whose page or process was killed', async () => {
         const { session, open } = bench();
         const view = await open('/two');

@@ -259,10 +259,15 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   /** A page that waits for an answer, or is caught in a script, would never let go. */
   async #free(session: DevToolsSession): Promise<void> {
     this.#dialogs.answer({ accept: false });
-    // Until a document has come, the engine holds every question to the page back.
-    if (this.#hasCrashed || this.#isLost || this.#awaitsCommit || this.url === '') return;
-    const answered = session.evaluate('0').catch(() => {});
-    await withTimeout(answered, HANG_MS, 'The page hangs').catch(() => this.endScript());
+    if (this.#hasCrashed || this.#isLost || this.url === '') return;
+    // While another document is on its way, the engine holds every word to the page back.
+    if (this.#awaitsCommit) await session.send('Page.stopLoading', {}).catch(() => {});
+    const answer = (): Promise<unknown> => withTimeout(session.evaluate('0'), HANG_MS, 'The page hangs');
+    await answer().catch(async () => {
+      this.endScript();
+      // The page now follows the link that was clicked meanwhile; later, that would take the place of what is asked for.
+      await answer().catch(() => {});
+    });
   }
 
   #navigate(session: DevToolsSession, url: string): Promise<Commands['Page.navigate']['result']> {
