@@ -45,6 +45,30 @@ test('a message that left the composer does not come back with the echo of its l
   });
 });
 
+test('what is added to the words is saved at once, and typing once a second', async () => {
+  vi.useFakeTimers();
+  const storage = { setItem() {}, removeItem() {}, getItem: () => null };
+  vi.stubGlobal('sessionStorage', storage);
+  vi.stubGlobal('localStorage', storage);
+  vi.stubGlobal('addEventListener', () => {});
+  const saved: unknown[] = [];
+  const invoke = async (channel: string, ...values: unknown[]) =>
+    channel === 'thread:setDraftState' && saved.push(JSON.parse(String(values[3])));
+  const drafts = new Drafts({ on: () => {}, invoke } as unknown as PageApi, new Notices());
+  const thread = { id: 't', projectId: 'p' } as Thread;
+  const file = { path: '/plan.txt', name: 'plan.txt', mime: 'text/plain' };
+  drafts.change(thread, { text: 'G', files: [] });
+  drafts.change(thread, { text: 'Go', files: [] });
+  expect(saved).toHaveLength(1);
+  drafts.change(thread, { text: 'Go', files: [file] });
+  expect(saved.at(-1)).toEqual({ text: 'Go', files: [file] });
+  drafts.change(thread, { text: 'Go on', files: [file] });
+  expect(saved).toHaveLength(2);
+  await vi.advanceTimersByTimeAsync(1_000);
+  vi.useRealTimers();
+  expect(saved.at(-1)).toMatchObject({ text: 'Go on' });
+});
+
 test('a deleted thread leaves nothing of its draft, and no save that could only fail', async () => {
   vi.useFakeTimers();
   const kept = new Map<string, string>();

@@ -215,11 +215,14 @@ export class Drafts {
   }
 
   change(thread: Thread, draft: Draft): void {
-    this.of(thread).set(draft);
+    const store = this.of(thread);
+    const isTyped = draft.text !== store.get().text;
+    store.set(draft);
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
     keepUnsaved({ projectId: thread.projectId, threadId: thread.id, json: jsonOf(entry) });
-    if (isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
+    // Typing goes on. A comment or a file is added once.
+    if (!isTyped || isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
     else this.#saveIn(SAVE_MS, thread.id, entry);
     if (!isEmpty(draft)) this.#announce(thread, entry);
   }
