@@ -185,10 +185,14 @@ test('the canvas shows each screen in its state, and a page offers its controls'
   expect(await read(`[...document.querySelectorAll('h2')].map(each => each.textContent)`)).toEqual(['Pay', 'Receipt']);
   await expect.poll(() => read(`getComputedStyle(document.querySelector('main')).display`)).toBe('grid');
 
-  await open('/tweaks.html');
-  expect(
-    await read(
-      `[document.querySelectorAll('aside input').length, document.documentElement.style.getPropertyValue('--gap')]`,
-    ),
-  ).toEqual([1, '4px']);
+  const page = (await open('/tweaks.html')).view;
+  const shown = (source = '0') =>
+    page.mainFrame.evaluate(
+      `${source}, [document.querySelectorAll('aside input').length, document.documentElement.style.getPropertyValue('--gap')]`,
+    );
+  expect(await shown()).toEqual([1, '4px']);
+  const change = `Object.assign(document.querySelector('aside input'), { value: 7 }).dispatchEvent(new Event('input'))`;
+  expect(await shown(change)).toEqual([1, '7px']);
+  await page.navigation.load(`${site.origin}/tweaks.html`);
+  expect(await shown()).toEqual([1, '7px']);
 });

@@ -57,19 +57,35 @@ function lineOf(item: Record<string, unknown>): HTMLElement | null {
   const control = controlOf(item);
   if (!control) return null;
   const value = item['value'] ?? '';
-  control.value = (typeof value === 'string' ? value : JSON.stringify(value)).slice(0, 200);
+  const own = (typeof value === 'string' ? value : JSON.stringify(value)).slice(0, 200);
+  // What the person has tried outlives a reload, until the page's own value changes.
+  const kept = keptValues();
+  const place = `tdl-tweaks:${location.pathname}:${id}:${own}`;
+  control.value = kept?.getItem(place) ?? own;
   const publish = (): void => {
     values[id] = control.value;
     const suffix = typeof unit === 'string' && UNITS.includes(unit) ? unit : '';
     if (variable) document.documentElement.style.setProperty(variable, control.value + suffix);
     document.dispatchEvent(new CustomEvent('tdl:tweaks', { detail: { ...values } }));
   };
-  control.addEventListener('input', publish);
+  control.addEventListener('input', () => {
+    kept?.setItem(place, control.value);
+    publish();
+  });
   publish();
   const line = document.createElement('label');
   line.style.cssText = 'display:flex;align-items:center;justify-content:space-between;gap:.75rem;padding-top:.5rem';
   line.append(label.slice(0, 80), control);
   return line;
+}
+
+/** A page without an origin may keep nothing. */
+function keptValues(): Storage | undefined {
+  try {
+    return sessionStorage;
+  } catch {
+    return undefined;
+  }
 }
 
 function controlOf({ type, options, min, max, step }: Record<string, unknown>): Control | null {
