@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { VideoEdit } from '../src/lib/types/video.ts';
+import { RunningApp } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { Browsing } from './support/browsing.ts';
 import { say } from './support/person.ts';
@@ -213,5 +214,12 @@ test(
     await page.getByText('Video job cancelled').waitFor();
     expect(readFileSync(exported).equals(content)).toBe(true);
     expect(readdirSync(dirname(exported)).toSorted()).toEqual(['closing.jpg', 'middle.jpg', 'opening.jpg', 'tour.mp4']);
+
+    await page.getByRole('button', { name: 'Close', exact: true }).click();
+    await page.getByRole('button', { name: 'Export', exact: true }).click();
+    await page.getByRole('button', { name: 'Stop', exact: true }).waitFor();
+    await app.stop('SIGKILL');
+    await using next = await RunningApp.start(home);
+    await next.page.getByText(/^The export of tour was cut off/).waitFor();
   },
 );

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { APP_DESIGN_UTILITY_ID } from '../../lib/utilities/app-utility-ids.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import type { BrowserService } from '../browser/browser-service.ts';
@@ -8,6 +9,7 @@ import type { FirstUse } from '../core/first-use.ts';
 import type { StartedPlanning } from '../planning/planning.ts';
 import { watchCanvasIn } from './canvas/hung-canvas.ts';
 import { ExpertSettingsRepo } from './experts/expert-settings-repo.ts';
+import { ExportsUnderWay } from './export/exports-under-way.ts';
 import { DesignRepo } from './records/design-repo.ts';
 import { WorkRootStore } from './roots/work-roots.ts';
 import type { StartedStudio } from './studio.ts';
@@ -76,6 +78,14 @@ export function installDesign(
     if (moves.length > 0) await (await studio.get()).work.moves.followFromCheckout(projectId, moves);
   });
   hooks.projectDeleted.add(async (projectId) => (await studio.get()).work.forgetProject(projectId));
+  core.onStart('upkeep', 'exports that were cut off', async () => {
+    const isAlive = (pid: number): boolean => pid === process.pid || core.instances.isRunOwnerAlive(pid);
+    for (const name of await new ExportsUnderWay(core.configRoot).takeCutOff(isAlive))
+      core.toasts.broadcastAppToast({
+        type: 'error',
+        message: `The export of ${basename(name)} was cut off when Reroruv ended. Start it again.`,
+      });
+  });
   core.onStart('upkeep', 'histories of designs', async () => {
     if (database.get('SELECT 1 FROM design_history_heads LIMIT 1')) await (await studio.get()).history.reconcile();
   });

@@ -6,6 +6,7 @@ import type { FirstUse } from '../core/first-use.ts';
 import type { StartedPlanning } from '../planning/planning.ts';
 import { ExpertSettingsService } from './experts/expert-settings-service.ts';
 import { DesignExporter } from './export/design-export.ts';
+import { ExportsUnderWay } from './export/exports-under-way.ts';
 import { WorkGroupRepo } from './groups/work-group-repo.ts';
 import { DesignHistoryService } from './history/design-history-service.ts';
 import type { MediaGenerationService } from './media/media-generation-service.ts';
@@ -39,6 +40,7 @@ export interface Studio {
   readonly workGroups: WorkGroupRepo;
   readonly history: DesignHistoryService;
   readonly exporter: DesignExporter;
+  readonly exportsUnderWay: ExportsUnderWay;
   readonly states: ScreenStateDiscovery;
   /** Which models a thread may hand work to: `experts.effectiveFor(threadId)`. */
   readonly experts: ExpertSettingsService;
@@ -110,6 +112,7 @@ export async function startStudio({
     workGroups: new WorkGroupRepo(database),
     history: new DesignHistoryService(database, configRoot),
     exporter: new DesignExporter({ previews, web }),
+    exportsUnderWay: new ExportsUnderWay(configRoot),
     states: new ScreenStateDiscovery({ previews, web }),
     experts: new ExpertSettingsService({
       database,

@@ -8,7 +8,7 @@ import type { Work } from './start-work.ts';
 
 /** The folders of designs and films, their pictures, their histories and their exports. */
 export function serveWork(studio: Studio, { sessions, histories, moves, pictures }: Work): void {
-  const { core, exporter, workRoots, registry, places, history } = studio;
+  const { core, exporter, exportsUnderWay, workRoots, registry, places, history } = studio;
   const { ipc } = core;
   const ids = (projectId: unknown, threadId: unknown): [projectId: string, threadId: string] => [
     validateEntityId(projectId, 'project id'),
@@ -40,13 +40,14 @@ export function serveWork(studio: Studio, { sessions, histories, moves, pictures
     if (!format) throw new TypeError('Unsupported design export format');
     const [projectId, threadId] = ids(project, thread);
     const place = await sessions.place({ projectId, threadId }, 'design', folder(directory));
-    return exporter.exportDesign({
+    const request = {
       projectRoot: place.root.path,
       directory: place.relative,
       entry: optionalWorkPath(entry, 'The screen'),
       format,
       defaultRoot: workRoots.currentWorkRoot('design', projectId),
-    });
+    };
+    return exportsUnderWay.during(place.display, () => exporter.exportDesign(request));
   });
   ipc.handle('design:updateDetails', (_event, project, thread, details) => {
     const [projectId, threadId] = ids(project, thread);

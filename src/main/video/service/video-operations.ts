@@ -176,7 +176,10 @@ export function videoOperations(service: VideoStudioService): {
   const startExport = async (owner: FilmOwner, name: string): Promise<VideoJobRecord> => {
     const film = await service.folder(owner, name);
     const { root, display } = film.placement;
-    const run = async (context: VideoJobContext) => exportFilm(video, film, await service.read(owner, name), context);
+    const run = (context: VideoJobContext) =>
+      video.studio.exportsUnderWay.during(display, async () =>
+        exportFilm(video, film, await service.read(owner, name), context),
+      );
     return jobs.start(owner.projectId, owner.threadId, 'export', root.path, run, display);
   };
 
