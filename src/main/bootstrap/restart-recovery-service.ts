@@ -187,12 +187,13 @@ export class RestartRecoveryService {
     }
     const isDeliberate = options.isDeliberateStop(ownerPid);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
+    // A call that the end of the app cut off tells which files are the turn's, too.
+    await attempt('messages', () => this.#endConversation(thread, messages, reason));
     await attempt('checkpoint', async () =>
       isDeliberate
         ? this.#checkpoints?.markActiveStopped(projectId, threadId)
         : this.#checkpoints?.markActiveInterrupted(projectId, threadId),
     );
-    await attempt('messages', () => this.#endConversation(thread, messages, reason));
     const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);

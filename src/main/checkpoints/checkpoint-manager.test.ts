@@ -458,13 +458,9 @@ test('after a crash, a turn keeps its own changes and none that were made later'
   const running = await begin();
   write({ 'a.txt': 'A' });
   const crashedAt = Date.now();
-  // Another process had run it, and was last seen long before the user went on.
-  database.run('UPDATE active_turns SET owner_pid = 999999');
-  database.run(
-    "INSERT INTO maintenance_meta (key, value) VALUES ('turns-alive:999999', ?)",
-    String(crashedAt - 20_000),
-  );
+  // Whoever starts next takes the turn over, long after the user went on.
   restart();
+  database.run('UPDATE active_turns SET owner_pid = 999999');
   vi.useFakeTimers({ toFake: ['Date'], now: crashedAt + 3_600_000 });
   write({ 'b.txt': 'B' });
   execFileSync('touch', ['-d', '+1 hour', join(project, 'b.txt')]);
@@ -478,6 +474,15 @@ test('after a crash, a turn keeps its own changes and none that were made later'
   });
   expect(stopped && changesOf(stopped)).toEqual(['modified a.txt']);
   expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
+});
+
+test('what none of two turns proves to be its own is on neither card after a crash', async () => {
+  await begin('one');
+  await begin('two');
+  write({ 'a.txt': 'A' });
+  restart();
+  const settled = [await manager.markActiveInterrupted('p', 'one'), await manager.markActiveInterrupted('p', 'two')];
+  expect(settled.map((each) => each && changesOf(each))).toEqual([[], []]);
 });
 
 test.each([false, true])(

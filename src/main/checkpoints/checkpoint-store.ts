@@ -204,11 +204,11 @@ export class CheckpointStore {
   }
 
   async saveRestored(record: TurnCheckpoint): Promise<void> {
-    await this.#write([upsertOf(storedForm(record)), withoutRestore(record.id)]);
+    await this.#write([upsertOf(storedForm(record)), withoutNote(RESTORE_KEY + record.id)]);
   }
 
   async forgetRestore(turnId: string): Promise<void> {
-    await this.#write([withoutRestore(turnId)]);
+    await this.#write([withoutNote(RESTORE_KEY + turnId)]);
   }
 
   async restoresUnderWay(): Promise<RestoreUnderWay[]> {
@@ -251,7 +251,7 @@ export class CheckpointStore {
 
   /** Stores a turn that is over, as it is. */
   async saveEnded(record: TurnCheckpoint): Promise<void> {
-    await this.#write([upsertOf(record), releaseOf(record)]);
+    await this.#write([upsertOf(record), ...releaseOf(record)]);
     this.#forgetRunning(record);
   }
 
@@ -261,7 +261,7 @@ export class CheckpointStore {
   }
 
   async releaseTurn(turn: TurnPlaceInLedger): Promise<void> {
-    await this.#write([releaseOf(turn)]);
+    await this.#write(releaseOf(turn));
     this.#forgetRunning(turn);
   }
 
@@ -301,12 +301,11 @@ export class CheckpointStore {
   }
 
   /** When the process that ran a turn was last seen alive; nothing for a turn of this process. */
-  async lastSeenRunning({ projectId, threadId, id }: TurnCheckpoint): Promise<number | undefined> {
-    const owner = usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
-    if (this.#pulse.owns(id) || owner === null) return undefined;
+  async lastSeenRunning({ id }: TurnCheckpoint): Promise<number | undefined> {
+    if (this.#pulse.owns(id)) return undefined;
     const [row] = await this.queryRows<{ value: string }>(
       'SELECT value FROM maintenance_meta WHERE key = ?',
-      [TurnPulse.keyOf(owner)],
+      [TurnPulse.keyOf(id)],
       1,
     );
     return row && Number(row.value);
@@ -353,9 +352,9 @@ export class CheckpointStore {
 const storedForm = (record: TurnCheckpoint): TurnCheckpoint =>
   record.status === 'active' ? withoutOpeningFiles(record) : compactCheckpoint(record);
 
-const withoutRestore = (turnId: string): Statement => ({
+const withoutNote = (key: string): Statement => ({
   sql: 'DELETE FROM maintenance_meta WHERE key = ?',
-  params: [RESTORE_KEY + turnId],
+  params: [key],
 });
 
 function upsertOf(record: TurnCheckpoint): Statement {
@@ -374,11 +373,14 @@ function holdOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement {
 }
 
 /** Only of this turn: the thread may run a newer one by now. */
-function releaseOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement {
-  return {
-    sql: 'DELETE FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
-    params: [projectId, threadId, id],
-  };
+function releaseOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement[] {
+  return [
+    {
+      sql: 'DELETE FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
+      params: [projectId, threadId, id],
+    },
+    withoutNote(TurnPulse.keyOf(id)),
+  ];
 }
 
 /** Rows of early versions name no owner. */

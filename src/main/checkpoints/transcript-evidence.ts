@@ -1,4 +1,5 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
+import { ACTIVITY_STATUSES } from '../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -9,14 +10,15 @@ export const MAX_SOURCES_PER_PATH = 4;
 /** Every path of the evidence is compared with every change. */
 const EVIDENCE_SUFFIX_MAX_CANDIDATES = 2_000;
 
-/** A stored part that is a tool call which has ended. Rows of early versions or of a cut write may hold anything. */
+/** A stored part that is a tool call. Rows of early versions or of a cut write may hold anything. */
 export function toolPart(value: unknown): ReadToolPart | undefined {
   if (!isRecord(value) || value['type'] !== 'tool') return undefined;
   const { id, messageID, callID, tool, state } = value;
   if (typeof id !== 'string' || typeof messageID !== 'string' || typeof tool !== 'string' || !isRecord(state))
     return undefined;
-  const { status, input } = state;
-  if ((status !== 'completed' && status !== 'error') || !isRecord(input)) return undefined;
+  const { input } = state;
+  const status = ACTIVITY_STATUSES.find((each) => each === state['status']);
+  if (!status || !isRecord(input)) return undefined;
   return { id, messageID, callID: typeof callID === 'string' ? callID : id, tool, state: { status, input } };
 }
 

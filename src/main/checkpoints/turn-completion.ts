@@ -141,11 +141,11 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
 /** For a turn whose end nobody saw: what its stored conversation and the records of other threads tell. */
 async function storedAttribution(
   store: CheckpointStore,
-  running: TurnCheckpoint,
+  turn: TurnCheckpoint,
   difference: readonly CheckpointChange[],
 ): Promise<CompleteTurnOptions> {
-  const { projectId, threadId, before } = running;
-  const [family, runningThreads, transcript, lastSeen] = await Promise.all([
+  const { projectId, threadId, before } = turn;
+  const [family, running, transcript, lastSeen] = await Promise.all([
     store.queryRows<{ id: string }>(
       `WITH RECURSIVE family (id) AS (VALUES (?) UNION SELECT threads.id FROM threads JOIN family ON threads.coordinator_thread_id = family.id) SELECT id FROM family`,
       [threadId],
@@ -153,9 +153,10 @@ async function storedAttribution(
     ),
     store.activeTurnThreadIds(projectId),
     readTranscript(store, threadId, before.createdAt),
-    store.lastSeenRunning(running),
+    store.lastSeenRunning(turn),
   ]);
   const ownThreadIds = new Set(family.map(({ id }) => id));
+  const rivals = [...running, ...(lastSeen === undefined ? [] : await threadsSettledSince(store, turn, lastSeen))];
   const changeSources = evidenceOfChanges(before.projectRoot, transcript, new Set(difference.map(({ path }) => path)));
   const later =
     lastSeen === undefined
@@ -166,12 +167,27 @@ async function storedAttribution(
   return {
     changeSources,
     ownThreadIds,
-    contestedDiff: [...runningThreads].some((id) => !ownThreadIds.has(id)),
+    contestedDiff: rivals.some((id) => !ownThreadIds.has(id)),
     precisePaths: new Set(
       [...changeSources].filter(([, sources]) => sources.some(isPreciseSource)).map(([path]) => path),
     ),
     excludedPaths: new Set(later.map(({ path }) => path)),
   };
+}
+
+/** Those whose turns ran until the same end of the app are settled one after another, and each may have written a file. */
+async function threadsSettledSince(
+  store: CheckpointStore,
+  { projectId, createdAt }: TurnCheckpoint,
+  time: number,
+): Promise<string[]> {
+  const rows = await store.queryRows<{ thread_id: string }>(
+    `SELECT DISTINCT thread_id FROM turn_checkpoints
+     WHERE project_id = ? AND created_at >= ? AND json_extract(data, '$.completedAt') >= ?`,
+    [projectId, createdAt - LONGEST_TURN_MS, time],
+    0,
+  );
+  return rows.map(({ thread_id: id }) => id);
 }
 
 function changedAfter(path: string, time: number): boolean {

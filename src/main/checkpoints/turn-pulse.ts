@@ -1,10 +1,11 @@
 import type { SqlValue } from '../../lib/types/database.ts';
 
 const BEAT_MS = 15_000;
+const KEY = 'turn-alive:';
 
 /**
- * Notes that this process is alive while its turns run. After a crash, files that changed later than the last note are
- * somebody else's work.
+ * Notes which turns run here, and until when. After a crash, files that changed later than the last note are somebody else's
+ * work, whoever settles the turn.
  */
 export class TurnPulse {
   readonly #write: (sql: string, params: SqlValue[]) => Promise<void>;
@@ -15,8 +16,8 @@ export class TurnPulse {
     this.#write = write;
   }
 
-  static keyOf(pid: number): string {
-    return `turns-alive:${pid}`;
+  static keyOf(turnId: string): string {
+    return KEY + turnId;
   }
 
   /** Whether this process opened the turn. */
@@ -26,9 +27,8 @@ export class TurnPulse {
 
   begin(turnId: string): void {
     this.#turns.add(turnId);
-    if (this.#timer) return;
-    this.#timer = setInterval(() => this.#beat(), BEAT_MS).unref();
-    this.#beat();
+    this.#beat([turnId]);
+    this.#timer ??= setInterval(() => this.#beat([...this.#turns]), BEAT_MS).unref();
   }
 
   end(turnId: string): void {
@@ -38,10 +38,11 @@ export class TurnPulse {
     this.#timer = undefined;
   }
 
-  #beat(): void {
+  #beat(turnIds: readonly string[]): void {
     this.#write(
-      'INSERT INTO maintenance_meta (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
-      [TurnPulse.keyOf(process.pid), String(Date.now())],
+      `INSERT OR REPLACE INTO maintenance_meta (key, value)
+       SELECT ? || turn_id, ? FROM active_turns WHERE turn_id IN (SELECT value FROM json_each(?))`,
+      [KEY, String(Date.now()), JSON.stringify(turnIds)],
     ).catch(() => undefined);
   }
 }

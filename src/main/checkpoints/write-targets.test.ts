@@ -7,7 +7,11 @@ import { changedPathsFromTool, fileChangeSource, projectRelativePath, toolWriteT
 
 const FILES = ['a.txt', 'b.txt', 'c d.txt', 'web/a.txt', 'web/src/app.txt'];
 
-const part = (tool: string, input: Record<string, unknown>, status: 'completed' | 'running' = 'completed') => ({
+const part = (
+  tool: string,
+  input: Record<string, unknown>,
+  status: 'completed' | 'running' | 'aborted' = 'completed',
+) => ({
   id: 'part',
   messageID: 'message',
   callID: 'call',
@@ -122,6 +126,7 @@ test('tools for files name theirs in their fields or in a patch', () => {
   ];
   for (const [tool, input, paths] of cases) expect(changedPathsFromTool('/p', part(tool, input))).toEqual(paths);
   expect(changedPathsFromTool('/p', part('Write', { file_path: '/p/a' }, 'running'))).toEqual([]);
+  expect(changedPathsFromTool('/p', part('Write', { file_path: '/p/a' }, 'aborted'))).toEqual(['a']);
   expect(toolWriteTargets('/p', part('bash', { command: "bash -lc 'cd web && rm a.txt'" }))).toEqual(['web/a.txt']);
   // Some versions of `sed` take the suffix as a word of its own.
   expect(toolWriteTargets('/p', part('bash', { command: "sed -i '' 's|a|b|' web/a.txt" }))).toEqual(['web/a.txt']);

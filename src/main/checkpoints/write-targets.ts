@@ -117,14 +117,14 @@ export function fileChangeSource(part: ReadToolPart): ToolSource | undefined {
     tool,
     state: { status, input },
   } = part;
-  if (status !== 'completed' && status !== 'error') return undefined;
+  if (!isSettled(part)) return undefined;
   const command = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(tool)) ? shellCommand(input) : undefined;
   return {
     tool,
     toolPartId: id,
     messageId: messageID,
     callId: callID,
-    status,
+    status: status === 'completed' ? status : 'error',
     ...(command !== undefined && {
       command: command.slice(0, MAX_STORED_COMMAND),
       commandTruncated: command.length > MAX_STORED_COMMAND,
@@ -134,8 +134,9 @@ export function fileChangeSource(part: ReadToolPart): ToolSource | undefined {
   };
 }
 
+/** One that was cut off may have written, too. */
 function isSettled({ state: { status } }: ReadToolPart): boolean {
-  return status === 'completed' || status === 'error';
+  return status !== 'pending' && status !== 'running';
 }
 
 function commandTargets(projectPath: string, input: Readonly<Record<string, unknown>>): string[] {
