@@ -1,11 +1,13 @@
 import { fork, type ChildProcess } from 'node:child_process';
-import { existsSync, globSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Step } from './people.ts';
 
+/** Only then are errors told with the lines of the sources: looking those up takes long. */
+const IS_LOGGED = Boolean(process.env['WORLD_LOG']);
 const ROOT = join(import.meta.dirname, '../..');
 const PROGRAM = ownFolder(join(ROOT, 'node_modules/.cache'));
 /** Where nothing waits for a disk. */
@@ -19,6 +21,9 @@ function ownFolder(parent: string): string {
   mkdirSync(join(parent, `world-${process.pid}`), { recursive: true });
   return join(parent, `world-${process.pid}`);
 }
+
+// Else Node.js looks for that in each file.
+writeFileSync(join(PROGRAM, 'package.json'), '{"type":"module"}');
 
 const played = (what: string): string => join(import.meta.dirname, `played-${what}.ts`);
 const LOADED_FIRST = ['time', 'disk'];
@@ -37,12 +42,14 @@ const built = build({
   platform: 'node',
   format: 'esm',
   target: 'esnext',
-  sourcemap: true,
+  sourcemap: IS_LOGGED,
   logLevel: 'error',
   plugins: [
     {
       name: 'played',
       setup({ onResolve, onLoad }) {
+        // Helpers of tests name it, and nothing here calls it.
+        onResolve({ filter: /^vitest$/ }, () => ({ external: true, sideEffects: false }));
         onResolve({ filter: /\/run-program\.ts$|^node:worker_threads$/ }, ({ importer }) =>
           importer.endsWith('-worker.ts') ? { path: importer, namespace: 'thread' } : { path: played('programs') },
         );
@@ -88,10 +95,10 @@ class App {
   constructor(folder: string, start: number) {
     this.process = fork(join(PROGRAM, 'life.js'), [folder], {
       execArgv: [
-        '--enable-source-maps',
+        ...(IS_LOGGED ? ['--enable-source-maps'] : []),
         ...LOADED_FIRST.flatMap((name) => ['--import', join(PROGRAM, `played-${name}.js`)]),
       ],
-      stdio: process.env['WORLD_LOG'] ? 'inherit' : 'ignore',
+      stdio: IS_LOGGED ? 'inherit' : 'ignore',
       env: {
         PLAYED_TIME: String(start),
         TZ: 'UTC',
@@ -103,7 +110,7 @@ class App {
         RERORUV_CONFIG_ROOT: join(folder, 'config'),
         RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
         TDL_FORCE_ADMISSION: 'proceed',
-        NODE_COMPILE_CACHE: join(tmpdir(), 'reroruv-world'),
+        NODE_COMPILE_CACHE: join(PROGRAM, 'compiled'),
       },
     });
     this.process.on('message', (news: News) => {

@@ -1,6 +1,7 @@
 // An app from its start to its end, as a process of its own that `day.ts` starts. `world.ts` is the app with its page and agent,
 // `people.ts` lists what happens, `agent.ts` what agents do, `journal.ts` what all of them remember, and `truths.ts` what must
 // hold. What is called played stands in for the machine.
+import { flushCompileCache } from 'node:module';
 import type { News, Order } from './day.ts';
 import { DEEDS, type Step } from './people.ts';
 import { catchUp, nextDue, play, shareTime } from './played-time.ts';
@@ -17,6 +18,8 @@ let goOn = (_due: number): void => {};
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<void> {
   await world.rest();
+  // For the next apps. Most are killed, which leaves no time for it.
+  flushCompileCache();
   for (const [broken, isBroken] of Object.entries(TRUTHS)) {
     const what = await isBroken(world);
     if (!what) continue;

@@ -34,8 +34,15 @@ function begin(at: number): void {
 }
 
 /** The moment at which a file was written, by the time that the disk has noted. Two writes of one moment still differ. */
-const playedTimeOf = (written: number): number =>
-  (moments.findLast(({ real }) => real <= written)?.at ?? 0) + ((written * 1_000) % 1_000) / 1_000;
+function playedTimeOf(written: number): number {
+  let [from, to] = [0, moments.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if ((moments[middle]?.real ?? 0) <= written) from = middle + 1;
+    else to = middle;
+  }
+  return (moments[from - 1]?.at ?? 0) + ((written * 1_000) % 1_000) / 1_000;
+}
 
 /** Those of one moment stand in the order in which they were set. */
 const timers = new Set<PlayedTimer>();
