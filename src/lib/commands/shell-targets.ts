@@ -27,7 +27,16 @@ const CREATION_COMMANDS: ReadonlyMap<string, 'all' | 'last'> = new Map([
   ['tee', 'all'],
   ['cp', 'last'],
 ]);
-const DELETE_COMMANDS: ReadonlySet<string> = new Set(['rm', 'rmdir', 'unlink', 'del', 'erase', 'rd', 'remove-item']);
+const DELETE_COMMANDS: ReadonlySet<string> = new Set([
+  'rm',
+  'rmdir',
+  'unlink',
+  'rimraf',
+  'del',
+  'erase',
+  'rd',
+  'remove-item',
+]);
 const DESTRUCTIVE_SEGMENTS = DELETE_COMMANDS;
 /** Their switches are a slash and a letter, which elsewhere is a folder. */
 const SWITCHED_COMMANDS: ReadonlySet<string> = new Set(['del', 'erase', 'rd']);

@@ -7,3 +7,17 @@ export function posixWord(text: string): string {
 export function powershellLiteral(text: string): string {
   return `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
 }
+
+const ESCAPED = /\$'((?:[^'\\]|\\.)*)'/gs;
+const ESCAPE = /\\(?:x([\da-f]{1,2})|u([\da-f]{1,4})|U([\da-f]{1,8})|([0-7]{1,3}))/gi;
+
+/** A command with the signs that it gives as numbers, as in `$'\x72m'`, written out. */
+export function withPlainSigns(command: string): string {
+  return command.replace(ESCAPED, (written, text: string) => {
+    const plain = text.replace(ESCAPE, (escape, ...[byte, short, long, octal]: (string | undefined)[]) => {
+      const code = octal === undefined ? parseInt(byte ?? short ?? long ?? '', 16) : parseInt(octal, 8);
+      return code <= 0x10ffff ? String.fromCodePoint(code) : escape;
+    });
+    return plain === text ? written : posixWord(plain);
+  });
+}

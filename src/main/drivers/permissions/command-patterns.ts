@@ -18,6 +18,8 @@ export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
 export const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';
 export const LANGUAGE = String.raw`python[\d.]*|node|nodejs|bun|deno|ruby|perl|php|lua`;
 export const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
+/** Nobody has read what comes out. */
+export const DECODER = String.raw`\b(?:base64\s+(?:-\w*d|--decode)|xxd\s+(?:-\w+\s+)*-\w*r|openssl\s+\w+\s)`;
 export const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?${VARIABLES}(?:[\w./-]{0,200}/)?`;
 /** A short option among others, or one of its long names. */
 export const option = (letters: string, long: string): string =>

@@ -36,7 +36,6 @@ const BOUND_TO_OPERANDS: ReadonlySet<string> = new Set([
   'tar',
   'zip',
   'shred',
-  'rimraf',
 ]);
 
 /** Whether every step of a command line reads, writes and removes in scratch folders alone. */

@@ -13,13 +13,15 @@ const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;
 export function commandWordsOf({ tokens }: Pick<ShellSegment, 'tokens'>): string[] {
   const words = tokens.map((token, at) => (at === 0 ? token.replace(/^\(+(?=.)/, '') : token));
   const start = words.findIndex((word) => !BEFORE_COMMAND.test(word));
-  return start < 0 ? [] : words.slice(start).map((word) => word.replace(/(?<=[^(])\)+$/, ''));
+  return start < 0 ? [] : words.slice(start).map((word) => word.replace(/(?<=[^()])\)+$/, ''));
 }
 
 /** The name of the file that a step runs, as in `./a.sh` and `python3 tools/a.py`. */
 export function startedFile(step: Pick<ShellSegment, 'tokens'>): string | undefined {
   const [program = '', ...rest] = commandWordsOf(step);
-  const file = RUNS_FILE.test(basename(program)) ? rest.find((word) => !word.startsWith('-')) : undefined;
+  const file = RUNS_FILE.test(basename(program))
+    ? rest.map((word) => word.replace(/^</, '')).find((word) => /^[^-]/.test(word))
+    : undefined;
   return file === undefined ? (program.includes('/') ? basename(program) : undefined) : basename(file);
 }
 

@@ -2,14 +2,14 @@ import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../../lib/commands/shell-steps.ts';
 import { commandName } from '../../../lib/commands/shell-targets.ts';
-import { DOWNLOAD, LANGUAGE } from './command-patterns.ts';
+import { DECODER, DOWNLOAD, LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, startedFile } from './command-words.ts';
 import { DESTRUCTIVE_PATTERNS } from './destructive-patterns.ts';
 import { losesData } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
 import { runningPart, withoutMessages } from './shown-text.ts';
 
-const LOADS = new RegExp(`^${DOWNLOAD}$`, 'i');
+const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
@@ -65,28 +65,29 @@ export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean 
   );
 }
 
-/** What one step fetches from the network and a later one starts runs as unread as through a pipe. */
+/** What one step fetches from the network or decodes and a later one starts runs as unread as through a pipe. */
 function startsLoadedFile(steps: readonly ShellSegment[]): boolean {
   const loaded = new Set<string>();
   return steps.some((step) => {
     const [written = '', ...rest] = commandWordsOf(step);
-    const name = basename(written);
-    if (LOADS.test(name))
+    if (LOADS.test([basename(written), ...rest].join(' ')))
       for (const token of rest) loaded.add(basename(token.replace(/^(?:-\w*[oO]|--output(?:-document)?=|\d?>+)/, '')));
     const started = startedFile(step);
     return started !== undefined && loaded.has(started);
   });
 }
 
-/** The whole name of a command comes out of another one, or out of a variable that is used like `rm`. */
+/** The whole name of a command comes out of another one, or out of a variable or a pattern that is used like `rm`. */
 function hasUnknownName(command: string): boolean {
-  if (!/[$`]/.test(command)) return false;
+  if (!/[$`*?[]/.test(command)) return false;
   const masked = command.replace(SUBSTITUTION, (_, inner?: string, ticked = '') =>
     LOOKUP.test(inner ?? ticked) && !/\b(?:rm|unlink|shred)\b/.test(inner ?? ticked) ? 'program' : UNKNOWN_NAME,
   );
   return (shellSegments(masked, { posix: true }) ?? []).some((step) => {
     const [name = '', ...options] = commandWordsOf(step);
     if (name === UNKNOWN_NAME) return true;
-    return /^\$(?:\w+|\{\w+\})$/.test(name) && options.some((option) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(option));
+    return (
+      /^\$(?:\w+|\{\w+\})$|[*?]|\[.+\]/.test(name) && options.some((option) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(option))
+    );
   });
 }

@@ -1,5 +1,6 @@
 import { CLEAN_PREVIEW } from '../../../lib/commands/shell-targets.ts';
 import {
+  DECODER,
   DOWNLOAD,
   END,
   GIT,
@@ -86,10 +87,11 @@ const DESTROYS_ELSEWHERE = compiled([
 /** What comes through a pipe or from the network, which nobody has read. */
 const RUNS_UNREAD = compiled([
   String.raw`${PIPED_TO}(?:${SHELL})(?:[ \t]+-(?:s\b|[^\sc]*(?=\s|$))){0,8}[ \t]*(?:$|[;&|)"'>]|\d>|(?<=\s-s?\s|\s--\s))`,
-  String.raw`${DOWNLOAD}[^;\n]{0,1000}?${PIPED_TO}(?:${LANGUAGE})[ \t]*(?:$|[;&|)"'>]|-(?:\s|$))`,
+  String.raw`(?:${DOWNLOAD}|${DECODER})[^;\n]{0,1000}?${PIPED_TO}(?:${LANGUAGE})[ \t]*(?:$|[;&|)"'>]|-(?:\s|$))`,
   String.raw`(?:\b(?:${SHELL}|${LANGUAGE}|eval|source)|(?:^|[\s;&|])\.)\s+(?:-\S+\s+){0,4}(?:<\s+)?["']?(?:[<$]?\(|${'`'})\s*${DOWNLOAD}`,
   // Decoded only while it runs.
-  String.raw`(?:\beval|\b(?:${SHELL})\s+-\w*c)\s+["']?(?:\$\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl)\b`,
+  String.raw`(?:\beval|\bsource|(?:^|[\s;&|])\.|\b(?:${SHELL})(?:\s+-\w*c)?)\s+["']?(?:[$<]\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl|printf)\b`,
+  String.raw`(?<![\w.])(?:eval|exec)\b[^\n]{0,200}?(?:\b(?:fromhex|b64decode|atob|unhexlify)\(|["'](?:base64|hex)["']|\bpack\()`,
 ]);
 
 /** What removes, overwrites or throws away more than one edit would. */

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
@@ -24,7 +25,10 @@ const MONOREPO = /^(?:turbo|lerna|nx)$/;
 const EVERYWHERE = /^(?:-r|--recursive|-ws|--workspaces|workspaces)$/;
 const NAMES_PACKAGE = /^(?:-C|--prefix|--cwd|--dir|-w|--workspace|-F|--filter|workspace)$/;
 const RUNS = /^(?:run|run-script|rum|urn|run-many|affected|task|workspaces|foreach)$/;
-const INSTALLS = /^(?:i|install|ci|add|update)$/;
+const INSTALLS = /^(?:i|install|ci|add|update|rebuild|rb|it|install-test|cit)$/;
+/** Of an installed package; some need no word for it where no script has that name. */
+const RUNS_PROGRAM = /^(?:exec|x|dlx)$/;
+const RUNS_ANY_PROGRAM = /^(?:yarn|pnpm|bun)$/;
 const INSTALL_SCRIPTS = [
   'preinstall',
   'install',
@@ -36,11 +40,27 @@ const INSTALL_SCRIPTS = [
   'post-autoload-dump',
 ];
 
+const PUBLISH_SCRIPTS = ['prepublishOnly', 'prepack', 'prepare', 'postpack'];
+
+const withOwnSteps = (name: string): string[] => [`pre${name}`, name, `post${name}`];
+
 /** The scripts that a package manager or a runner of tasks starts by their names. */
 export function packageScripts(command: readonly string[], folder: string, files: PolicyFiles): Script[] {
   const [program = '', ...written] = command;
   const manifest = MANIFESTS.find((each) => each.program.test(program));
   if (manifest === undefined) return [];
+  const first = written.findIndex((word) => !word.startsWith('-'));
+  const startsProgram = (at: number): Script[] => [
+    {
+      text: written
+        .slice(at)
+        .filter((word) => word !== '--')
+        .map(posixWord)
+        .join(' '),
+      folder,
+    },
+  ];
+  if (RUNS_PROGRAM.test(written[first] ?? '')) return startsProgram(first + 1);
   // What follows is the script's own.
   const end = written.indexOf('--');
   const words = (end < 0 ? written : written.slice(0, end)).flatMap((word) => {
@@ -52,10 +72,22 @@ export function packageScripts(command: readonly string[], folder: string, files
   const rest = words.filter(
     (word, at) => !word.startsWith('-') && !NAMES_PACKAGE.test(word) && !NAMES_PACKAGE.test(words[at - 1] ?? ''),
   );
-  const [name = '', ...others] = rest.filter((word) => !RUNS.test(word));
-  const isInstall = INSTALLS.test(name) && !RUNS.test(rest[0] ?? '');
+  const [name = program === 'yarn' ? 'install' : '', ...others] = rest.filter((word) => !RUNS.test(word));
+  const isCommand = !RUNS.test(rest[0] ?? '');
+  const isInstall = INSTALLS.test(name) && isCommand;
   const scripts = MONOREPO.test(program) ? [name, ...others].flatMap((each) => each.split(':')) : [name];
-  const wanted = isInstall ? INSTALL_SCRIPTS : scripts.flatMap((each) => [`pre${each}`, each, `post${each}`]);
+  const wanted = [
+    ...(isInstall ? INSTALL_SCRIPTS : scripts.flatMap(withOwnSteps)),
+    ...(isCommand && /^(?:i?t|tst|install-test|cit)$/.test(name) ? withOwnSteps('test') : []),
+    ...(isCommand && name === 'publish' ? PUBLISH_SCRIPTS : []),
+  ];
+  const given =
+    end < 0
+      ? ''
+      : written
+          .slice(end + 1)
+          .map((word) => ` ${posixWord(word)}`)
+          .join('');
   const isEverywhere = isInstall || MONOREPO.test(program) || words.some((word) => EVERYWHERE.test(word));
 
   let root = folder;
@@ -66,14 +98,15 @@ export function packageScripts(command: readonly string[], folder: string, files
       : isEverywhere
         ? [root, ...packagesOf(root, files)]
         : [root];
-  return places.flatMap((place) => {
+  const found = places.flatMap((place) => {
     const known: UnknownRecord = recordOf(manifestIn(place, manifest, files) ?? {}, manifest.key) ?? {};
     return wanted.flatMap((each) => {
       const lines = Array.isArray(known[each]) ? known[each] : [textOf(known, each)];
       const text = lines.filter((line) => typeof line === 'string').join('\n');
-      return text ? [{ text, folder: place }] : [];
+      return text ? [{ text: each === name ? text + given : text, folder: place }] : [];
     });
   });
+  return found.length > 0 || !RUNS_ANY_PROGRAM.test(program) || first < 0 ? found : startsProgram(first);
 }
 
 function manifestIn(folder: string, { file }: Manifest, files: PolicyFiles): UnknownRecord | undefined {

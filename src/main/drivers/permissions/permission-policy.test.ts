@@ -353,7 +353,9 @@ describe('PermissionPolicy', () => {
     ])
       judge({ permission: 'bash', commands: [part.repeat(10_000)] });
     // A clone may bring such a file along.
-    const read = (): string => '\n'.repeat(200_000) + 'a'.repeat(100_000);
+    const long = (text: string): string => text.repeat(100_000);
+    const lines = [long('\n\n'), long('a'), `editor = a${long(' ')}x`, `rm ${long('a')}`, `x${long(')')}x`];
+    const read = (): string => lines.join('\n');
     const clone = { ...files, read, list: () => ['a.toml'] };
     judge({ permission: 'bash', commands: ['git status && make && node a.js && sh a.sh'] }, { files: clone });
     expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);

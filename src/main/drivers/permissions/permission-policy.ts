@@ -1,3 +1,4 @@
+import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../../lib/path-text.ts';
 import { isVantleMode } from '../../../lib/permission-level.ts';
 import { deletionTargets, isTheVoid, scratchListingPaths } from '../../../lib/commands/shell-targets.ts';
@@ -90,7 +91,7 @@ export class PermissionPolicy {
       permission,
       risk: classifyPermissionRisk(permission),
       paths: touched,
-      commands,
+      commands: commands.map(withPlainSigns),
       unclassifiedTool,
       scope: this.createScope(touched),
     };

@@ -12,6 +12,8 @@ const PRINTED_SECRET = [
   `${START}(?:sops|age|ansible-vault|gpg2?)\\s(?:${REST}\\s)?(?:-d|--decrypt|decrypt|view)${END}`,
   // or send every key that they were started with.
   `${START}(?:env|printenv|set|(?:export|declare|typeset)\\s+-\\w+)\\s*\\|[^;\\n]{0,1000}?\\b(?:curl|wget|nc|ncat|socat)\\s`,
+  `${START}(?:curl|wget)\\s${REST}(?:\\$\\(|\`)(?:env|printenv|export\\s+-p)${END}`,
+  String.raw`\b(?:fetch|urlopen|(?:requests|axios|https?)\.\w+)\([^\n]{0,1000}\b(?:process\.env|os\.environ)(?!\.|\[|\w)`,
 ].map((pattern) => new RegExp(pattern, 'm'));
 
 export const printsSecret = (command: string): boolean => PRINTED_SECRET.some((pattern) => pattern.test(command));

@@ -9,18 +9,18 @@ export interface Script {
 const DELETING_CALL =
   /\b(?:rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 /** The words that a program gives to a shell, as one text or as a list. */
-const RUNNING_CALL = /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh)\w{0,8}\(([^\n{]{1,400})/gi;
+const RUNNING_CALL =
+  /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
 const BEGINS_COMMAND = /^(?:\.{0,2}\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
-const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]`;
-const HOME_FOLDER = new RegExp(String.raw`\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
+const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]|ENV\[["']HOME["']\]|Dir\.home|System\.getProperty\(["']user\.home["']\)`;
+const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
 const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
 const ADDED_PATH = /"~"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\1/g;
 
 /** What a text in another language runs, removes or takes out of the home folder, as a shell would read it. */
 export function commandsIn(text: string): string {
-  const plain = text
-    .replace(HOME_FOLDER, (home) => (home.startsWith('$') ? '~' : '"~"'))
+  const plain = withHome(text)
     .replace(JOINED_PATH, (_, parts: string) => `"${literalsIn(parts).join('/')}"`)
     .replace(ADDED_PATH, '"~/$2"');
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
@@ -32,12 +32,18 @@ export function commandsIn(text: string): string {
 }
 
 /** What a file of settings, a program or a list of values, has its tool run. */
-export function settingCommandsIn(text: string): string[] {
-  const plain = Array.from(text.matchAll(/(?:^[ \t]*-|[:=])[ \t]*([^\s"'][^\n]*)$/gm), ([, value = '']) => value);
+export function settingCommandsIn(written: string): string[] {
+  const text = withHome(written);
+  const plain = Array.from(
+    text.matchAll(/(?:^[ \t]*-|[:=]|\bCOMMAND)[ \t]*([^\s"'][^\n]*?)\)?$/gm),
+    ([, value = '']) => value,
+  );
   return [commandsIn(text), ...[...literalsIn(text), ...plain].filter((value) => BEGINS_COMMAND.test(value))].filter(
     Boolean,
   );
 }
+
+const withHome = (text: string): string => text.replace(HOME_FOLDER, (home) => (home.startsWith('$') ? '~' : '"~"'));
 
 const literalsIn = (text: string): string[] =>
   Array.from(text.matchAll(LITERAL), ([, ...forms]) => forms.find(Boolean) ?? '');

@@ -21,7 +21,7 @@ const MAX_LATER = 8;
 const MAX_CALLED = 500_000;
 const MAX_PATH = 4_096;
 
-const DELETES = /^(?:rimraf|del-cli|shx|shred|srm|truncate)$/;
+const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
 
@@ -50,6 +50,8 @@ interface Step {
   words: readonly string[];
   folder: string | undefined;
   segment: ShellSegment;
+  /** Folders whose programs come before all others. */
+  searched: readonly string[];
   /** What it runs, if it is a function of the same text. */
   body: string | undefined;
   /** The command whose output it gets. */
@@ -91,9 +93,13 @@ function readSteps(
 ): string | undefined {
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
-  const written = withOwnValues(text, [['HOME', home]]);
+  const written = withOwnValues(text, [
+    ['HOME', home],
+    ['PWD', folder],
+  ]);
   const segments = shellSegments(written, { posix: true }) ?? [];
   const functions = functionsIn(segments);
+  let searched: string[] = [];
   for (const [index, segment] of segments.entries()) {
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
@@ -101,7 +107,9 @@ function readSteps(
     const source = segment.joint === '|' ? segments[index - 1] : undefined;
     const later = segments.slice(index + 1, index + 1 + MAX_LATER);
     const body = functions.get(words[0] ?? '');
-    const found = look({ words, folder: at, segment, body, source, later });
+    const path = segment.tokens.find((token) => token.startsWith('PATH='))?.slice(5);
+    if (path !== undefined) searched = path.split(':').filter((place) => !/[$~]/.test(place));
+    const found = look({ words, folder: at, segment, searched, body, source, later });
     if (found !== undefined) return found;
     if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
@@ -189,7 +197,7 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
   const line = next?.joint === '|' ? `${words.join(' ')} | ${commandWordsOf(next).join(' ')}` : words.join(' ');
   if (!isText && runsUnread(line)) return `The script that this starts runs what nobody has read: ${line}`;
   const outside = (typeof removal === 'object' ? [...removal, ...given] : [])
-    .map((operand) => enter(folder, operand.replace(/\/?[^/]*[*?[{].*$/s, '') || '.', reader.home))
+    .map((operand) => enter(folder, withoutPattern(operand) || '.', reader.home))
     .find((path) => path !== undefined && reader.isOutside(path));
   if (outside !== undefined) return `The script that this starts deletes something outside the project: ${outside}`;
   // As in `concurrently "vite" "tsc -w"` and `node -e "…"`.
@@ -207,17 +215,21 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
 }
 
 function removedByScript(
-  { words, folder, body }: Step,
+  { words, folder, segment, searched, body }: Step,
   reader: ScriptReader,
   depth: number,
   texts: readonly string[] = [],
 ): string | undefined {
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
-  const tool = `${folder}\n${words[0]}`;
+  const [program = '', ...given] = words;
+  const tool = `${folder}\n${program}`;
   const scripts = [
+    ...searched.flatMap((place) =>
+      scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
+    ),
     ...scriptsOf(words, folder, reader.files),
-    ...(reader.tools.has(tool) ? [] : configuredScripts(words[0] ?? '', folder, reader.files)),
-    ...texts.map((text) => ({ text, folder })),
+    ...(reader.tools.has(tool) ? [] : configuredScripts(program, folder, reader.files)),
+    ...[...texts, ...programsInVariables(segment)].map((text) => ({ text, folder })),
     ...(body && (reader.called += body.length) < MAX_CALLED
       ? [{ text: withArguments(body, words.slice(1)), folder }]
       : []),
@@ -233,4 +245,18 @@ function removedByScript(
     if (found !== undefined) return found;
   }
   return undefined;
+}
+
+/** The folder in which a pattern looks. */
+function withoutPattern(operand: string): string {
+  const at = operand.search(/[*?[{]/);
+  return at < 0 ? operand : operand.slice(0, operand.lastIndexOf('/', at) + 1);
+}
+
+/** As `GIT_EDITOR=./a.sh` and `NODE_OPTIONS="--require ./a.js"`. */
+function programsInVariables({ tokens }: ShellSegment): string[] {
+  return tokens.flatMap((token) => {
+    const [, value] = /^[a-z_]\w*=(.*[\s/].*)$/is.exec(token) ?? [];
+    return value?.replace(/^(?:--?[\w-]+(?:\s+|=))+/, '') ?? [];
+  });
 }

@@ -125,7 +125,11 @@ export function protectedFilesOf(
     command.matchAll(GIVEN_PROGRAM),
     ([, name = '', , text = '']) => `${name} -c "${text.replace(/["\\]/g, '\\$&')}"`,
   );
-  const read = [...programs, ...(command.match(UNKNOWN_FOLDER) ?? []), command.replace(UNKNOWN_FOLDER, '.')].join('\n');
+  const read = [
+    ...programs,
+    ...(command.match(UNKNOWN_FOLDER) ?? []),
+    command.replace(UNKNOWN_FOLDER, '.').replaceAll('`', ' '),
+  ].join('\n');
   const found = folders.flatMap((folder) =>
     sensitiveFileTargets(
       'bash',

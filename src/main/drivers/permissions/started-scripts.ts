@@ -1,6 +1,7 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
-import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { gitScripts } from './git-scripts.ts';
 import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
@@ -14,27 +15,12 @@ const UNNAMED_SETTINGS: Readonly<Record<string, string>> = {
   pytest: 'conftest.py',
   pip: 'setup.py',
   cargo: 'build.rs',
+  cmake: 'CMakeLists.txt',
+  bundle: 'Gemfile',
+  mix: 'mix.exs',
+  meson: 'meson.build',
 };
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
-/** The key that a connection is made with is what the user set it up for, so `sshCommand` isn't among them. */
-const GIT_PROGRAM =
-  /^[ \t]*(?:[\w.]+\.)?(?:fsmonitor|clean|smudge|process|textconv|external|pager|editor)[ \t]*=[ \t]*["!]*(.+?)"?[ \t]*$/gim;
-/** As in `st = !git status -sb`. */
-const GIT_ALIAS = /^[ \t]*(?:alias\.)?([\w-]+)[ \t]*=[ \t]*"?!(.+?)"?[ \t]*$/gm;
-const HOOKS_PLACE = /^[ \t]*(?:core\.)?hooksPath[ \t]*=[ \t]*"?(.+?)"?[ \t]*$/gim;
-const RUNS_HOOKS = /^(?:commit|merge|pull|push|rebase|checkout|switch|cherry-pick|am)$/;
-const HOOKS = [
-  'pre-commit',
-  'prepare-commit-msg',
-  'commit-msg',
-  'post-commit',
-  'post-checkout',
-  'post-merge',
-  'post-rewrite',
-  'pre-rebase',
-  'pre-push',
-];
-
 /** As far as the words of the command tell, and the files that they lead to can be read. */
 export function scriptsOf(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
   const [program = '', ...rest] = words;
@@ -43,7 +29,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
     const text = files.read(path);
     return text === undefined ? [] : [{ text, folder }];
   };
-  if (program === 'git') return startedByGit(rest, folder, files);
+  if (program === 'git') return gitScripts(rest, folder, files);
   if (program === 'direnv') return read(resolvePath(folder, '.envrc'));
   if (SCRIPT_LISTS.test(program))
     return operands.flatMap((name) => packageScripts(['npm', 'run', name.replace(/^npm:/, '')], folder, files));
@@ -84,30 +70,4 @@ export function configuredScripts(program: string, folder: string, files: Policy
     .flatMap((name) => [name, `${name}/config.toml`])
     .flatMap((name) => settingCommandsIn(files.read(resolvePath(folder, name)) ?? ''))
     .map((text) => ({ text, folder }));
-}
-
-/** Hooks, and the programs that the repository's own settings name. */
-function startedByGit(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
-  let root = folder;
-  while (files.realPath(resolvePath(root, '.git')) === undefined && parentPath(root) !== root) root = parentPath(root);
-  // In a work tree a file says where the repository lies, which has the settings and hooks of all of them.
-  const elsewhere = files
-    .read(resolvePath(root, '.git'))
-    ?.trim()
-    .replace(/^gitdir:\s*|\/worktrees\/[^/]+$/g, '');
-  const repository = resolvePath(root, elsewhere ?? '.git');
-  const settings = [...words, files.read(resolvePath(repository, 'config')) ?? ''].join('\n');
-  const programs = [
-    ...Array.from(settings.matchAll(GIT_PROGRAM), ([, program = '']) => program),
-    ...Array.from(settings.matchAll(GIT_ALIAS), ([, name = '', program = '']) => (words.includes(name) ? program : '')),
-  ];
-  const places = [
-    `${repository}/hooks`,
-    '.husky',
-    ...Array.from(settings.matchAll(HOOKS_PLACE), ([, place = '']) => place),
-  ];
-  const hooks = words.some((word) => RUNS_HOOKS.test(word))
-    ? places.flatMap((place) => HOOKS.map((name) => files.read(resolvePath(root, `${place}/${name}`))))
-    : [];
-  return [programs.filter(Boolean).join('\n'), ...hooks].flatMap((text) => (text ? [{ text, folder: root }] : []));
 }

@@ -54,7 +54,11 @@ export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[])
     return taken(operands.slice(1), false);
   if (name === 'docker' || name === 'podman')
     return taken(
-      words.flatMap((word, at) => (/^(?:-v|--volume)$/.test(words[at - 1] ?? '') ? word.replace(/:.*/s, '') : [])),
+      words.flatMap((word, at) =>
+        /^(?:-v|--volume)$/.test(words[at - 1] ?? '')
+          ? word.replace(/:.*/s, '')
+          : (/\b(?:src|source)=([^,]+)/.exec(word)?.[1] ?? []),
+      ),
       false,
     );
   if (SHOWS.test(name))
