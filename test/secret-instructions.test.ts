@@ -54,6 +54,23 @@ test.for(cases)('%s reads no secret file as its %s unless that was allowed', asy
   expect(await turn(found?.fingerprint)).toBe(true);
 });
 
+// They keep a conversation loaded from turn to turn.
+test.for(cases.filter(([id]) => id === 'codex' || id === 'pi'))(
+  '%s follows its %s as it is when the message is sent',
+  async ([, name, at]) => {
+    await using model = await ModelServer.start();
+    using home = at(model.url);
+    using agent = home.start();
+    const session = await agent.driver.createSession(home.project, 'Test');
+    for (const rule of ['kept in cents', 'kept in euros']) {
+      writeFileSync(join(home.project, name), `Amounts are ${rule}.`);
+      model.script({ text: 'Done.' });
+      await agent.ask(session, 'Hello');
+      expect(model.requests.findLast(({ tools }) => tools.length > 0)?.text).toContain(rule);
+    }
+  },
+);
+
 test("Claude Code leaves out a secret that the project's instructions import, and nothing else", async () => {
   await using model = await ModelServer.start();
   using home = new ClaudeHome(model.url);

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { readBranch } from '../../git/git-folder.ts';
 import { readAlong } from '../project-program-search.ts';
+import { type Stamp, stampsAt, stampsIn, withFoldersAbove } from '../start-files.ts';
 import { imports } from './program-files.ts';
 
 const SETTINGS =
@@ -16,8 +17,6 @@ const ORGANISATION_FOLDERS = [
   '/Library/Application Support/ClaudeCode',
   String.raw`C:\Program Files\ClaudeCode`,
 ];
-/** Links may lead in a circle. */
-const MAX_DEPTH = 8;
 const WITH_IMPORTS = /(?:AGENTS|CLAUDE(?:\.local)?)\.md$|[\\/]rules[\\/].*\.md$/;
 const WITH_HOOKS = /settings(?:\.local)?\.json$|managed-settings\.d/;
 /** It makes a plugin of a skill, with hooks of its own. */
@@ -53,7 +52,7 @@ export async function readsAtStart({
     readdir(conversations).catch(() => []),
     stampsIn(configFolder, OF_ACCOUNT),
     ...ORGANISATION_FOLDERS.map((folder) => stampsIn(folder)),
-    ...[projectPath, ...foldersAbove(projectPath)].flatMap((folder) => [
+    ...withFoldersAbove(projectPath).flatMap((folder) => [
       stampsIn(join(folder, '.claude'), SETTINGS),
       ...AROUND_PROJECT.map((name) => stampsAt(join(folder, name))),
     ]),
@@ -89,25 +88,6 @@ async function signedInUser(configFolder: string): Promise<(string | undefined)[
   const states = [`${configFolder}.json`, join(configFolder, '.claude.json')];
   const texts = await Promise.all(states.map((path) => readFile(path, 'utf8').catch(() => '')));
   return texts.map((text) => /"oauthAccount"\s*:\s*\{[^}]*\}/.exec(text)?.[0]);
-}
-
-function foldersAbove(path: string): string[] {
-  const parent = dirname(path);
-  return parent === path ? [] : [parent, ...foldersAbove(parent)];
-}
-
-type Stamp = [path: string, stamp: string];
-
-/** Of each file at the path, or below it. */
-async function stampsAt(path: string, depth = 0): Promise<Stamp[]> {
-  const status = await stat(path).catch(() => undefined);
-  if (status?.isFile()) return [[path, `${status.ino} ${status.size} ${status.mtimeMs}`]];
-  return status?.isDirectory() && depth < MAX_DEPTH ? stampsIn(path, /^/, depth + 1) : [];
-}
-
-async function stampsIn(folder: string, names = /^/, depth = 0): Promise<Stamp[]> {
-  const entries = (await readdir(folder).catch(() => [])).filter((name) => names.test(name));
-  return (await Promise.all(entries.map((name) => stampsAt(join(folder, name), depth)))).flat();
 }
 
 async function stampsOfImports(path: string): Promise<Stamp[]> {

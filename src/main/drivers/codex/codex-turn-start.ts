@@ -32,6 +32,9 @@ import { strictSchema } from './strict-schema.ts';
 const TURN_BEGIN_TIMEOUT_MS = 5_000;
 const SIGN_IN_REQUIRED = 'Codex sign-in required. Sign in, then retry this message.';
 
+const CHANGED_INSTRUCTIONS =
+  "The project's AGENTS.md has changed. What follows replaces all that it said before; if nothing follows, it is gone.";
+
 /** Asks for everything but what only reads, so that the app can judge it. */
 const ASK_FIRST = 'untrusted';
 const NEVER_ASK = 'never';
@@ -100,7 +103,7 @@ export class CodexTurnStarter {
         threadId: loaded.threadId,
         input,
         ...(options.userMessageId !== undefined && { clientUserMessageId: options.userMessageId }),
-        ...(await this.#turnSettings(projectPath, options, loaded.model, loadsProject)),
+        ...(await this.#turnSettings(projectPath, options, loaded, loadsProject)),
       });
       await Promise.race([active.begun.promise, pause(TURN_BEGIN_TIMEOUT_MS, undefined, { ref: false })]);
       active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
@@ -174,6 +177,7 @@ export class CodexTurnStarter {
     const native = session.nativeSessionId;
     const known = native === undefined ? undefined : host.threads.get(native);
     if (native !== undefined && known?.setup === setup) return { threadId: native, ...known };
+    const instructions = await projectInstructions(projectPath);
     // A loaded conversation keeps the settings it was loaded with.
     if (native !== undefined && known !== undefined)
       await runtime.appServerRequest(host, 'thread/unsubscribe', { threadId: native });
@@ -191,7 +195,7 @@ export class CodexTurnStarter {
     const threadId = textOf(recordOf(answer, 'thread') ?? {}, 'id');
     if (threadId === undefined) throw new Error('Codex did not name the conversation it opened');
     const model = textOf(answer, 'model');
-    const loaded = { setup, ...(model !== undefined && { model }) };
+    const loaded = { setup, instructions, ...(model !== undefined && { model }) };
     session.nativeSessionId = threadId;
     host.threads.set(threadId, loaded);
     this.#driver.threadSessionsByNativeId.set(threadId, { projectPath, sessionId: session.id });
@@ -286,17 +290,20 @@ export class CodexTurnStarter {
   async #turnSettings(
     projectPath: string,
     options: TurnSendOptions,
-    threadModel: string | undefined,
+    loaded: LoadedThread,
     loadsProject: boolean,
   ): Promise<UnknownRecord> {
     const { settings, readOnly = false, systemPrompt, structuredOutput } = options;
-    const instructions = [systemPrompt, loadsProject ? '' : await projectInstructions(projectPath)].filter(Boolean);
+    const ofProject = await projectInstructions(projectPath);
+    const isRead = loadsProject && ofProject === loaded.instructions;
+    const change = loadsProject ? `${CHANGED_INSTRUCTIONS}\n\n${ofProject}` : ofProject;
+    const instructions = [systemPrompt, isRead ? '' : change].filter(Boolean);
     const permissionLevel = settings.permissionLevel ?? 'auto_review';
     const sandboxPolicy = await codexSandboxPolicy(projectPath, readOnly, permissionLevel);
     const approvalPolicy = { readOnly: READ_ONLY_POLICY, dangerFullAccess: NEVER_ASK, workspaceWrite: ASK_FIRST }[
       sandboxPolicy.type
     ];
-    const model = settings.modelId ? nativeModelId(settings) : threadModel;
+    const model = settings.modelId ? nativeModelId(settings) : loaded.model;
     const known = this.#driver.codexWindowsByHome.get(this.#driver.codexHomeKey())?.catalog.get(model ?? '');
     const effort = codexEffort(settings.thinkingLevel, known?.efforts);
     return {

@@ -6,6 +6,7 @@ import { OWNED_SESSION_MARKER } from '../../base/process-ownership.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
 import { secretInstructions } from '../project-program-search.ts';
+import { stampOfStartFiles } from '../start-files.ts';
 import { PiHostClient } from './hosts/pi-host-client.ts';
 import { piHostSupervisor } from './hosts/pi-hosts.ts';
 import { AGENT_DIR_VARIABLE, piAgentDirectory } from './pi-agent-files.ts';
@@ -23,6 +24,17 @@ const RESERVED_VARIABLES = new Set(['TMPDIR', 'TEMP', 'TMP', OWNED_SESSION_MARKE
 
 const WITHOUT_INSTRUCTIONS = '--no-context-files';
 
+const OF_HOME = /^(?:(?:AGENTS|CLAUDE|SYSTEM|APPEND_SYSTEM)\.md|mcp\.json|skills|prompts|extensions)$/i;
+const OF_PROJECT = [
+  'AGENTS.override.md',
+  'AGENTS.md',
+  'CLAUDE.md',
+  '.agents/skills',
+  ...['SYSTEM.md', 'APPEND_SYSTEM.md', 'settings.json', 'mcp.json', 'skills', 'prompts', 'extensions'].map(
+    (name) => `.pi/${name}`,
+  ),
+];
+
 /** What a session's Pi reads when it starts, and never again. */
 export interface LaunchPlan {
   isTrusted: boolean;
@@ -32,6 +44,8 @@ export interface LaunchPlan {
   overlay: ProviderOverlay;
   /** A process that was started with another is out of date. */
   signature: string;
+  /** Changes with the files among it. */
+  hasRead: string;
 }
 
 /** Without a turn, for a session that is only warmed or compacted. */
@@ -46,12 +60,14 @@ export async function planLaunch(host: PiUnitHost, projectPath: string, turn?: T
       withholdsInstructions: false,
       overlay,
       signature: await catalog.providerSignature(overlay),
+      hasRead: '',
     };
   }
-  const [isTrusted, overlay, runtime] = await Promise.all([
+  const [isTrusted, overlay, runtime, hasRead] = await Promise.all([
     host.projectPrograms.mayLoad(PI_ID, projectPath, turn),
     catalog.resolveOverlayProviders(),
     resolveHarnessRuntime('pi', projectPath),
+    stampOfStartFiles(projectPath, { home: host.agentDirectory, ofHome: OF_HOME, ofProject: OF_PROJECT }),
   ]);
   // A host's variables reach all its sessions, and it knows the tool servers of the user's own account alone.
   const hasOwnVariables = Object.keys({ ...overlay.env, ...host.accountEnvironment }).some(
@@ -68,7 +84,7 @@ export async function planLaunch(host: PiUnitHost, projectPath: string, turn?: T
     !hasOwnServers &&
     turn?.settings.providerId !== PROGRAM_PROVIDER;
   const signature = [isTrusted, isHosted, withholdsInstructions, await catalog.providerSignature(overlay)].join();
-  return { isTrusted, isHosted, withholdsInstructions, overlay, signature };
+  return { isTrusted, isHosted, withholdsInstructions, overlay, signature, hasRead };
 }
 
 /** A session inside a host where that is safe, else a process of its own. */

@@ -17,6 +17,7 @@ interface LiveSession {
   client: PiClient;
   projectPath: string;
   signature: string;
+  hasRead: string;
   activeAt: number;
   /** What the process was last told; telling it again would cost every turn two exchanges. */
   model?: string;
@@ -50,14 +51,20 @@ export class PiRpcSessions {
     return [...this.#live].flatMap(([sessionId, live]) => (live.projectPath === projectPath ? [sessionId] : []));
   }
 
-  /** A new turn replaces a process whose providers or whose leave to load the project's files have changed. */
+  /** A new turn replaces a process whose providers, files or leave to load those of the project have changed. */
   ensureClient(projectPath: string, session: CliSessionRecord, turn?: TurnSendOptions): Promise<PiClient> {
     return this.#bootstraps.run(session.id, async () => {
       const live = this.#live.get(session.id);
       if (live?.projectPath === projectPath && !turn) return live.client;
       const plan = await planLaunch(this.#host, projectPath, turn);
       const current = this.#live.get(session.id);
-      if (current?.projectPath === projectPath && current.signature === plan.signature) {
+      // New instructions are no reason to end the workers of the turn before.
+      const isWorking = this.#host.units.subagentStreams.hasLiveChildSession(session.id);
+      if (
+        current?.projectPath === projectPath &&
+        current.signature === plan.signature &&
+        (current.hasRead === plan.hasRead || isWorking)
+      ) {
         current.activeAt = Date.now();
         return current.client;
       }
@@ -187,7 +194,8 @@ export class PiRpcSessions {
       await client.dispose();
       throw withCause(error);
     }
-    live = { client, projectPath, signature: plan.signature, activeAt: Date.now() };
+    const { signature, hasRead } = plan;
+    live = { client, projectPath, signature, hasRead, activeAt: Date.now() };
     this.#live.set(sessionId, live);
     this.#sweep ??= setInterval(() => this.#sweepIdleSessions(), SWEEP_MS).unref();
     return client;
