@@ -1,3 +1,4 @@
+import { escapeLike } from '../../lib/search/query-evidence.ts';
 import {
   ARCHIVE_KINDS,
   ARCHIVE_TABS,
@@ -13,7 +14,7 @@ import type {
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
-import { assertEnum, validateEntityId } from '../../lib/validation.ts';
+import { assertEnum, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
 import { archiveStatements } from '../database/repositories/history-repo.ts';
 import type { ArchiveChanges } from '../system/archive-changes.ts';
@@ -37,6 +38,7 @@ interface ArchiveHandlerContext {
 }
 
 const PAGE_ROWS = 51;
+const MAX_QUERY = 256;
 const TABLES: Record<ArchiveKind, string> = { project: 'projects', thread: 'threads', assistant: 'assistants' };
 
 const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title AS name, thread.project_id AS projectId,
@@ -83,13 +85,15 @@ export function registerArchiveHandlers({
     return rows.length > 0;
   };
 
-  ipc.handle('archive:list', async (_event, value, position) => {
+  ipc.handle('archive:list', async (_event, value, position, query = '') => {
     const tab = ARCHIVE_TABS.find((each) => each === value);
     if (tab === undefined) throw new TypeError('Invalid archive tab');
     const offset = Number.isSafeInteger(position) && Number(position) >= 0 ? Number(position) : 0;
+    const words = validateBoundedString(query, 'Search', 0, MAX_QUERY).split(/\s+/).filter(Boolean);
+    const matches = words.map(() => String.raw` AND name || ' ' || COALESCE(ownerName, '') LIKE ? ESCAPE '\'`).join('');
     const { ok, rows } = await database.queryViaWorker<Omit<ArchivedItem, 'ownerName'> & { ownerName: string | null }>(
-      `${LISTS[tab]} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
-      [offset],
+      `SELECT * FROM (${LISTS[tab]}) WHERE TRUE${matches} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
+      [...words.map((word) => `%${escapeLike(word)}%`), offset],
       PAGE_ROWS,
       { allowPrimaryFallback: false },
     );

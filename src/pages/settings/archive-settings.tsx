@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ArchivedItem } from '../../lib/types/archive.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -23,16 +23,19 @@ const NOTHING: Record<Tab, string> = {
 };
 /** Each answer holds one item more when others follow. */
 const PAGE = 50;
+const MOST_SEARCHED = 256;
 
 export function ArchiveSettings() {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const [tab, setTab] = useState<Tab>('threads');
   const [pages, setPages] = useState(1);
+  const [query, setQuery] = useState('');
+  const words = useDeferredValue(query.trim().slice(0, MOST_SEARCHED));
   const [chosenId, choose] = useState<string>();
   const now = useNow(60_000);
   const [version, setVersion] = useState(0);
-  const answer = useAnswer(tab, () => readArchive(api, tab, pages), `${tab} ${pages} ${version}`);
+  const answer = useAnswer(tab, () => readArchive(api, tab, pages, words), `${tab} ${pages} ${version} ${words}`);
   useEffect(() => api.on('archive:changed', () => setVersion((last) => last + 1)), [api]);
 
   const restore = (item: ArchivedItem) =>
@@ -59,7 +62,13 @@ export function ArchiveSettings() {
     <List
       label="Archive"
       tabs={<Tabs label="What was archived" tabs={TABS} value={tab} onChange={open} />}
-      search
+      search={{
+        query,
+        onQuery: (next) => {
+          setQuery(next);
+          setPages(1);
+        },
+      }}
       groups={[
         {
           items: items.map((item) => ({
@@ -85,7 +94,9 @@ export function ArchiveSettings() {
       {answer?.failure !== undefined && (
         <FailedLine onRetry={() => setVersion(version + 1)}>{answer.failure}</FailedLine>
       )}
-      {answer?.value && !answer.value.items.length && <StateLine mark="todo">{NOTHING[tab]}</StateLine>}
+      {answer?.value && !answer.value.items.length && (
+        <StateLine mark="todo">{words ? 'Nothing is called that.' : NOTHING[tab]}</StateLine>
+      )}
       {chosen && (
         <Detail
           title={chosen.name}
@@ -110,10 +121,11 @@ async function readArchive(
   api: PageApi,
   tab: Tab,
   pages: number,
+  words: string,
 ): Promise<{ items: ArchivedItem[]; hasMore: boolean }> {
   const items: ArchivedItem[] = [];
   for (let page = 0; page < pages; page += 1) {
-    const found = await api.invoke('archive:list', tab, page * PAGE);
+    const found = await api.invoke('archive:list', tab, page * PAGE, words);
     items.push(...found.slice(0, PAGE));
     if (found.length <= PAGE) return { items, hasMore: false };
   }
