@@ -15,18 +15,19 @@ import { Frame } from '../ui/patterns/frame.tsx';
 
 /** The board of a project's scopes: where each works, how its work tree is, and its threads. */
 export function ScopesView({ project }: { project: Project }) {
-  const { scopes } = useWorkspace();
+  const { scopes, threads } = useWorkspace();
   const board = useSelected(scopes.boards, (boards) => boards.get(project.id));
   const hasGit = useSelected(scopes.sources, (sources) => sources.get(project.id)) !== null;
   const [making, setMaking] = useState(false);
   const [archived, setArchived] = useState(false);
   useEffect(() => {
     void scopes.load(project.id);
+    void threads.loadProject(project.id);
     const look = () => void scopes.readSource(project.id);
     look();
     addEventListener('focus', look);
     return () => removeEventListener('focus', look);
-  }, [scopes, project.id]);
+  }, [scopes, threads, project.id]);
   const hidden = board?.buckets.filter((bucket) => bucket.archivedAt !== undefined) ?? [];
 
   return (

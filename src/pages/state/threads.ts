@@ -259,6 +259,12 @@ export class Threads {
     }
   }
 
+  /** For a page that shows all of a project's threads. What is known already is newer. */
+  async loadProject(projectId: string): Promise<void> {
+    const threads = await this.#notices.attempt(() => this.#api.invoke('thread:list', projectId));
+    if (threads) this.put(threads.filter(({ id }) => !this.all.get().has(id)));
+  }
+
   /** Adds older threads of one project to its list; answers whether there may be more. */
   async loadOlder(projectId: string): Promise<boolean> {
     const listed = this.ofProject(projectId).length;

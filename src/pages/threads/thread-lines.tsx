@@ -95,7 +95,7 @@ export function ThreadLines({
           )}
           {hidden > 0 && (
             <button type="button" className="item more past" tabIndex={-1} onClick={() => setShown(shown + PAGE)}>
-              <span className="name">Show {hidden} more</span>
+              <span className="name">Show {Math.min(hidden, PAGE)} more</span>
             </button>
           )}
           {!hidden && threads.length >= PAGE && older !== 'none' && (

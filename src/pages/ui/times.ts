@@ -1,6 +1,7 @@
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
+const HALF_A_YEAR = 182 * DAY;
 
 /** A running clock: `2:41`, `1:04:09`. */
 export function clock(ms: number): string {
@@ -40,10 +41,17 @@ export function dayAndTime(time: number, now: number): string {
   return day === atTime(time) ? day : `${day}${/\d$/.test(day) ? ',' : ''} ${atTime(time)}`;
 }
 
-/** The shortest word for a moment: `2:06 PM` today and in the night before, `Tue` less than a week away, `Nov 9` beyond. */
+/**
+ * The shortest word for a moment: `2:06 PM` today and in the night before, `Tue` less than a week away, `Nov 9` beyond, and
+ * `Nov 9, 2024` where another year could be meant.
+ */
 export function moment(time: number, now: number): string {
   const date = new Date(time);
   const ago = now - time;
   if (date.toDateString() === new Date(now).toDateString() || (ago > 0 && ago < DAY / 4)) return atTime(time);
-  return (Math.abs(now - time) < 6 * DAY ? DAYS[date.getDay()] : `${MONTHS[date.getMonth()]} ${date.getDate()}`) ?? '';
+  const distance = Math.abs(ago);
+  if (distance < 6 * DAY) return DAYS[date.getDay()] ?? '';
+  const day = `${MONTHS[date.getMonth()]} ${date.getDate()}`;
+  const year = date.getFullYear();
+  return distance < HALF_A_YEAR || year === new Date(now).getFullYear() ? day : `${day}, ${year}`;
 }
