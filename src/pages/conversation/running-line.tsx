@@ -16,7 +16,7 @@ import { isRemoteVantleId, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useStageFailed } from '../planning/planned.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
@@ -25,6 +25,7 @@ import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { atTime, clock, wait } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
+import { vantlesOf } from '../vantles/vantles.ts';
 import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
@@ -55,7 +56,7 @@ export function RunningLine({
   // A Vantle out of reach takes no answer.
   const note = !waiting || runsOnVantle(settingsOfTurn(thread)) ? status?.note : undefined;
 
-  if (!busy && !waiting && isSending) return <Sending />;
+  if (!busy && !waiting && isSending) return <Sending thread={thread} />;
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const began = status?.startedAt ?? thread.statusAt;
   const silentMs = now - Math.max(began, conversation.heardAt);
@@ -66,7 +67,7 @@ export function RunningLine({
       {/* A note is whole sentences, whose end may matter most. */}
       <span className={note ? 'now reason' : 'now cut'}>
         {waiting
-          ? (note ?? 'Waiting for your answer')
+          ? (note ?? <Waiting thread={thread} />)
           : status?.state === 'waiting' && status.issue
             ? retrying(status.issue, now)
             : (note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))}
@@ -112,13 +113,26 @@ function StopButton({ thread }: { thread: Thread }) {
   );
 }
 
-/** A machine that is slow to answer, or out of reach, keeps a message for a while. */
-function Sending() {
+function Waiting({ thread }: { thread: Thread }) {
+  const { waiting } = useWorkspace();
+  const isAnswered = useSelected(waiting.answered, (threads) => threads.has(thread.id));
+  const asks = 'Waiting for your answer';
+  return isAnswered ? <Late before={asks}>Your answer is on its way</Late> : asks;
+}
+
+function Late({ before, children }: { before: string; children: string }) {
+  return useLate() ? children : before;
+}
+
+/** A machine that is slow to answer, out of reach or not set up yet keeps a message for a while. */
+function Sending({ thread }: { thread: Thread }) {
   const isLate = useLate();
+  const vantles = vantlesOf(useWorkspace());
+  const machine = useSelected(vantles.registry, () => vantles.named(thread.settings?.vantleId ?? ''));
   return (
     isLate && (
       <Strip mark="run">
-        <span className="now cut">Sending</span>
+        <span className="now cut">{machine?.kind === 'ssh' ? `Connecting to ${machine.name}` : 'Sending'}</span>
       </Strip>
     )
   );

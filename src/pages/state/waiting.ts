@@ -23,6 +23,8 @@ export type CardMap = ReadonlyMap<string, readonly WaitingCard[]>;
 /** What each thread that stands still waits for. */
 export class Waiting {
   readonly cards = new Store<CardMap>(new Map());
+  /** Threads whose answer is on its way to the agent, which may work on another machine. */
+  readonly answered = new Store<ReadonlySet<string>>(new Set());
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #threads: Threads;
@@ -123,7 +125,9 @@ export class Waiting {
   }
 
   async #settle(thread: Thread, requestId: string, work: () => Promise<void>): Promise<boolean> {
+    this.answered.update((threads) => new Set(threads).add(thread.id));
     const done = await this.#notices.succeeds(work);
+    this.answered.update((threads) => threads.difference(new Set([thread.id])));
     if (done) this.#drop(requestId);
     else await this.#read(thread);
     return done;
