@@ -156,10 +156,13 @@ export function careAnswers(standIn: StandIn): Handlers {
       standIn.emit('tdlCleanup:stateChanged', cleanup());
       return { excluded, exclusions };
     },
-    'archive:list': (tab) =>
+    'archive:list': (tab, _offset, query = '') =>
       tab === 'threads'
         ? world.threads
             .filter((thread) => thread.archived)
+            .filter(({ title, projectId }) =>
+              query.split(' ').every((word) => `${title} ${projectId}`.toLowerCase().includes(word)),
+            )
             .map(({ id, title, projectId }) => ({
               kind: 'thread',
               id,

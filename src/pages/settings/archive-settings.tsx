@@ -35,7 +35,7 @@ export function ArchiveSettings() {
   const [chosenId, choose] = useState<string>();
   const now = useNow(60_000);
   const [version, setVersion] = useState(0);
-  const answer = useAnswer(tab, () => readArchive(api, tab, pages, words), `${tab} ${pages} ${version} ${words}`);
+  const answer = useAnswer(`${tab} ${words}`, () => readArchive(api, tab, pages, words), `${pages} ${version}`);
   useEffect(() => api.on('archive:changed', () => setVersion((last) => last + 1)), [api]);
 
   const restore = (item: ArchivedItem) =>
