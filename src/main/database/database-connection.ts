@@ -43,20 +43,35 @@ export function openDatabaseFile(path: string, { readOnly = false } = {}): Datab
   return handle;
 }
 
+/** By connection: what was read last. Understanding a statement takes longer than most answers do. */
+const lastReads = new WeakMap<DatabaseSync, Map<string, StatementSync>>();
+const KEPT_READS = 64;
+
+function readStatement(handle: DatabaseSync, sql: string): StatementSync {
+  const kept = lastReads.getOrInsertComputed(handle, () => new Map<string, StatementSync>());
+  const statement = kept.get(sql) ?? handle.prepare(sql);
+  kept.delete(sql);
+  kept.set(sql, statement);
+  const [[oldest, given] = []] = kept;
+  if (kept.size > KEPT_READS && oldest !== undefined) {
+    kept.delete(oldest);
+    given?.[Symbol.dispose]();
+  }
+  return statement;
+}
+
 /** Runs statements on an open handle. A transaction inside a transaction becomes a savepoint. */
 export function executorOver(handle: DatabaseSync): StatementExecutor {
-  // Left to the garbage collector, which doesn't know their size, statements and their values would pile up by the megabyte.
-  const once = <T>(sql: string, use: (statement: StatementSync) => T): T => {
-    using statement = handle.prepare(sql);
-    return use(statement);
-  };
   return {
-    run: (sql, ...params) => void once(sql, (statement) => statement.run(...params)),
+    run(sql, ...params) {
+      // Left to the garbage collector, which doesn't know their size, statements and their values would pile up by the megabyte.
+      using statement = handle.prepare(sql);
+      statement.run(...params);
+    },
     // A row has the shape its statement gives it, which only the caller knows.
     get: <T extends object>(sql: string, ...params: SqlValue[]) =>
-      once(sql, (statement) => statement.get(...params)) as T | undefined,
-    all: <T extends object>(sql: string, ...params: SqlValue[]) =>
-      once(sql, (statement) => statement.all(...params)) as T[],
+      readStatement(handle, sql).get(...params) as T | undefined,
+    all: <T extends object>(sql: string, ...params: SqlValue[]) => readStatement(handle, sql).all(...params) as T[],
     transaction: (callback) => runTransaction(handle, callback),
   };
 }
