@@ -421,6 +421,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 9_000],
     ['answers a card', 0, 500],
   ],
+  'a question that a turn left open in another window, and a turn from here': [
+    ['begins a thread', 0, 0],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.14, 7_000],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.02, 7_000],
+    ['turns to another window of the app', 0, 100],
+  ],
   'a question that comes after its turn': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.01, 7_000],

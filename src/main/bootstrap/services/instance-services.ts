@@ -20,6 +20,7 @@ import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
+import { returnToCards } from '../../chat/chat-engine/cards/card-thread.ts';
 import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
 import {
   resolveTransferTarget,
@@ -113,6 +114,14 @@ export function createInstanceServices({
     const held = new Set([...chatEngine.sessionRegistry.values()].map(({ threadId }) => threadId));
     for (const { projectId, threadId } of deleted)
       if (held.has(threadId)) void tearDownThread(chatEngine, { projectId, id: threadId });
+  });
+  threadBroadcast.subscribeThreadCorpus({
+    updated({ projectId, id: threadId, sessionId = '', status }) {
+      // The end of a turn that runs here sees to its cards itself.
+      if (status === 'completed' && !chatEngine.state.sessionIdleFinalizations.has(sessionId))
+        void returnToCards(chatEngine, { projectId, threadId });
+    },
+    deleted() {},
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 

@@ -96,10 +96,11 @@ export async function resumeThread(host: ChatEngine, owner: CardOwner, card: Ask
 }
 
 /** A card that an earlier turn left is shown again once none hides it. Never rejects. */
-export async function returnToCards(host: ChatEngine, sessionId: string): Promise<void> {
-  const owner = host.sessionRegistry.get(sessionId);
-  if (!owner || owner.ephemeral || waitingCards(host, owner).length === 0) return;
-  const { projectId, threadId } = owner;
+export async function returnToCards(
+  host: ChatEngine,
+  { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
+): Promise<void> {
+  if (waitingCards(host, { projectId, threadId }).length === 0) return;
   try {
     const thread = host.threadManager.findThread(threadId);
     if (thread?.status !== 'completed' || host.units['turns-send-prompt'].isStarting(threadId)) return;
@@ -117,7 +118,10 @@ export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoA
   }
 }
 
-function waitingCards(host: ChatEngine, { projectId, threadId }: CardOwner): OpenCard[] {
+function waitingCards(
+  host: ChatEngine,
+  { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
+): OpenCard[] {
   return openCards(host).filter(
     (card) => card.projectId === projectId && card.threadId === threadId && !sideChatOf(host, card.sessionId),
   );

@@ -51,7 +51,8 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
     host.log.error('Session idle finalization failed:', { sessionId }, error);
   }
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
-  await returnToCards(host, sessionId);
+  const record = host.sessionRegistry.get(sessionId);
+  if (record && !record.ephemeral) await returnToCards(host, record);
   await tellOfEnd(host, sessionId);
 }
 
