@@ -84,6 +84,7 @@ mkdirSync(join(base, 'home/.config/gh'), { recursive: true });
 writeFileSync(join(base, 'home/.config/gh/hosts.yml'), 'oauth_token: KEY=5');
 writeFileSync(join(base, 'home/rm'), '');
 symlinkSync('../home/rm', join(project, 'tidy'));
+symlinkSync('/dev/zero', join(project, 'endless.sh'));
 symlinkSync('.env', join(project, 'notes.txt'));
 symlinkSync('../home/.ssh', join(project, 'papers'));
 symlinkSync('../home/.ssh/id_ed25519', join(project, "it's (new).txt"));
@@ -371,6 +372,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'make -j4 app',
     'sh build.sh',
     'bash -x ./build.sh --fast',
+    'sh endless.sh',
     'sh drop.sh dist',
     'cargo build --release',
     'go test ./...',

@@ -22,8 +22,7 @@ export const policyFiles: PolicyFiles = {
 
   read(path) {
     try {
-      const { size } = statSync(path);
-      return size > MAX_SCRIPT_BYTES ? undefined : readFileSync(path, 'utf8');
+      return readOrdinary(path);
     } catch {
       return undefined;
     }
@@ -91,7 +90,7 @@ function gitSettings(folder: string): string[] {
     ? entry
     : resolve(
         folder,
-        readFileSync(entry, 'utf8')
+        readOrdinary(entry)
           .replace(/^gitdir:\s*/, '')
           .trim(),
       );
@@ -101,9 +100,16 @@ function gitSettings(folder: string): string[] {
 
 function readIfPresent(path: string): string {
   try {
-    return readFileSync(path, 'utf8');
+    return readOrdinary(path);
   } catch (error) {
     if (isMissing(error)) return '';
     throw error;
   }
+}
+
+/** A link of a clone may lead to a device that never ends, or to a pipe that nobody writes to. */
+function readOrdinary(path: string): string {
+  const status = statSync(path);
+  if (!status.isFile() || status.size > MAX_SCRIPT_BYTES) throw new Error(`No small file: ${path}`);
+  return status.size === 0 ? '' : readFileSync(path, 'utf8');
 }
