@@ -50,8 +50,9 @@ export function RunningLine({
 }) {
   const status = useStore(conversation.status);
   const isSending = useStore(conversation.isSending);
-  const busy = isThreadBusyStatus(thread.status);
-  const waiting = thread.status === 'awaiting_approval';
+  const shown = useWorkspace().threads.shown(thread);
+  const busy = isThreadBusyStatus(shown.status);
+  const waiting = shown.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);
   // A Vantle out of reach takes no answer.
   const note = !waiting || runsOnVantle(settingsOfTurn(thread)) ? status?.note : undefined;

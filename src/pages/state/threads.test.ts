@@ -55,8 +55,10 @@ test('what a former run of the app left at work counts once it is known what bec
   // What works for it changes it, too.
   tell({ ...left, lastActivity: 2 });
   expect(busy()).toEqual([1, 0]);
+  expect(threads.shown(left).status).toBe('interrupted');
   tell({ ...left, statusAt: 2 });
   expect(busy()).toEqual([1, 1]);
+  expect(threads.shown({ ...left, statusAt: 2 }).status).toBe('executing');
 });
 
 test('the threads of an archived project go with it, and come back with who works for them', async () => {

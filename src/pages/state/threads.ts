@@ -58,9 +58,16 @@ export class Threads {
 
   #findKnown(): void {
     const all = this.all.get();
-    const left = this.#leftBehind;
-    const isLeft = ({ id, statusAt }: Thread) => left.get(id) === statusAt;
-    this.known.set(left.size ? new Map([...all].filter(([, thread]) => !isLeft(thread))) : all);
+    this.known.set(this.#leftBehind.size ? new Map([...all].filter(([, thread]) => !this.#isLeft(thread))) : all);
+  }
+
+  #isLeft({ id, statusAt }: Thread): boolean {
+    return this.#leftBehind.get(id) === statusAt;
+  }
+
+  /** As it is shown: nothing works in one whose end the app has yet to find out. */
+  shown(thread: Thread): Thread {
+    return this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread;
   }
 
   async load(): Promise<void> {

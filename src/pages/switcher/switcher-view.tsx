@@ -68,7 +68,7 @@ export function SwitcherView({ choice: { stops, at, isHeld } }: { choice: Choice
 }
 
 function StopWords({ stop: { thread, part } }: { stop: Stop }) {
-  const { waiting, projects } = useWorkspace();
+  const { waiting, projects, threads } = useWorkspace();
   const cards = useStore(waiting.cards).get(thread.id) ?? [];
   const project = useStore(projects.list)?.find(({ id }) => id === thread.projectId);
   const now = useNow(60_000);
@@ -82,7 +82,7 @@ function StopWords({ stop: { thread, part } }: { stop: Stop }) {
     );
   return (
     <>
-      <Mark name={faceOf(thread, cards, now).mark} />
+      <Mark name={faceOf(threads.shown(thread), cards, now).mark} />
       <span className="cut">{thread.title}</span>
       <span className="where cut">{project?.name ?? 'Chats'}</span>
     </>

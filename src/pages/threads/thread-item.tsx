@@ -52,9 +52,10 @@ export const ThreadItem = memo(function ThreadItem({
 }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
-  const counts = isAtWork(thread);
+  const shown = workspace.threads.shown(thread);
+  const counts = isAtWork(shown);
   const pause = usePause(thread);
-  const own = faceOf(thread, cards, useNow(counts ? SECOND : MINUTE), pause);
+  const own = faceOf(shown, cards, useNow(counts ? SECOND : MINUTE), pause);
   const isLeading = useSelected(workspace.threads.all, (all) => restsForWorkers(thread, all));
   const face = isLeading ? { ...own, mark: 'run' as const, tone: '' } : own;
   const failure = thread.status === 'failed' || brokeOff(thread) ? thread.lastError : undoneBy(thread);
