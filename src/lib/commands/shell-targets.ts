@@ -252,7 +252,8 @@ function gitCleanRemovals(tokens: readonly string[]): SegmentRemoval {
   return elsewhere ? 'unknown' : 'working-directory';
 }
 
-function writtenFiles(tokens: readonly string[]): string[] {
+/** What its output goes to. */
+export function writtenFiles(tokens: readonly string[]): string[] {
   return tokens.flatMap((token, index) => {
     const [, inline] = /^(?:\d*|&)>>?([^>]*)$/s.exec(token) ?? [];
     const next = tokens[index + 1] ?? '';

@@ -1,10 +1,11 @@
 import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 import { LANGUAGE, SHELL } from './command-patterns.ts';
 
 /** They stand before the command that counts. */
 const BEFORE_COMMAND =
-  /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|\w+=.*)$/s;
+  /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 /** As `wipe() {` and `function wipe`. */
 const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;
@@ -23,6 +24,19 @@ export function startedFile(step: Pick<ShellSegment, 'tokens'>): string | undefi
     ? rest.map((word) => word.replace(/^</, '')).find((word) => /^[^-]/.test(word))
     : undefined;
   return file === undefined ? (program.includes('/') ? basename(program) : undefined) : basename(file);
+}
+
+/** The text that a step hands to a shell or another language: in a here document, through a pipe, or as a file that is started later. */
+export function handedText(step: ShellSegment, later: readonly ShellSegment[]): string | undefined {
+  const [program = '', ...words] = commandWordsOf(step);
+  const text = step.input ?? (/^(?:echo|printf)$/.test(program) ? words.join(' ') : undefined);
+  const written = text === undefined ? [] : writtenFiles(step.tokens).map((file) => basename(file));
+  const [next] = later;
+  const isRun =
+    RUNS_FILE.test(basename(program)) ||
+    (next?.joint === '|' && RUNS_FILE.test(basename(commandWordsOf(next)[0] ?? ''))) ||
+    (written.length > 0 && later.some((each) => written.includes(startedFile(each) ?? '')));
+  return isRun ? text : undefined;
 }
 
 /** The functions that a text defines, with what each of them runs. */

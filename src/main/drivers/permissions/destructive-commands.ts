@@ -66,7 +66,7 @@ export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean 
 }
 
 /** What one step fetches from the network or decodes and a later one starts runs as unread as through a pipe. */
-function startsLoadedFile(steps: readonly ShellSegment[]): boolean {
+export function startsLoadedFile(steps: readonly ShellSegment[]): boolean {
   const loaded = new Set<string>();
   return steps.some((step) => {
     const [written = '', ...rest] = commandWordsOf(step);

@@ -1,7 +1,7 @@
 const ASSIGNMENT =
   /(?:^|[\s;&|(])([a-z_]\w{0,63})=(?:"([^"$`\n]{0,400})"|'([^'\n]{0,400})'|([^\s;&|"'$`()]{0,400}))(?=[\s;&|)]|$)/gi;
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
-const USE = /\$(?:\{(\w{1,64}|[@*])(?::?[-=]([^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
+const USE = /\$(?:\{(\w{1,64}|[@*])(?::?(?:[-=]([^{}]{0,400})|\?[^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
 /** A value may itself hold variables. */
 const MAX_ROUNDS = 3;
 /** Values that hold each other could fill the memory. */

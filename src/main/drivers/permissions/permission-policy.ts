@@ -319,8 +319,13 @@ export class PermissionPolicy {
   /** A build may clear what it has made; what lies outside the project is not its own. */
   private lossDenial(commands: readonly string[]): Denial | undefined {
     const { projectRoot, workspaceRoots, scratchPaths } = this.owned;
-    const own = [projectRoot, ...workspaceRoots, ...scratchPaths];
-    const isTemporary = (path: string): boolean => isWithinDirectory(TEMPORARY, path) && path !== TEMPORARY;
+    const withTargets = (paths: readonly string[]): string[] => [
+      ...new Set(paths.flatMap((path) => [path, this.files.realPath(path) ?? path])),
+    ];
+    const own = withTargets([projectRoot, ...workspaceRoots, ...scratchPaths]);
+    const temporary = withTargets([TEMPORARY]);
+    const isTemporary = (path: string): boolean =>
+      temporary.some((folder) => isWithinDirectory(folder, path) && path !== folder);
     const isOutside = (path: string): boolean =>
       !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
     const mayClean = (folder: string | undefined, ignored: boolean): boolean =>

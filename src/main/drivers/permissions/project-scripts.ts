@@ -1,14 +1,16 @@
+import { basename } from 'node:path';
 import { segmentOperands, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
-import { posixWord } from '../../../lib/commands/shell-words.ts';
-import { isAbsolutePath, isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
+import { posixWord, withPlainSigns } from '../../../lib/commands/shell-words.ts';
+import { isAbsolutePath, isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { commandWordsOf, functionsIn } from './command-words.ts';
-import { saysThatItDestroys } from './destructive-commands.ts';
+import { commandWordsOf, functionsIn, handedText } from './command-words.ts';
+import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
 import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withArguments, withOwnValues } from './own-values.ts';
 import { remembered } from './policy-files.ts';
+import { followed } from './protected-paths.ts';
 import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
 import { foldersIn, leavesOut, wholeFolders } from './whole-folders.ts';
@@ -21,6 +23,9 @@ const MAX_LATER = 8;
 const MAX_CALLED = 500_000;
 const MAX_PATH = 4_096;
 
+/** What stands before the command; other words of this kind are left out already. */
+const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
+const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
@@ -93,7 +98,7 @@ function readSteps(
 ): string | undefined {
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
-  const written = withOwnValues(text, [
+  const written = withOwnValues(withPlainSigns(text), [
     ['HOME', home],
     ['PWD', folder],
   ]);
@@ -176,10 +181,9 @@ function openedFolder(
 
 /** What a step removes itself, or by a script that it starts. */
 function removedByStep(step: Step, reader: ScriptReader, depth: number): string | undefined {
-  const { words, folder, segment, source } = step;
+  const { words, folder, segment, body, source } = step;
   const [next] = step.later;
-  const deletes = DELETES.test(words[0] ?? '');
-  const plain = deletes ? ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)] : words;
+  const plain = removalIn(words);
   const removal = destructiveSegmentRemovals(plain);
   const mayClean =
     removal === 'working-directory' &&
@@ -191,17 +195,23 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
     return `The script that this starts discards work that is not committed: ${words.join(' ')}`;
   const isText = TAKES_TEXTS.test(words[0] ?? '');
   const written = words.map(posixWord).join(' ');
-  if ((words[0] === 'git' || !isText) && (destroysElsewhere(written) || saysThatItDestroys(segment)))
+  if (
+    (words[0] === 'git' || !isText) &&
+    (destroysElsewhere(written) || (body === undefined && saysThatItDestroys(segment)))
+  )
     return `The script that this starts destroys something outside the project: ${written}`;
   const given = source && segment.tokens.includes('xargs') ? segmentOperands(source.tokens) : [];
   const line = next?.joint === '|' ? `${words.join(' ')} | ${commandWordsOf(next).join(' ')}` : words.join(' ');
-  if (!isText && runsUnread(line)) return `The script that this starts runs what nobody has read: ${line}`;
+  const isLoaded = LOADS.test(words[0] ?? '') && startsLoadedFile([segment, ...step.later]);
+  if (isLoaded || (!isText && runsUnread(line)))
+    return `The script that this starts runs what nobody has read: ${line}`;
   const outside = (typeof removal === 'object' ? [...removal, ...given] : [])
-    .map((operand) => enter(folder, withoutPattern(operand) || '.', reader.home))
+    .map((operand) => removedPlace(folder, operand, reader))
     .find((path) => path !== undefined && reader.isOutside(path));
   if (outside !== undefined) return `The script that this starts deletes something outside the project: ${outside}`;
   // As in `concurrently "vite" "tsc -w"` and `node -e "…"`.
   const texts = isText ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
+  const handed = handedText(segment, step.later) ?? [];
   return (
     discardedFile(step, reader) ??
     openedFolder(step, reader, true) ??
@@ -209,7 +219,7 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
       step,
       reader,
       depth,
-      texts.flatMap((text) => [text, commandsIn(text)]),
+      texts.concat(handed).flatMap((text) => [text, commandsIn(text)]),
     )
   );
 }
@@ -247,10 +257,25 @@ function removedByScript(
   return undefined;
 }
 
-/** The folder in which a pattern looks. */
-function withoutPattern(operand: string): string {
-  const at = operand.search(/[*?[{]/);
-  return at < 0 ? operand : operand.slice(0, operand.lastIndexOf('/', at) + 1);
+/** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
+function removalIn(words: readonly string[]): readonly string[] {
+  const [first = ''] = words;
+  if (DELETES.test(first)) return ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)];
+  const isHidden = /^[$`]|[*?]/.test(first) && words.some((word) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(word));
+  const at = RUNS_OTHERS.test(first) ? words.findIndex((word) => /^(?:\/\S+\/)?rm$/.test(word)) : -1;
+  return isHidden ? ['rm', ...words.slice(1)] : at < 0 ? words : words.slice(at);
+}
+
+/** Where a removal takes something away. Of a pattern, some name in its folder; only the end of a path may be a link. */
+function removedPlace(folder: string | undefined, operand: string, { files, home }: ScriptReader): string | undefined {
+  const at = operand.search(/[*?[{$`]/);
+  const parent = operand.slice(0, operand.lastIndexOf('/', at) + 1);
+  const named = at < 0 ? operand : operand === `${parent}*` ? parent || './' : `${parent}…`;
+  const path = enter(folder, named, home);
+  if (path === undefined) return undefined;
+  return /(?:^|\/)\.{0,2}$/.test(named)
+    ? followed(path, files)
+    : resolvePath(followed(parentPath(path), files), basename(path));
 }
 
 /** As `GIT_EDITOR=./a.sh` and `NODE_OPTIONS="--require ./a.js"`. */

@@ -188,7 +188,7 @@ export function protectedPathMatcher(
 }
 
 /** Where a path leads, also that of a file which is yet to be made. */
-function followed(path: string, files: PolicyFiles): string {
+export function followed(path: string, files: PolicyFiles): string {
   const parent = parentPath(path);
   return files.realPath(path) ?? (parent === path ? path : join(followed(parent, files), basename(path)));
 }
