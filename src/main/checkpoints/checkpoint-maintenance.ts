@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -22,6 +22,8 @@ const HISTORICAL_MAP_BATCH = 25;
 const PROVENANCE_RECHECK_MS = 6 * 3_600_000;
 const PROVENANCE_MAX_CHECKPOINTS = 25;
 const BLOB_PRUNE_WINDOW = 20;
+/** The first turn after a clean-up copies its project's files anew. */
+const BLOB_PRUNE_EVERY_MS = 7 * 86_400_000;
 /** Longer than a turn takes to be entered in the ledger. */
 const OPENING_GRACE_MS = 3_600_000;
 const BLOB_PRUNE_WINDOW_ROWS = 4_000_000;
@@ -141,6 +143,25 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     }
     return deleted + (await blobs.pruneBatches(startedAt, used));
   });
+}
+
+/** Where nobody ever deletes a thread, contents that no turn needs gather, too. Answers how many went. */
+export async function pruneNeglectedProjects(store: CheckpointStore): Promise<number> {
+  const complaint = 'Projects could not be listed for a clean-up (non-fatal):';
+  const projects = await listed(store, complaint, () =>
+    store.queryRows('SELECT DISTINCT project_id AS id FROM turn_checkpoints', [], 0, { lane: 'background' }),
+  );
+  let deleted = 0;
+  for (const { id } of projects) {
+    const projectId = String(id);
+    try {
+      const prunedAt = statSync(store.blobs(projectId).revisionPath(), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+      if (Date.now() - prunedAt >= BLOB_PRUNE_EVERY_MS) deleted += await pruneUnusedBlobs(store, projectId);
+    } catch (error) {
+      store.log.info('Checkpoint contents could not be cleaned up now (non-fatal):', error);
+    }
+  }
+  return deleted;
 }
 
 /** Of turns that ended without anybody's doing. */

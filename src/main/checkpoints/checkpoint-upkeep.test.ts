@@ -181,6 +181,24 @@ test('each repair heals its own records and leaves the others', async () => {
   expect(await stored()).toMatchObject({ changes: [], changeFilterApplied: true });
 });
 
+test('once a week a start removes the copies that no turn needs, also where no thread was deleted', async () => {
+  const [kept, old] = [await file('a', 'a'), await file('b', 'b')];
+  await record({ changes: [{ path: 'a', kind: 'created', after: kept }] });
+  const blobs = store.blobs('p');
+  const has = () => Promise.all([kept, old].map(async ({ hash }) => Boolean(await blobs.get(hash))));
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1_000 });
+  await maintainOnLaunch(store);
+  expect(await has()).toEqual([true, false]);
+  await file('b', 'b');
+  vi.setSystemTime(Date.now() + 6 * DAY_MS);
+  await maintainOnLaunch(store);
+  expect(await has()).toEqual([true, true]);
+  vi.setSystemTime(Date.now() + DAY_MS);
+  await maintainOnLaunch(store);
+  vi.useRealTimers();
+  expect(await has()).toEqual([true, false]);
+});
+
 test('a repair that finds nothing never runs again, and one that could not look does', async () => {
   const done = () => database.all<{ key: string }>("SELECT key FROM settings WHERE value = 'done'").length;
   database.run('ALTER TABLE turn_checkpoints RENAME TO away');

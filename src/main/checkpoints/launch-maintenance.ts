@@ -1,5 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { backfillChangeProvenance, trimHistoricalCheckpointMaps } from './checkpoint-maintenance.ts';
+import {
+  backfillChangeProvenance,
+  pruneNeglectedProjects,
+  trimHistoricalCheckpointMaps,
+} from './checkpoint-maintenance.ts';
 import { CHECKPOINT_REPAIRS } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 
@@ -14,6 +18,8 @@ export async function maintainOnLaunch(store: CheckpointStore): Promise<number> 
   if (cards > 0) store.log.info('Read change provenance for file-change cards', { cards });
   const rows = await repeat(() => trimHistoricalCheckpointMaps(store));
   if (rows > 0) store.log.info('Trimmed historical checkpoint maps', { rows });
+  const contents = await pruneNeglectedProjects(store);
+  if (contents > 0) store.log.info('Removed copies of files that no turn needs', { contents });
   return rows;
 }
 
