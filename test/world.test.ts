@@ -452,6 +452,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app', 0.6, 0],
     ['turns to another window of the app', 0, 100],
   ],
+  'two windows of the app that send from one composer right after each other': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 1_000],
+    ['turns to another window of the app', 0, 600],
+    ['sends another at once', 0.02, 45],
+    ['turns to another window of the app', 0, 10],
+    ['sends another at once', 0.02, 0],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

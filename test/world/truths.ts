@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
-import { readText } from './journal.ts';
+import { readText, wordsIn } from './journal.ts';
 import { play } from './played-time.ts';
 import { isKeptElsewhere } from './played-window.ts';
 import type { World } from './world.ts';
@@ -60,6 +60,10 @@ export const TRUTHS: Record<string, Truth> = {
       const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > 1) return `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
+      if (times && !gone && thread && world.workspace.drafts.holds(thread)) {
+        const { text, before } = world.workspace.drafts.of(thread).get();
+        if (wordsIn(`${text} ${before?.text}`).includes(word)) return `${word} was read, and is back in the composer`;
+      }
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       if ((await unreadIn(world, thread)).includes(word)) continue;
       const { draftJson = '' } = (await world.ask('thread:get', thread.projectId, threadId)) ?? {};

@@ -15,6 +15,8 @@ export const invokeAppContract = {
   'app:quit': channel<() => void>(),
   'app:declineClose': channel<() => void>(),
   'app:openNewInstance': channel<() => void>(),
+  /** Whether no other instance is at the same data. */
+  'app:isAlone': channel<() => boolean>(),
   'app:getBackgroundRole': channel<() => BackgroundRole>(),
   /** False when there is nobody else to show. */
   'app:showBackgroundOwner': channel<() => boolean>(),

@@ -138,8 +138,17 @@ export const invokeThreadContract = {
   'thread:markRead': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:markUnread': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:draftActivity': channel<(projectId: string, threadId: string, transition: unknown) => void>(),
+  /** `isWrittenElsewhere`: this window has not changed the words; all that it tells is what is on its way. */
   'thread:setDraftState':
-    channel<(projectId: string, threadId: string, drafting: boolean, draftJson: string | null) => void>(),
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        drafting: boolean,
+        draftJson: string | null,
+        isWrittenElsewhere?: boolean,
+      ) => void
+    >(),
   'thread:listDrafting': channel<() => Thread[]>(),
   'thread:setPinned': channel<(projectId: string, threadId: string, pinned: boolean) => Thread>(),
   'thread:setBookmarked': channel<(projectId: string, threadId: string, bookmarked: boolean) => Thread>(),

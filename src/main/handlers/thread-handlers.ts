@@ -202,13 +202,14 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
     return threadManager.setIndependentAudit(ids.projectId, ids.threadId, enabled);
   });
 
-  ipc.handle('thread:setDraftState', async (_event, projectId, threadId, drafting, draftJson) => {
+  ipc.handle('thread:setDraftState', async (_event, projectId, threadId, drafting, draftJson, isWrittenElsewhere) => {
     const isDrafting = validateBoolean(drafting, 'Drafting');
     if (typeof draftJson !== 'string' && draftJson !== null) throw new TypeError('Draft JSON must be a string or null');
     if (draftJson && draftJson.length > MAX_DRAFT_LENGTH)
       throw new TypeError('Draft JSON exceeds the persistence limit');
     const ids = await waitForThreadReady(projectId, threadId);
-    await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null);
+    const keepsWords = isWrittenElsewhere === true;
+    await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null, keepsWords);
   });
 
   // Nothing follows what a person does between two stored drafts.

@@ -456,14 +456,21 @@ export class ThreadManager {
     return thread;
   }
 
-  async setDraftState(projectId: string, threadId: string, drafting: boolean, draftJson: string | null): Promise<void> {
+  async setDraftState(
+    projectId: string,
+    threadId: string,
+    isDrafting: boolean,
+    json: string | null,
+    keepsWords = false,
+  ): Promise<void> {
     validateEntityId(threadId, 'Thread ID');
     const write = this.#rows.exclusive(`${threadId}:draft`, () =>
-      this.#repo.setDraftStateViaWorker(projectId, threadId, drafting, draftJson),
+      this.#repo.setDraftStateViaWorker(projectId, threadId, isDrafting, json, keepsWords),
     );
     this.#draftWrites.add(write);
     try {
-      if (await write) this.#onDraftChange(projectId, threadId, drafting, draftJson);
+      const thread = await write;
+      if (thread) this.#onDraftChange(projectId, threadId, thread.drafting === true, thread.draftJson ?? null);
     } finally {
       this.#draftWrites.delete(write);
     }

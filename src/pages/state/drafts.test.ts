@@ -118,7 +118,11 @@ test('what was on its way comes back only once it is known that the conversation
   const api = {
     on: () => {},
     invoke: async (channel: string, ...[, , id]: string[]) =>
-      channel !== 'thread:loadMessagesAround' ? undefined : id === 'there' ? answers.shift()?.() : { messages: [] },
+      channel !== 'thread:loadMessagesAround'
+        ? channel === 'app:isAlone'
+        : id === 'there'
+          ? answers.shift()?.()
+          : { messages: [] },
   };
   const sent = ['there', 'lost'].map((id) => ({ id, draft: { text: `Words that are ${id}`, files: [] } }));
   const drafts = new Drafts(api as unknown as PageApi, new Notices());

@@ -71,6 +71,10 @@ interface Entry {
   sent: readonly SentDraft[];
   /** What the main process has or is being sent; absent while that is not known. */
   saved?: string | null;
+  /** The words of it. */
+  savedDraft?: Draft;
+  /** The newest that the main process has told. */
+  news?: { json: string | null; drafting: boolean; isAlone: boolean };
   /** How many saves are on their way. */
   saving: number;
   /** The last save failed, and the writer was told. */
@@ -89,25 +93,45 @@ export class Drafts {
     this.#api = api;
     this.#notices = notices;
     for (const { projectId, threadId, json } of readUnsaved()) {
-      this.#saveIn(SAVE_MS, threadId, this.#enter(projectId, threadId, json));
+      const entry = this.#enter(projectId, threadId, json);
+      this.#takeLeft(threadId, entry, sentIn(json));
+      this.#saveIn(SAVE_MS, threadId, entry);
     }
-    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone) => {
+    api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone = false) => {
       const entry = this.#entries.get(threadId);
-      const json = draftJson ?? null;
-      // Each save comes back as such an event. One that is on its way is newer than what this tells.
-      if (!entry || entry.timer || entry.saving > 0) return;
-      if (json !== entry.saved) {
-        entry.saved = json;
-        entry.drafting = drafting;
-        entry.draft.set(parseDraft(json));
-      }
-      const left = isAlone ? sentIn(json).filter(({ id }) => !entry.sent.some((own) => own.id === id)) : [];
-      entry.sent = [...entry.sent, ...left];
-      if (left.length > 0) void this.#recover(threadId, entry, left);
+      if (!entry) return;
+      entry.news = { json: draftJson ?? null, drafting, isAlone };
+      this.#takeNews(threadId, entry);
     });
     api.on('thread:deleted', ({ projectId, id }) => this.#forget(projectId, id));
     // When a page that is loaded again hides, nobody listens to it any more.
     addEventListener('beforeunload', () => void this.flush());
+  }
+
+  /** Each save comes back as news. One that is on its way is newer than what they tell. */
+  #takeNews(threadId: string, entry: Entry): void {
+    const { news } = entry;
+    if (!news || entry.timer || entry.saving > 0) return;
+    delete entry.news;
+    const { json, drafting, isAlone } = news;
+    if (json !== entry.saved) {
+      entry.saved = json;
+      entry.drafting = drafting;
+      entry.savedDraft = parseDraft(json);
+      entry.draft.set(entry.savedDraft);
+    }
+    if (isAlone) this.#takeLeft(threadId, entry, sentIn(json));
+  }
+
+  /** Nobody else sends them any more. */
+  #takeLeft(threadId: string, entry: Entry, sent: readonly SentDraft[]): void {
+    const left = sent.filter(({ id }) => !entry.sent.some((own) => own.id === id));
+    entry.sent = [...entry.sent, ...left];
+    if (left.length > 0) void this.#recover(threadId, entry, left);
+  }
+
+  async #takeLeftOfOthers(threadId: string, entry: Entry, sent: readonly SentDraft[]): Promise<void> {
+    if (await this.#api.invoke('app:isAlone').catch(() => false)) this.#takeLeft(threadId, entry, sent);
   }
 
   #forget(projectId: string, threadId: string): void {
@@ -123,7 +147,10 @@ export class Drafts {
     const saved = thread.draftJson ?? null;
     const entry = this.#enter(thread.projectId, thread.id, saved);
     entry.saved = saved;
+    entry.savedDraft = entry.draft.get();
     entry.drafting = thread.drafting ?? false;
+    const others = sentIn(saved).filter(({ id }) => !entry.sent.some((own) => own.id === id));
+    if (others.length > 0) void this.#takeLeftOfOthers(thread.id, entry, others);
     return entry.draft;
   }
 
@@ -135,11 +162,9 @@ export class Drafts {
 
   #enter(projectId: string, threadId: string, json: string | null): Entry {
     const draft = parseDraft(json);
-    const left = [...sentIn(json), ...readSentDrafts(readSent(threadId))];
-    const sent = [...new Map(left.map((each) => [each.id, each])).values()];
-    const entry: Entry = { projectId, draft: new Store(draft), sent, saving: 0, drafting: !isEmpty(draft) };
+    const entry: Entry = { projectId, draft: new Store(draft), sent: [], saving: 0, drafting: !isEmpty(draft) };
     this.#entries.set(threadId, entry);
-    if (sent.length > 0) void this.#recover(threadId, entry, sent);
+    this.#takeLeft(threadId, entry, readSentDrafts(readSent(threadId)));
     return entry;
   }
 
@@ -263,10 +288,19 @@ export class Drafts {
       if (entry.saving === 0) this.#forgetKept(threadId, entry);
       return;
     }
+    const isWrittenElsewhere = draft === entry.savedDraft;
     entry.saved = json;
+    entry.savedDraft = draft;
     entry.saving++;
     try {
-      await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '');
+      await this.#api.invoke(
+        'thread:setDraftState',
+        entry.projectId,
+        threadId,
+        entry.drafting,
+        json ?? '',
+        isWrittenElsewhere,
+      );
     } catch (error) {
       return this.#retry(threadId, entry, error);
     } finally {
@@ -275,6 +309,7 @@ export class Drafts {
     if (jsonOf(entry) === json) this.#forgetKept(threadId, entry);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
     entry.failing = false;
+    this.#takeNews(threadId, entry);
   }
 
   /** The main process has it all. Until then, a message that came back to the composer is also kept where it was on its way. */
@@ -286,6 +321,7 @@ export class Drafts {
   #retry(threadId: string, entry: Entry, error: unknown): void {
     if (this.#entries.get(threadId) !== entry) return;
     delete entry.saved;
+    delete entry.savedDraft;
     keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
     this.#saveIn(RETRY_MS, threadId, entry);
     if (entry.failing || isEmpty(entry.draft.get())) return;

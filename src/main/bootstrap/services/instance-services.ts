@@ -162,6 +162,7 @@ export function createInstanceServices({
   return {
     transferToThisInstance: (...thread) => transfers.transferToThisInstance(...thread),
     registerChannels(ipc) {
+      ipc.handle('app:isAlone', () => !instances.hasOtherLiveInstance());
       ipc.handle('thread:listForeignRuns', () => foreignRuns.list());
       transfers.registerIpc(ipc);
     },

@@ -1,3 +1,4 @@
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
 import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/workspace/thread-status.ts';
 import type {
@@ -147,15 +148,19 @@ export class ThreadRepo {
     };
   }
 
+  /** Two windows may show one composer. Who has not written there `keepsWords`, and changes only what is on its way. */
   async setDraftStateViaWorker(
     projectId: string,
     id: string,
-    drafting: boolean,
-    draftJson: string | null,
+    isDrafting: boolean,
+    json: string | null,
+    keepsWords = false,
   ): Promise<Thread | undefined> {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
     const now = Date.now();
+    const drafting = keepsWords ? row['drafting'] === 1 : isDrafting;
+    const draftJson = keepsWords ? withSent(optionalText(row['draft_json']), drafting, json) : json;
     await this.#write(
       'UPDATE threads SET drafting = ?, draft_json = ?, updated_at = ? WHERE id = ? AND project_id = ?',
       [Number(drafting), draftJson, now, id, projectId],
@@ -427,6 +432,13 @@ const BUSY_SQL = `status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`
 
 function optionalText(value: SqlValue | undefined): string | undefined {
   return typeof value === 'string' ? value : undefined;
+}
+
+/** The words of one draft with what the other has on its way. */
+function withSent(words: string | undefined, hasWords: boolean, json: string | null): string | null {
+  const { sent } = parseRecord(json ?? '') ?? {};
+  const { sent: _earlier, ...draft } = parseRecord(words ?? '') ?? { text: '', files: [] };
+  return sent || hasWords ? JSON.stringify({ ...draft, ...(sent !== undefined && { sent }) }) : null;
 }
 
 function groupHarnesses(rows: Row[]): Map<string, string[]> {
