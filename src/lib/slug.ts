@@ -1,4 +1,16 @@
 const MAX_SLUG_LENGTH = 128;
+/** Letters that are none of ours with a mark. */
+const LATIN: Readonly<Record<string, string>> = {
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ø: 'o',
+  ł: 'l',
+  đ: 'd',
+  ð: 'd',
+  þ: 'th',
+  ı: 'i',
+};
 
 /** A name for folders and addresses: a-z, 0-9 and single hyphens inside. Empty when the text has nothing to offer. */
 export function slugOf(text: string): string {
@@ -6,6 +18,7 @@ export function slugOf(text: string): string {
     .normalize('NFKD')
     .replace(/\p{M}+/gu, '')
     .toLowerCase()
+    .replace(/[ßæœøłđðþı]/g, (letter) => LATIN[letter] ?? '')
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-/, '')
     .slice(0, MAX_SLUG_LENGTH)
