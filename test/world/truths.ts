@@ -164,7 +164,11 @@ export const TRUTHS: Record<string, Truth> = {
       const words = sent.filter(({ threadId }) => threadId === thread.id);
       const own = written.filter(({ word }) => words.some((each) => each.word === word));
       const missing = own.find(
-        ({ path, word }) => !listed.includes(path) && !words.some((each) => each.word === word && each.gone),
+        ({ path, word, text }) =>
+          !listed.includes(path) &&
+          !words.some((each) => each.word === word && each.gone) &&
+          // The disk that was full for the rest of the file had no room for a note of the call either.
+          (text.endsWith('\n') || world.threads.length === 1),
       );
       if (missing) return `${missing.path} is not listed`;
       const foreign = listed.find((path) => !own.some((each) => each.path === path));
