@@ -1,6 +1,5 @@
 import { GenerationClock } from '../../../lib/conversation/generation-clock.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
-import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import type { PendingPermission } from '../../../lib/types/pending-permission.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
@@ -185,8 +184,8 @@ interface StartState {
   documentTurnKinds: DocumentTurnKind[];
   /** Replaced at each look for turns that no harness runs. */
   ghostWorkingCandidates: ReadonlySet<string>;
-  /** By thread and account; callers of one moment share a session. */
-  sessionBindings: SingleFlight<string>;
+  /** By thread and account. */
+  sessionBindings: KeyedQueue;
   sessionIdleFinalizations: Map<string, Promise<void>>;
   workingStatusReconciliations: Map<string, Promise<void>>;
   /** Ends what follows the sessions of other instances. */
@@ -286,7 +285,7 @@ export function createEngineState(services: EngineServices): EngineState {
     assignmentContinuationStalls: new Map(),
     documentTurnKinds: [],
     ghostWorkingCandidates: new Set(),
-    sessionBindings: new SingleFlight(),
+    sessionBindings: new KeyedQueue(),
     sessionIdleFinalizations: new Map(),
     stopRemoteRetryReconciliation: null,
     threadTransferPreflight: null,

@@ -1,7 +1,9 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveThreadPath, warmThreadSession } from './thread-paths.ts';
+import { ensureSession } from './thread-session.ts';
 
 test('while somebody writes, the files that the turn will find are read', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
@@ -49,4 +51,27 @@ test('an agent that was slow to start takes nothing from the one that got the me
   started.resolve('too late');
   expect(await warmed).toBe(false);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.sessionId).toBe('pi-session-1');
+});
+
+test('a thread that is moved while its agent starts gets a session in its new folder', async () => {
+  const driver = Object.assign(new ScriptedDriver(), { warmSession: async () => {} });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const [asked, started] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  driver.createSession = async (projectPath) => {
+    asked.resolve();
+    await started.promise;
+    return projectPath;
+  };
+  driver.holdsSession = async (projectPath, sessionId) => sessionId === projectPath;
+  const warmed = warmThreadSession(engine, TEST_PROJECT, 'thread');
+  await asked.promise;
+  await engine.threadManager.updateThread(TEST_PROJECT, 'thread', { workingDirectory: 'elsewhere' });
+  const bound = ensureSession(engine, TEST_PROJECT, 'thread');
+  // Both want one now.
+  await pause(50);
+  started.resolve();
+  await warmed;
+  expect(await bound).toBe(await resolveThreadPath(engine, TEST_PROJECT, 'thread'));
 });

@@ -69,7 +69,10 @@ export async function threadAccountId(...of: Parameters<typeof threadAccount>): 
   return (await threadAccount(...of)).id;
 }
 
-/** Several callers of one moment, such as the warm-up and the first prompt, get the same session. */
+/**
+ * Several callers of one moment, such as the warm-up and the first prompt, get the same session, unless the thread was moved
+ * to another folder between them.
+ */
 export function bindSession(host: ChatEngine, thread: Thread, runtime: TurnRuntime): Promise<string> {
   return host.state.sessionBindings.run(`${thread.id}:${runtime.driverId}:${runtime.accountId ?? ''}`, () =>
     bind(host, thread.projectId, thread.id, runtime),
