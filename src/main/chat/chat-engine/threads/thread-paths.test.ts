@@ -54,17 +54,19 @@ test('an agent that was slow to start takes nothing from the one that got the me
 });
 
 test('a thread that is moved while its agent starts gets a session in its new folder', async () => {
-  const driver = Object.assign(new ScriptedDriver(), { warmSession: async () => {} });
+  const [asked, started] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const driver = Object.assign(new ScriptedDriver(), {
+    warmSession: async () => {},
+    createSession: async (projectPath = '') => {
+      asked.resolve();
+      await started.promise;
+      return projectPath;
+    },
+    holdsSession: async (projectPath: string, sessionId: string) => sessionId === projectPath,
+  });
   await using running = await testEngine([driver]);
   const { engine } = running;
   await running.createThread('thread');
-  const [asked, started] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  driver.createSession = async (projectPath) => {
-    asked.resolve();
-    await started.promise;
-    return projectPath;
-  };
-  driver.holdsSession = async (projectPath, sessionId) => sessionId === projectPath;
   const warmed = warmThreadSession(engine, TEST_PROJECT, 'thread');
   await asked.promise;
   await engine.threadManager.updateThread(TEST_PROJECT, 'thread', { workingDirectory: 'elsewhere' });
