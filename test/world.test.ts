@@ -434,6 +434,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.01, 7_000],
     ['answers a card', 0, 500],
   ],
+  'a window that is closed, and a kill in the other as its next message is stored': [
+    ['begins a thread', 0, 100],
+    ['turns to another window of the app', 0, 100],
+    ['quits and comes back', 0, 0],
+    ['waits', 0, 0],
+    ['loses the app in a write', 0, 100],
+    ['sends a message', 0.02, 0],
+  ],
   'a question that a turn left open, and a usage limit': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.14, 7_000],

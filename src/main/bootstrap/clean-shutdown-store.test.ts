@@ -30,6 +30,8 @@ test.each(['asynchronous', 'synchronous'])(
       true,
       false,
     ]);
+    // It began after that close, and so ended with another process.
+    expect(next.isDeliberateStop(null, Date.now() + 1)).toBe(false);
     await next.consume();
     expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({
       version: 1,

@@ -85,9 +85,9 @@ export class CleanShutdownStore {
     await this.#change((stored) => stored.filter(({ pid }) => !judged.has(pid)));
   }
 
-  /** A turn without a recorded owner counts as the marker's. */
-  isDeliberateStop(ownerPid: number | null): boolean {
-    return this.#markers.some(({ pid }) => ownerPid === null || ownerPid === pid);
+  /** A turn without a recorded owner counts as the marker's, unless it began later. */
+  isDeliberateStop(ownerPid: number | null, begunAt = 0): boolean {
+    return this.#markers.some(({ pid, at }) => (ownerPid === null ? begunAt <= at : ownerPid === pid));
   }
 
   #hold(pid: number, stored: readonly CleanShutdownMarker[]): readonly CleanShutdownMarker[] {

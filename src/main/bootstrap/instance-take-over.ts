@@ -54,7 +54,7 @@ export async function reconcileLeftWork(work: InterruptedWork, leftBehind: reado
   const left = work.recovery.findWorkingThreads().filter(({ threadId }) => ids.has(threadId));
   const result = await work.recovery.recover(left, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
-    isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
+    isDeliberateStop: (...turn) => cleanShutdownStore?.isDeliberateStop(...turn) ?? false,
   });
   await cleanShutdownStore?.consume();
   reportRecovered(result, log);
@@ -89,7 +89,7 @@ export async function takeOverWork(
     .filter(({ ownerPid }) => ownerPid !== process.pid && !(ownerPid !== null && instances.isRunOwnerAlive(ownerPid)));
   const result = await recovery.recover(orphaned, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
-    isDeliberateStop: (pid) => cleanShutdownStore?.isDeliberateStop(pid) ?? false,
+    isDeliberateStop: (...turn) => cleanShutdownStore?.isDeliberateStop(...turn) ?? false,
   });
   reportRecovered(result, log);
   const resumable = result.recovered.filter((thread) => {

@@ -44,7 +44,7 @@ export interface InterruptedCheckpoints {
 interface RecoveryOptions {
   isRunOwnerAlive(pid: number): boolean;
   /** The owner was closed on purpose. */
-  isDeliberateStop(ownerPid: number | null): boolean;
+  isDeliberateStop(ownerPid: number | null, begunAt: number): boolean;
 }
 
 export interface RecoveryResult {
@@ -185,7 +185,7 @@ export class RestartRecoveryService {
       result.completed.push((await rest('completed')) ?? thread);
       return;
     }
-    const isDeliberate = options.isDeliberateStop(ownerPid);
+    const isDeliberate = options.isDeliberateStop(ownerPid, thread.statusAt);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
