@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -21,6 +22,9 @@ export const OPENCODE_OFFLINE = {
   // Each of its processes lives for seconds. To compile its code once more, for speed, takes more work than it saves.
   BUN_JSC_useDFGJIT: '0',
 };
+
+/** The homes that are being removed. */
+export const removals: Promise<void>[] = [];
 
 /** A home folder of its own, which outlives restarts of the app in it. */
 export class TestHome {
@@ -54,7 +58,8 @@ export class TestHome {
 
   [Symbol.dispose](): void {
     for (const pid of [...this.processes(), ...this.browsers()]) endProcess(pid);
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
+    // One file after the other, those of an installed app would take half a minute where each waits for the disk.
+    removals.push(rm(this.folder, { recursive: true, force: true, maxRetries: 5 }));
   }
 }
 

@@ -1,7 +1,9 @@
-import { afterEach } from 'vitest';
-import { lastSeen } from '../running-app.ts';
+import { afterAll, afterEach } from 'vitest';
+import { lastSeen, removals } from '../running-app.ts';
 
 afterEach(({ task }) => {
   const seen = lastSeen.splice(0);
   if (task.result?.state === 'fail') task.meta.lastSeen = [...(task.meta.lastSeen ?? []), ...seen];
 });
+
+afterAll(() => Promise.all(removals));
