@@ -64,9 +64,15 @@ test('what is added to the words is saved at once, and typing once a second', as
   expect(saved.at(-1)).toEqual({ text: 'Go', files: [file] });
   drafts.change(thread, { text: 'Go on', files: [file] });
   expect(saved).toHaveLength(2);
+  const target = { selector: 'b', url: '/', tag: 'b', text: '', html: '<b>', ancestors: [] };
+  const comment = { id: 'c', words: 'Make it bl', target };
+  drafts.change(thread, { text: 'Go on', files: [file], comment });
+  expect(saved).toHaveLength(2);
   await vi.advanceTimersByTimeAsync(1_000);
   vi.useRealTimers();
   expect(saved.at(-1)).toMatchObject({ text: 'Go on' });
+  const next = new Drafts({ on: () => {}, invoke } as unknown as PageApi, new Notices());
+  expect(next.of({ ...thread, draftJson: JSON.stringify(saved.at(-1)) }).get().comments).toEqual([comment]);
 });
 
 test('a deleted thread leaves nothing of its draft, and no save that could only fail', async () => {

@@ -43,6 +43,8 @@ export interface Draft {
   references?: readonly DraftReference[];
   /** On elements of pages; their pins carry the places in this list. */
   comments?: readonly ElementComment[];
+  /** One that is not added yet. Should the app die, it stands among the others. */
+  comment?: ElementComment;
   /** An earlier message that goes, with everything after it, when this one is sent. */
   replaces?: string;
   /** What stood here before an earlier message was taken up again. It comes back. */
@@ -241,7 +243,8 @@ export class Drafts {
 
   change(thread: Thread, draft: Draft): void {
     const store = this.of(thread);
-    const isTyped = draft.text !== store.get().text;
+    const before = store.get();
+    const isTyped = draft.text !== before.text || draft.comment !== before.comment;
     store.set(draft);
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
@@ -337,7 +340,7 @@ export class Drafts {
 
 function jsonOf({ draft, sent }: Entry): string | null {
   if (sent.length > 0) return JSON.stringify({ ...draft.get(), sent });
-  return isEmpty(draft.get()) ? null : JSON.stringify(draft.get());
+  return isEmpty(draft.get()) && !draft.get().comment ? null : JSON.stringify(draft.get());
 }
 
 /** Two drafts as one, which is about what the first was about. */
@@ -383,11 +386,14 @@ function readSentDrafts(value: unknown): SentDraft[] {
 function readDraft(value: unknown): Draft | undefined {
   if (!isRecord(value) || typeof value.text !== 'string') return undefined;
   const before = readDraft(value.before);
+  const comments = Array.isArray(value.comments) ? value.comments.filter(isElementComment) : [];
+  const { comment } = value;
+  const all = isElementComment(comment) ? [...comments.filter(({ id }) => id !== comment.id), comment] : comments;
   return {
     text: value.text,
     files: Array.isArray(value.files) ? value.files.filter(isDraftFile) : [],
     ...(Array.isArray(value.references) && { references: value.references.filter(isReference) }),
-    ...(Array.isArray(value.comments) && { comments: value.comments.filter(isElementComment) }),
+    ...(all.length > 0 && { comments: all }),
     ...(typeof value.replaces === 'string' && { replaces: value.replaces }),
     ...(isAnswered(value.answers) && { answers: value.answers }),
     ...(before && { before }),

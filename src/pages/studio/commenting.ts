@@ -33,6 +33,7 @@ class Commenting {
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
     workspace.api.on('browser:inspectEvent', (tabId, event) => this.#follow(tabId, event));
+    this.open.subscribe(() => this.#keepUnfinished());
     onLeaving(workspace.api, () => {
       const open = this.open.get();
       if (open) this.#keepWords(open.tabId);
@@ -108,6 +109,18 @@ class Commenting {
     const draft = drafts.of(thread).get();
     drafts.change(thread, { ...draft, comments: (draft.comments ?? []).filter((each) => each.id !== id) });
     if (this.open.get()?.comment.id === id) this.open.set(null);
+  }
+
+  /** With the draft, which outlives the app. */
+  #keepUnfinished(): void {
+    const { drafts } = this.#workspace;
+    const thread = this.#workspace.currentThread();
+    if (!thread) return;
+    const open = this.open.get();
+    const words = open?.words.trim();
+    const comment = open && words && words !== open.comment.words ? { ...open.comment, words } : undefined;
+    const draft = drafts.of(thread).get();
+    if (comment?.words !== draft.comment?.words) drafts.change(thread, { ...draft, comment });
   }
 
   /** Whoever turns to another comment of the page, or leaves the app, has written this one. */
