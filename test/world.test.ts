@@ -429,6 +429,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 7_000],
     ['turns to another window of the app', 0, 100],
   ],
+  'a question that a turn left open in another window, and a stop from here': [
+    ['begins a thread', 0, 0],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.14, 7_000],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.06, 4_000],
+    ['stops', 0, 500],
+    ['turns to another window of the app', 0, 100],
+  ],
   'a question that comes after its turn': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.01, 7_000],

@@ -20,7 +20,7 @@ import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
-import { returnToCards } from '../../chat/chat-engine/cards/card-thread.ts';
+import { settleCardsLeft } from '../../chat/chat-engine/cards/cards-left.ts';
 import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
 import {
   resolveTransferTarget,
@@ -116,11 +116,7 @@ export function createInstanceServices({
       if (held.has(threadId)) void tearDownThread(chatEngine, { projectId, id: threadId });
   });
   threadBroadcast.subscribeThreadCorpus({
-    updated({ projectId, id: threadId, sessionId = '', status }) {
-      // The end of a turn that runs here sees to its cards itself.
-      if (status === 'completed' && !chatEngine.state.sessionIdleFinalizations.has(sessionId))
-        void returnToCards(chatEngine, { projectId, threadId });
-    },
+    updated: (thread) => settleCardsLeft(chatEngine, thread),
     deleted() {},
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });

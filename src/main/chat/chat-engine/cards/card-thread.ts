@@ -118,7 +118,7 @@ export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoA
   }
 }
 
-function waitingCards(
+export function waitingCards(
   host: ChatEngine,
   { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
 ): OpenCard[] {
