@@ -1,5 +1,8 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
@@ -49,9 +52,16 @@ class ScriptedRun {
   };
 }
 
-function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claude-code' }, resolved: string[] = []) {
+const root = mkdtempSync(join(tmpdir(), 'followed-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+function follow(
+  run: ScriptedRun,
+  settings: ThreadSettings = { harnessId: 'claude-code' },
+  resolved: string[] = [],
+  files = new Map<string, unknown>(),
+) {
   const stored = new Map<string, AgentMessage>();
-  const files = new Map<string, unknown>();
   const told: AgentEvent[] = [];
   const ends: [TurnOutcome, TurnFailure | undefined][] = [];
   const now = Date.now();
@@ -73,6 +83,7 @@ function follow(run: ScriptedRun, settings: ThreadSettings = { harnessId: 'claud
   const turn = new FollowedTurn(binding, {
     service: run.service,
     bindings: new VantleTurnBindings({
+      root,
       read: async (path) => files.get(path),
       write: async (path, value) => void files.set(path, structuredClone(value)),
       remove: async (path) => void files.delete(path),
@@ -249,6 +260,16 @@ test('a turn that another window of the app has settled stays as it ended there'
   await turn.readToEnd();
   expect(ends).toEqual([]);
   expect(told).toMatchObject([{ type: 'session.status', status: { state: 'idle' } }]);
+});
+
+test('of two windows of the app that see the end of a turn at once, one settles it', async () => {
+  const run = new ScriptedRun();
+  run.end('completed');
+  const one = follow(run);
+  one.files.set('vantles/threads/p/t.json', { ...one.binding });
+  const other = follow(run, undefined, undefined, one.files);
+  await Promise.all([one.turn.readToEnd(), other.turn.readToEnd()]);
+  expect([...one.ends, ...other.ends]).toEqual([['completed', undefined]]);
 });
 
 test('a question that a run cannot take an answer to outlives it', async () => {

@@ -410,19 +410,20 @@ export class FollowedTurn {
   }
 
   async #finish(outcome: TurnOutcome): Promise<void> {
-    if (this.#isOver) return;
     const { vantleId, runId } = this.binding;
-    const latest = await this.#parts.bindings.read(this.binding);
-    // Another window of the app follows it as well, and was faster. That one has also removed the run.
-    if (latest && (latest.finished || latest.runId !== runId)) {
+    const isSettledHere = await this.#parts.bindings.whileAlone(this.binding, async () => {
+      if (this.#isOver) return false;
+      const latest = await this.#parts.bindings.read(this.binding);
+      if (!latest || (!latest.finished && latest.runId === runId)) {
+        await this.#settle(outcome);
+        return true;
+      }
+      // Another window of the app follows it as well, and was faster. That one also removes the run.
       this.#close();
-      return this.#parts.publish({
-        type: 'session.status',
-        sessionId: this.#session.id,
-        status: { state: 'idle' },
-      });
-    }
-    await this.#settle(outcome);
+      this.#parts.publish({ type: 'session.status', sessionId: this.#session.id, status: { state: 'idle' } });
+      return false;
+    });
+    if (!isSettledHere) return;
     // The service keeps a limited number of runs.
     await this.#parts.service.remove(vantleId, runId).catch((error: unknown) => {
       if (errorText(error) !== VANTLE_RUN_MISSING)

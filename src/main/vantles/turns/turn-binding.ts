@@ -1,5 +1,6 @@
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { CrossProcessMutex } from '../../base/cross-process-mutex.ts';
 import type { CliSessionRecord } from '../../drivers/cli-session.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 
@@ -24,12 +25,15 @@ export interface VantleTurnBinding {
   resolved: string[];
 }
 
+/** Whoever takes longer hangs. */
+const LONGEST_END_MS = 10_000;
+
 type Place = Pick<VantleTurnBinding, 'projectId' | 'threadId'>;
 
 export class VantleTurnBindings {
-  readonly #storage: Pick<StorageEngine, 'read' | 'write' | 'remove'>;
+  readonly #storage: Pick<StorageEngine, 'root' | 'read' | 'write' | 'remove'>;
 
-  constructor(storage: Pick<StorageEngine, 'read' | 'write' | 'remove'>) {
+  constructor(storage: Pick<StorageEngine, 'root' | 'read' | 'write' | 'remove'>) {
     this.#storage = storage;
   }
 
@@ -40,6 +44,17 @@ export class VantleTurnBindings {
 
   write(binding: VantleTurnBinding): Promise<void> {
     return this.#storage.write(fileOf(binding), binding);
+  }
+
+  /** No other window of the app ends the thread's turn meanwhile. */
+  async whileAlone<T>({ threadId }: Place, work: () => Promise<T>): Promise<T> {
+    const lock = new CrossProcessMutex(`vantle-turn-${threadId}`, this.#storage.root);
+    const release = await lock.acquire({ timeoutMs: LONGEST_END_MS });
+    try {
+      return await work();
+    } finally {
+      await release();
+    }
   }
 
   remove(place: Place): Promise<void> {
