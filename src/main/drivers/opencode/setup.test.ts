@@ -1,20 +1,23 @@
+import { spawnSync } from 'node:child_process';
 import {
   existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { hostname, tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PROGRAM_FILES } from './program-files.ts';
 import { readConnections } from './config/connections.ts';
 import { mergeLeanAgentsGlobalConfig, syncOpenCodeLeanAgents } from './config/global-config.ts';
 import { detectOpenCodeInstallations, rememberOpenCodeInstallation } from './installations.ts';
+import { removeAbandonedLocks } from './server/abandoned-locks.ts';
 import { OpenCodeServer } from './server/server.ts';
 
 let home: string;
@@ -124,6 +127,15 @@ test('a server is found behind a line that comes in pieces, and one that ends fi
   await server.stop();
   expect(await server.ended).toBeUndefined();
   await expect(start('exit 3')).rejects.toThrow('exited before announcing its endpoint (code 3)');
+});
+
+test('a lock goes with the process that held it, if that ran on this computer', async () => {
+  const { pid } = spawnSync('true');
+  const owners = { mine: { pid: process.pid }, dead: { pid }, elsewhere: { pid, hostname: 'other' }, torn: undefined };
+  for (const [name, owner] of Object.entries(owners))
+    write(`state/opencode/locks/${name}/meta.json`, owner ? JSON.stringify({ hostname: hostname(), ...owner }) : '{');
+  await removeAbandonedLocks({ XDG_STATE_HOME: join(home, 'state') });
+  expect(readdirSync(join(home, 'state/opencode/locks')).sort()).toEqual(['elsewhere', 'mine', 'torn']);
 });
 
 test.for<[string, string, boolean]>([

@@ -16,6 +16,7 @@ import type { PermissionRule } from '../config/permission-rules.ts';
 import type { Launch, Link, OpenCodeProtocol } from '../protocol.ts';
 import type { EventHost, Turns } from '../turns.ts';
 import { fieldsOf, openCodeIssue } from '../wire.ts';
+import { removeAbandonedLocks } from './abandoned-locks.ts';
 import { OpenCodeServer } from './server.ts';
 import { ServerPool, type ServerPurpose } from './server-pool.ts';
 
@@ -256,6 +257,7 @@ export class Servers {
         ...(!loadsProject && WITHOUT_PROJECT),
         ...(sessionId && { [OWNED_SESSION_MARKER]: sessionId }),
       });
+      await removeAbandonedLocks(env);
       const place = projectPath === homedir() ? undefined : projectPath;
       const server = await OpenCodeServer.start({ name: protocol.name, command, projectPath: place, env, signal });
       this.observer?.watchProcess(sessionId, server.pid, `${command} serve`, projectPath);

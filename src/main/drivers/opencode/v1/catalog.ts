@@ -3,6 +3,7 @@ import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts'
 import { HarnessCommandError, runHarnessCommand } from '../../harness-runtime.ts';
 import { readConnections } from '../config/connections.ts';
 import type { Launch } from '../protocol.ts';
+import { removeAbandonedLocks } from '../server/abandoned-locks.ts';
 import { catalogsOf, parseOpenCodeModels } from './models.ts';
 
 const MODEL_DISCOVERY_TIMEOUT_MS = 60_000;
@@ -19,6 +20,6 @@ export async function listOpenCodeProviders({ command, projectPath, env }: Launc
   const { stdout } = await retry(run, {
     delaysMs: [RETRY_MS],
     retryable: (error) => error instanceof HarnessCommandError,
-  });
+  }).finally(() => removeAbandonedLocks(env));
   return catalogsOf(parseOpenCodeModels(stdout), connected ?? new Map()).filter(({ id }) => connected?.has(id) ?? true);
 }
