@@ -555,13 +555,14 @@ test('turns that nothing can end are closed once they are old', async () => {
 });
 
 test('files are kept before a turn begins, which still has them as it found them', async () => {
-  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  write({ 'a.txt': 'a', 'b.txt': 'b', 'app/.env': 'KEY=secret' });
   await manager.prepareTurn({ projectId: 'p', projectPath: project, includeGitMetadata: true });
+  // Secrets may yet be moved into the vault.
   expect(readdirSync(join(root, 'config/projects/p/blobs'))).toHaveLength(2);
   write({ 'b.txt': 'edited before the turn' });
-  const { id } = await turn(() => write({ 'a.txt': 'A', 'b.txt': 'B' }));
+  const { id } = await turn(() => write({ 'a.txt': 'A', 'b.txt': 'B', 'app/.env': '' }));
   await manager.rollback('p', 't', id);
-  expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'edited before the turn']);
+  expect(['a.txt', 'b.txt', 'app/.env'].map(read)).toEqual(['a', 'edited before the turn', 'KEY=secret']);
 });
 
 test('a project that is deleted while its files are read leaves nothing', async () => {

@@ -76,6 +76,8 @@ export interface SnapshotOptions {
   includeGitMetadata?: boolean;
   /** An earlier snapshot this one is compared with: its files are looked at even if they are ignored by now. */
   since?: CheckpointSnapshot;
+  /** For no turn yet. */
+  isAhead?: boolean;
 }
 
 /** What the last capture of a project read: files with the same status as then are not read again. */
@@ -106,6 +108,8 @@ export interface FileScan {
   statuses: Float64Array;
 }
 
+/** The user may yet move what they hold into the vault, so nothing copies them before a turn needs it. */
+const SECRETS = /(?:^|\/)\.env(?:\.[^/]*)?$/;
 const SNAPSHOT_CONCURRENCY = 32;
 const FINGERPRINT_REUSE_MS = 500;
 const MAX_CAPTURES = 4;
@@ -161,7 +165,7 @@ export class ChangeTrackingService {
 
   async snapshot(
     projectPath: string,
-    { includeGitMetadata = false, since }: SnapshotOptions = {},
+    { includeGitMetadata = false, since, isAhead = false }: SnapshotOptions = {},
   ): Promise<CheckpointSnapshot> {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
@@ -182,6 +186,7 @@ export class ChangeTrackingService {
       projectRoot,
       candidates,
       await this.#completeStatuses(projectRoot, candidates, early),
+      isAhead,
     );
     const uncovered = [
       ...listing.uncovered,
@@ -207,7 +212,7 @@ export class ChangeTrackingService {
   async prepare(projectPath: string, options: SnapshotOptions): Promise<CheckpointSnapshot['files'] | undefined> {
     await this.#forgetWhatMayBeGone();
     if (this.#captures.has(await resolveProjectRoot(projectPath))) return undefined;
-    return (await this.snapshot(projectPath, options)).files;
+    return (await this.snapshot(projectPath, { ...options, isAhead: true })).files;
   }
 
   async repositoryState(projectPath: string): Promise<CheckpointGitState | undefined> {
@@ -417,7 +422,12 @@ export class ChangeTrackingService {
     return statuses;
   }
 
-  async #capture(root: string, { paths, places }: Candidates, statuses: Float64Array): Promise<Required<Captured>> {
+  async #capture(
+    root: string,
+    { paths, places }: Candidates,
+    statuses: Float64Array,
+    isAhead: boolean,
+  ): Promise<Required<Captured>> {
     const last = this.#captures.get(root);
     const { maxFiles, maxFileBytes, maxTotalBytes } = this.#limits;
     const known: Captured['known'] = Array.from({ length: paths.length });
@@ -449,7 +459,7 @@ export class ChangeTrackingService {
         );
       const place = places?.[index] ?? index;
       if (last?.known[place] && hasSameStatus(last.statuses, place, statuses, index)) known[index] = last.known[place];
-      else unread.push(index);
+      else if (!isAhead || !SECRETS.test(path)) unread.push(index);
     }
     if (last?.files && hasSameFiles && unread.length === 0 && last.unavailable.length === 0)
       return { ...last, files: last.files };
