@@ -268,21 +268,22 @@ describe('what goes wrong is told', () => {
   });
 });
 
-test('tool servers get the key of the current turn, and only of their own session', async () => {
-  const utility = (environment: Record<string, string>) => ({
-    utility: {
-      kind: 'mcp',
-      name: 'Utilities',
-      config: { transport: 'stdio', command: 'gateway', environment },
-    } as unknown as Utility,
-    binding: { harnessId: '*', strategy: 'mcp' as const },
+const utility = (environment: Record<string, string>) => ({
+  utility: {
+    kind: 'mcp',
+    name: 'Utilities',
+    config: { transport: 'stdio', command: 'gateway', environment },
+  } as unknown as Utility,
+  binding: { harnessId: '*', strategy: 'mcp' as const },
+});
+const prepare = (sessionId: string, token: string, { driver } = agent) =>
+  driver.prepareUtilityRuntime({
+    projectPath: home.project,
+    sessionId,
+    resolvedUtilities: [utility({ RERORUV_UTILITY_BRIDGE_TOKEN: token, OTHER: 'x' }), utility({})],
   });
-  const prepare = (sessionId: string, token: string) =>
-    agent.driver.prepareUtilityRuntime({
-      projectPath: home.project,
-      sessionId,
-      resolvedUtilities: [utility({ RERORUV_UTILITY_BRIDGE_TOKEN: token, OTHER: 'x' }), utility({})],
-    });
+
+test('tool servers get the key of the current turn, and only of their own session', async () => {
   const other = await agent.driver.createSession(home.project, 'Other');
   await prepare(session, 'secret-1');
   await prepare(other, 'secret-2');
@@ -303,6 +304,33 @@ test('tool servers get the key of the current turn, and only of their own sessio
   });
   model.script({ text: 'All by myself' });
   expect(await alone.ask(third, 'Hello')).toBe('All by myself');
+});
+
+test('the session of a turn opens while its words are written, and ends when the turn gets other tools or never comes', async () => {
+  using writer = home.driverFor(home.testAgent());
+  const { driver, pids } = writer;
+  const writeIn = async (sessionId: string) => {
+    await prepare(sessionId, 'told', writer);
+    const settings = { providerId: 'acp-test-agent' };
+    await driver.startAheadOfPrompt(home.project, { sessionId, settings, text: '', attachments: [] });
+  };
+  await writeIn(session);
+  expect(await driver.listCommands(home.project)).toHaveLength(1);
+  // The agent has yet to hear what was said before.
+  expect(await driver.holdsNativeHistory(home.project, session)).toBe(false);
+  await prepare(session, 'told', writer);
+  model.script({ text: 'Hello' }, { text: 'Hello again' });
+  await writer.ask(session, 'Hello');
+  expect(pids).toHaveLength(1);
+
+  const changed = await driver.createSession(home.project, 'Changed');
+  await writeIn(changed);
+  await prepare(changed, 'others', writer);
+  expect(await writer.ask(changed, 'Hello')).toBe('Hello again');
+  const left = await driver.createSession(home.project, 'Left');
+  await writeIn(left);
+  await driver.applyPreparedUtilityRuntime(home.project, null, left);
+  await waitFor(() => pids.map(isAlive).join() === 'true,false,true,false' || undefined);
 });
 
 test('small jobs leave no trace', async () => {

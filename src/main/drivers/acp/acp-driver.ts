@@ -1,6 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
 import type {
@@ -16,7 +18,11 @@ import type { AcpAgent } from '../../../lib/types/harness.ts';
 import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
-import type { UtilityRuntimeOverlay, UtilityRuntimeRequest } from '../../../lib/types/utility.ts';
+import type {
+  PreparedUtilityRuntime,
+  UtilityRuntimeOverlay,
+  UtilityRuntimeRequest,
+} from '../../../lib/types/utility.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
@@ -70,6 +76,7 @@ export class AcpDriver extends SessionDriver {
   /** By session: those of its next turn. */
   readonly #commandVariables = new Map<string, UtilityRuntimeRequest>();
   readonly #permissions: AcpPermissionRegistry;
+  readonly #binding = new KeyedQueue();
 
   constructor({ agent, agents, storage, clientVersion, estimateCost, log }: AcpDriverOptions) {
     super({
@@ -131,25 +138,19 @@ export class AcpDriver extends SessionDriver {
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     try {
       if (!(await this.#mayLoad(projectPath, options))) throw new Error(unallowedPrograms(this.name));
-      const process = await this.#processes.started(projectPath, sessionId);
-      if (process.owner === sessionId) await process.variables.set(this.#commandVariables.get(sessionId));
-      const { binding, recap } = await bindAcpSession({
-        process,
-        session,
-        modelId: settings.modelId,
-        known: this.#processes.bindings.get(sessionId),
-        servers: this.#mcpServers.of(sessionId),
-        log: this.log,
-        save: () => this.persistSession(session).catch(() => undefined),
-      });
-      this.#processes.bindings.set(sessionId, binding);
-      const text = composePrompt(
-        options.systemPrompt,
-        prependHistoryRecap(options.text, options.historyRecap || recap),
-      );
+      const binding = await this.#bind(projectPath, session, settings.modelId);
+      const { process, acpSessionId, opening } = binding;
+      // The last message is the one that is being sent.
+      const recap = options.historyRecap || (opening?.isNew && formatHistoryRecap(session.messages.slice(0, -1)));
+      const text = composePrompt(options.systemPrompt, prependHistoryRecap(options.text, recap || undefined));
       const blocks = await this.#promptBlocks(process, text, options.attachments);
       // Stopped while it was prepared.
       if (!this.#isRunning(turn)) return;
+      delete binding.opening;
+      if (session.nativeSessionId !== acpSessionId) {
+        session.nativeSessionId = acpSessionId;
+        await this.persistSession(session).catch(() => undefined);
+      }
       turn.process = process;
       await this.#settlePrompt(turn, session, await turn.prompt(binding, blocks));
     } catch (error) {
@@ -203,8 +204,54 @@ export class AcpDriver extends SessionDriver {
     if (await this.#mayLoad(projectPath)) await this.#processes.started(projectPath, sessionId);
   }
 
+  /** Most agents bring up the tools of a session as it opens. */
+  async startAheadOfPrompt(projectPath: string, { sessionId }: TurnSendOptions): Promise<void> {
+    const session = await this.requireSession(projectPath, sessionId);
+    if ((await this.#mayLoad(projectPath)) && !this.#turns.has(sessionId)) await this.#bind(projectPath, session);
+  }
+
+  /** One that was opened for a turn that never came, or that has other tools, ends with its process. */
+  #endOpened(sessionId: string): void {
+    const binding = this.#processes.bindings.get(sessionId);
+    if (!binding?.opening) return;
+    if (binding.process.owner === sessionId) this.#processes.stop(binding.process);
+    else this.#unbind(sessionId);
+  }
+
+  /** One at a time: the session of a turn may still be opened ahead of it. */
+  #bind(projectPath: string, session: CliSessionRecord, modelId?: string): Promise<AcpSessionBinding> {
+    const { id } = session;
+    return this.#binding.run(id, async () => {
+      const { bindings } = this.#processes;
+      const servers = this.#mcpServers.of(id);
+      const opened = bindings.get(id);
+      const isAsMeant = opened?.opening?.servers === servers && opened.process.transport.projectPath === projectPath;
+      if (!isAsMeant) this.#endOpened(id);
+      const process = await this.#processes.started(projectPath, id);
+      if (process.owner === id) await process.variables.set(this.#commandVariables.get(id));
+      const binding = await bindAcpSession({
+        process,
+        session,
+        modelId,
+        known: bindings.get(id),
+        servers,
+        log: this.log,
+        save: () => this.persistSession(session).catch(() => undefined),
+      });
+      bindings.set(id, binding);
+      return binding;
+    });
+  }
+
+  #unbind(sessionId: string): void {
+    const binding = this.#processes.bindings.get(sessionId);
+    this.#processes.bindings.delete(sessionId);
+    if (binding) this.#processes.discard(binding.process, binding.acpSessionId);
+  }
+
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
-    if (this.#processes.bindings.has(sessionId)) return true;
+    const binding = this.#processes.bindings.get(sessionId);
+    if (binding) return !binding.opening?.isNew;
     if ((await this.nativeSessionId(projectPath, sessionId)) === undefined) return false;
     return (await this.#startedBeside(projectPath)).transport.agentCapabilities?.loadSession === true;
   }
@@ -294,6 +341,20 @@ export class AcpDriver extends SessionDriver {
     return {};
   }
 
+  override async applyPreparedUtilityRuntime(
+    projectPath: string,
+    runtime: PreparedUtilityRuntime | null,
+    sessionId: string,
+  ): Promise<void> {
+    if (!runtime)
+      void this.#binding.run(sessionId, async () => {
+        if (this.#turns.has(sessionId)) return;
+        this.#endOpened(sessionId);
+        this.#processes.clearVariables(sessionId);
+      });
+    await super.applyPreparedUtilityRuntime(projectPath, runtime, sessionId);
+  }
+
   // Small jobs
 
   isAuxiliarySession(sessionId: string): boolean {
@@ -364,10 +425,8 @@ export class AcpDriver extends SessionDriver {
   }
 
   override async deleteSession(projectPath: string, sessionId: string): Promise<void> {
-    const binding = this.#processes.bindings.get(sessionId);
-    this.#processes.bindings.delete(sessionId);
+    void this.#binding.run(sessionId, async () => this.#unbind(sessionId));
     this.#commandVariables.delete(sessionId);
-    if (binding) this.#processes.discard(binding.process, binding.acpSessionId);
     await this.#mcpServers.forget(sessionId);
     await super.deleteSession(projectPath, sessionId);
   }

@@ -1,10 +1,13 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { BRIDGE_TOKEN_FILE_VARIABLE, BRIDGE_TOKEN_VARIABLE } from '../../../lib/gateway/bridge.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
 import { freeUtilityKey, utilityKey } from '../../../lib/utilities/utility-key.ts';
 import { atomicWrite } from '../../base/stored-files.ts';
 import type { AcpMcpServer, AcpVariable } from './acp-protocol.ts';
+
+const NONE: readonly AcpMcpServer[] = [];
 
 interface TokenFolder {
   resolve(relativePath: string): string;
@@ -17,18 +20,23 @@ interface TokenFolder {
  */
 export class AcpMcpServers {
   readonly #storage: TokenFolder;
-  readonly #servers = new Map<string, readonly AcpMcpServer[]>();
+  readonly #prepared = new Map<string, { utilities: unknown; servers: readonly AcpMcpServer[] }>();
 
   constructor(storage: TokenFolder) {
     this.#storage = storage;
   }
 
-  async prepare(sessionId: string, utilities: readonly ResolvedUtility[]): Promise<void> {
+  async prepare(sessionId: string, resolved: readonly ResolvedUtility[]): Promise<void> {
+    const utilities = resolved.map(({ utility, binding }) => ({
+      name: binding.transportName ?? utility.name,
+      config: utility.kind === 'mcp' ? utility.config : undefined,
+    }));
+    if (isDeepStrictEqual(this.#prepared.get(sessionId)?.utilities, utilities)) return;
     const servers = new Map<string, AcpMcpServer>();
-    for (const { utility, binding } of utilities) {
-      if (utility.kind !== 'mcp') continue;
-      const { transport, command = '', args = [], environment = {}, url, headers } = utility.config;
-      const name = freeUtilityKey(utilityKey(binding.transportName ?? utility.name), servers);
+    for (const { name: title, config } of utilities) {
+      if (!config) continue;
+      const { transport, command = '', args = [], environment = {}, url, headers } = config;
+      const name = freeUtilityKey(utilityKey(title), servers);
       if (transport === 'stdio') {
         servers.set(name, {
           name,
@@ -40,15 +48,16 @@ export class AcpMcpServers {
         servers.set(name, { name, type: transport, url, ...(headers && { headers: variables(headers) }) });
       }
     }
-    this.#servers.set(sessionId, [...servers.values()]);
+    this.#prepared.set(sessionId, { utilities, servers: [...servers.values()] });
   }
 
+  /** The same list for as long as its servers would have the same tools. */
   of(sessionId: string): readonly AcpMcpServer[] {
-    return this.#servers.get(sessionId) ?? [];
+    return this.#prepared.get(sessionId)?.servers ?? NONE;
   }
 
   async forget(sessionId: string): Promise<void> {
-    this.#servers.delete(sessionId);
+    this.#prepared.delete(sessionId);
     await rm(this.#tokenPath(sessionId), { force: true }).catch(() => undefined);
   }
 

@@ -1,4 +1,3 @@
-import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { HarnessCommand } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
@@ -27,11 +26,12 @@ export interface AcpSessionBinding {
   modelId?: string;
   /** What still waited when the user stopped a turn; it goes along with the next prompt. */
   readonly unheard: UnknownRecord[];
+  /** Until the first prompt: the tool servers that it was opened with, and whether the agent knows nothing of the conversation. */
+  opening?: { servers: readonly AcpMcpServer[]; isNew: boolean };
 }
 
 export interface AcpBindingRequest {
   process: AcpProcess;
-  /** Its last message is the prompt that is to be sent. */
   session: CliSessionRecord;
   modelId: string | undefined;
   known: AcpSessionBinding | undefined;
@@ -41,18 +41,15 @@ export interface AcpBindingRequest {
   save(): Promise<void>;
 }
 
-/** The agent's session behind one of the app's: the one it has, the one it had, or a new one. `recap` tells a new one what was said before. */
-export async function bindAcpSession(
-  request: AcpBindingRequest,
-): Promise<{ binding: AcpSessionBinding; recap?: string }> {
-  const { process, session, modelId, known, log } = request;
+/** The agent's session behind one of the app's: the one it has, the one it had, or a new one. */
+export async function bindAcpSession(request: AcpBindingRequest): Promise<AcpSessionBinding> {
+  const { process, session, modelId, known, servers, log } = request;
   let binding = known;
-  let recap: string | undefined;
   if (binding?.process !== process) {
     const resumed = await resumeSession(request);
-    binding = { process, acpSessionId: resumed ?? (await openSession(request)), unheard: [] };
-    if (resumed === undefined) recap = formatHistoryRecap(session.messages.slice(0, -1));
-    process.sessions.set(binding.acpSessionId, session.id);
+    const acpSessionId = resumed ?? (await openSession(request));
+    binding = { process, acpSessionId, unheard: [], opening: { servers, isNew: resumed === undefined } };
+    process.sessions.set(acpSessionId, session.id);
   }
   if (isSelectableModel(modelId) && modelId !== binding.modelId) {
     try {
@@ -62,7 +59,7 @@ export async function bindAcpSession(
       log.dev('The ACP agent refused the selected model', error);
     }
   }
-  return { binding, ...(recap && { recap }) };
+  return binding;
 }
 
 async function resumeSession({
@@ -85,21 +82,11 @@ async function resumeSession({
   }
 }
 
-async function openSession({
-  process: { transport },
-  session,
-  servers,
-  log,
-  save,
-}: AcpBindingRequest): Promise<string> {
+async function openSession({ process: { transport }, servers, log }: AcpBindingRequest): Promise<string> {
   const { sessionId } = await transport.newSession(servers).catch((error: unknown) => {
     if (servers.length === 0) throw error;
     log.dev('The ACP agent refused the app MCP servers', error);
     return transport.newSession();
   });
-  if (session.nativeSessionId !== sessionId) {
-    session.nativeSessionId = sessionId;
-    await save();
-  }
   return sessionId;
 }
