@@ -68,7 +68,7 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** What agents of another app were told. */
   recall(): void {
-    for (const [session, transcript] of Object.entries(this.journal.read().transcripts))
+    for (const [session, transcript] of Object.entries(this.journal.transcripts))
       if (!this.busySessions.has(session)) this.transcripts.set(session, transcript);
   }
 
@@ -130,10 +130,7 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** On the same disk as the app's. */
   remember(): void {
-    if (isDiskFull()) return;
-    this.journal.change((journal) => {
-      journal.transcripts = Object.fromEntries(this.transcripts);
-    });
+    if (!isDiskFull()) this.journal.transcripts = Object.fromEntries(this.transcripts);
   }
 
   #hear(prompt: TurnSendOptions): void {

@@ -1,5 +1,6 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
@@ -38,7 +39,6 @@ class Facts {
   files: { path: string; text: string }[] = [];
   /** Threads that the person deleted, and the app said so. */
   deleted: string[] = [];
-  transcripts: Record<string, AgentMessage[]> = {};
   /** The app that uses each profile of the browser. */
   profiles: number[] = [];
   /** What the windows keep. */
@@ -49,10 +49,12 @@ class Facts {
 /** Written at once with every change: the app may be killed behind the next line. */
 export class Journal {
   readonly #path: string;
+  readonly #transcripts: string;
   readonly #facts = new Facts();
 
-  constructor(path: string) {
-    this.#path = path;
+  constructor(folder: string) {
+    this.#path = join(folder, 'journal.json');
+    this.#transcripts = join(folder, 'transcripts-journal.json');
     this.reload();
   }
 
@@ -63,6 +65,15 @@ export class Journal {
 
   read(): Readonly<Facts> {
     return this.#facts;
+  }
+
+  /** The agents' own memory, apart from the rest: it is long, and changes seldom. */
+  get transcripts(): Record<string, AgentMessage[]> {
+    return JSON.parse(readText(this.#transcripts) ?? '{}');
+  }
+
+  set transcripts(transcripts) {
+    writeFileSync(this.#transcripts, JSON.stringify(transcripts));
   }
 
   change(change: (facts: Facts) => unknown): void {
@@ -125,7 +136,7 @@ export const wordsIn = (text: string): string[] => [...new Set(text.match(/\bwor
 
 /** The same number between 0 and 1 for the same words. */
 export function chance(words: string): number {
-  return createHash('md5').update(words).digest().readUInt32LE() / 2 ** 32;
+  return hash('md5', words, 'buffer').readUInt32LE() / 2 ** 32;
 }
 
 /** Those with a higher weight come more often. */

@@ -3,6 +3,7 @@ import { constants, openSync, readSync, writeSync } from 'node:fs';
 import { createRequire, syncBuiltinESMExports } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 
 // Time that passes only when it is told to. Timers fire in their order, and between two of them all real work comes to rest, so
 // that the same steps lead to the same day however busy the machine is. It must be loaded before the app.
@@ -194,16 +195,37 @@ if (START) {
     const read = files[name];
     files[name] = (...args: unknown[]) => withPlayedTimes(read(...args));
   }
-  // Nothing overtakes what is done at once. Only open files have no such way.
-  for (const [name, work] of Object.entries<(...args: unknown[]) => unknown>(files.promises)) {
-    if (typeof work !== 'function') continue;
-    files.promises[name] = (...args: unknown[]) => {
-      const atOnce = files[`${name}Sync`];
-      if (atOnce && name !== 'open' && name !== 'glob') return Promise.try(() => atOnce(...args));
-      const result = work(...args);
-      return result instanceof Promise ? awaited(result) : result;
+  // All work on files is done at once, so that nothing overtakes it.
+  const { promises } = files;
+  for (const name of Object.keys(promises))
+    if (files[`${name}Sync`]) promises[name] = async (...args: unknown[]) => files[`${name}Sync`](...args);
+  promises.glob = async function* (...args: unknown[]) {
+    yield* files.globSync(...args);
+  };
+  promises.opendir = async (path: string) => files.readdirSync(path, { withFileTypes: true });
+  const atOnce = { ...files };
+  promises.open = async (...args: unknown[]) => {
+    const fd = atOnce['openSync'](...args);
+    const does =
+      (work: string) =>
+      async (...more: unknown[]) =>
+        atOnce[work](fd, ...more);
+    return {
+      fd,
+      ...Object.fromEntries(
+        ['readFile', 'writeFile', 'appendFile', 'close'].map((name) => [name, does(`${name}Sync`)]),
+      ),
+      ...Object.fromEntries(
+        ['stat', 'sync', 'truncate', 'chmod', 'utimes'].map((name) => [name, does(`f${name}Sync`)]),
+      ),
+      read: async (buffer: Buffer, ...place: unknown[]) => ({
+        buffer,
+        bytesRead: atOnce['readSync'](fd, buffer, ...place),
+      }),
+      createReadStream: () => Readable.from([atOnce['readFileSync'](fd)]),
+      [Symbol.asyncDispose]: does('closeSync'),
     };
-  }
+  };
 
   // Each start draws other numbers, and the same ones when the day is played again.
   let drawn = 0;

@@ -54,7 +54,7 @@ export class World {
   constructor(folder: string) {
     this.folder = folder;
     this.project = join(folder, 'project');
-    this.journal = new Journal(join(folder, 'journal.json'));
+    this.journal = new Journal(folder);
     this.agent = new PlayedAgent(this.journal, this);
     const root = join(folder, 'config');
     this.#shell = new FakeShell({ paths: { app: process.cwd(), profile: join(root, 'profile'), pages: PAGES } });
