@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, renameSync, rmSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isMissing } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
@@ -24,8 +25,6 @@ const PROVENANCE_MAX_CHECKPOINTS = 25;
 const BLOB_PRUNE_WINDOW = 20;
 /** The first turn after a clean-up copies its project's files anew. */
 const BLOB_PRUNE_EVERY_MS = 7 * 86_400_000;
-/** Longer than a turn takes to be entered in the ledger. */
-const OPENING_GRACE_MS = 3_600_000;
 const BLOB_PRUNE_WINDOW_ROWS = 4_000_000;
 
 /** Cuts the file maps of old records to their changes, the largest first. Answers how many it rewrote. */
@@ -132,7 +131,7 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     // Before anything is looked at: whoever captures files from here on stores them again.
     await atomicWrite(blobs.revisionPath(), generateId());
     const names = await readdir(folder);
-    await removeLeftOpenings(store, projectId, startedAt);
+    await store.removeLeftOpenings(projectId);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;
     const slices = new WorkSlices();
@@ -155,8 +154,10 @@ export async function pruneNeglectedProjects(store: CheckpointStore): Promise<nu
   for (const { id } of projects) {
     const projectId = String(id);
     try {
+      await store.removeLeftOpenings(projectId);
       const prunedAt = statSync(store.blobs(projectId).revisionPath(), { throwIfNoEntry: false })?.mtimeMs ?? 0;
-      if (Date.now() - prunedAt >= BLOB_PRUNE_EVERY_MS) deleted += await pruneUnusedBlobs(store, projectId);
+      // The clock may have been wrong then.
+      if (Math.abs(Date.now() - prunedAt) >= BLOB_PRUNE_EVERY_MS) deleted += await pruneUnusedBlobs(store, projectId);
     } catch (error) {
       store.log.info('Checkpoint contents could not be cleaned up now (non-fatal):', error);
     }
@@ -164,32 +165,31 @@ export async function pruneNeglectedProjects(store: CheckpointStore): Promise<nu
   return deleted;
 }
 
-/** Of turns that ended without anybody's doing. */
-async function removeLeftOpenings(store: CheckpointStore, projectId: string, startedAt: number): Promise<void> {
-  const running = new Set(
-    (await store.queryRows('SELECT turn_id FROM active_turns WHERE project_id = ?', [projectId], 0)).map(
-      (row) => row['turn_id'],
-    ),
-  );
-  for (const { turnId, writtenAt } of store.openings.list(projectId)) {
-    if (!running.has(turnId) && writtenAt < startedAt - OPENING_GRACE_MS) store.openings.remove(projectId, turnId);
-  }
-}
-
 /** Leaves what another process has stored or used since: its checkpoint may come any moment. */
 function deleteOld(path: string, startedAt: number): boolean {
-  const status = lstatSync(path, { throwIfNoEntry: false });
-  if (!status?.isFile() || status.mtimeMs >= startedAt) return false;
-  rmSync(path, { force: true });
-  return true;
+  const isOld = (place: string) => {
+    const status = lstatSync(place, { throwIfNoEntry: false });
+    return status?.isFile() === true && status.mtimeMs < startedAt;
+  };
+  if (!isOld(path)) return false;
+  // Out of its place nobody can begin to use it.
+  const aside = `${path}.old`;
+  try {
+    renameSync(path, aside);
+  } catch (error) {
+    // Another process cleans up, too.
+    if (isMissing(error)) return false;
+    throw error;
+  }
+  const isUnused = isOld(aside);
+  if (isUnused) rmSync(aside, { force: true });
+  else renameSync(aside, path);
+  return isUnused;
 }
 
 /** Nothing unless every record could be read: a blob that is still needed must not go. */
 async function referencedHashes(store: CheckpointStore, projectId: string): Promise<Set<string> | undefined> {
   const hashes = new Set<string>(store.userRestores.hashes());
-  for (const { turnId } of store.openings.list(projectId)) {
-    for (const { hash } of Object.values(store.openings.read(projectId, turnId) ?? {})) hashes.add(hash);
-  }
   const select = (
     value: string,
     path: string,
@@ -202,11 +202,11 @@ async function referencedHashes(store: CheckpointStore, projectId: string): Prom
     select('$.after.hash', '$.changes'),
   ].join(' UNION ');
   try {
-    // A turn may be opened again, but not once its thread is deleted.
-    for (const { turnId, before } of store.settled.list()) {
+    for (const { turnId } of store.openings.list(projectId)) {
       const record = 'SELECT 1 FROM turn_checkpoints WHERE turn_id = ? AND project_id = ?';
+      // Its thread was deleted, or it is just beginning and will see that it has to store its files again.
       if ((await store.queryRowsStrict(record, [turnId, projectId], 1)).length === 0) continue;
-      for (const { hash } of Object.values(before.files)) hashes.add(hash);
+      for (const { hash } of Object.values(store.openings.read(projectId, turnId) ?? {})) hashes.add(hash);
     }
     for (let cursor = 0; ;) {
       const ids = await store.queryRowsStrict(

@@ -53,6 +53,11 @@ function restart(): void {
   manager = new CheckpointManager(database, SILENT);
 }
 
+function makeOld(folder: string): void {
+  const path = join(root, 'config/projects/p', folder);
+  for (const name of readdirSync(path)) utimesSync(join(path, name), 0, 0);
+}
+
 function write(files: Record<string, string>): void {
   for (const [path, content] of Object.entries(files)) {
     mkdirSync(dirname(join(project, path)), { recursive: true });
@@ -311,8 +316,8 @@ describe.each([
     write({ 'a.txt': 'a', 'late.txt': 'l', 'user.txt': 'u' });
     const settled = await turn(() => write({ 'a.txt': 'A' }));
     write({ 'late.txt': 'written late', 'user.txt': 'edited after the turn' });
-    // As when the user deletes another thread.
-    await manager.pruneUnusedBlobs('p');
+    // As when the user deletes another thread in another window.
+    await pruneUnusedBlobs(new CheckpointStore(new CheckpointConnection(database), SILENT), 'p');
     if (hasRestarted) restart();
     const reopened = await manager.reopenTurn('p', 't', 60_000);
     expect(reopened?.id).toBe(settled.id);
@@ -597,7 +602,8 @@ test('contents go with the last checkpoint that needs them', async () => {
   const first = await turn(() => write({ 'a.txt': 'A' }));
   const blobs = () => readdirSync(join(root, 'config/projects/p/blobs')).length;
   expect(blobs()).toBe(3);
-  restart();
+  // It can't be opened again.
+  makeOld('running-turns');
   expect(await manager.pruneUnusedBlobs('p')).toBe(1);
   await manager.rollback('p', 't', first.id);
   expect(read('a.txt')).toBe('a');
@@ -634,9 +640,6 @@ test('what lies together in a project of many files can be undone for as long as
   write({ ...Object.fromEntries(names.map((name) => [name, name])), empty: '', large });
   const blobs = join(root, 'config/projects/p/blobs');
   const batches = () => readdirSync(join(blobs, 'batches')).length;
-  const passMinute = () => {
-    for (const name of readdirSync(join(blobs, 'batches'))) utimesSync(join(blobs, 'batches', name), 0, 0);
-  };
   const first = await begin();
   expect([readdirSync(blobs).length, batches()]).toEqual([2, 5]);
   write({ '1.txt': 'first', empty: 'first', large: 'first' });
@@ -646,7 +649,7 @@ test('what lies together in a project of many files can be undone for as long as
   const second = await begin('other');
   // A power failure may still take the newer copy.
   expect(batches()).toBe(10);
-  passMinute();
+  makeOld('blobs/batches');
   await new CheckpointManager(database, SILENT).prepareTurn({
     projectId: 'p',
     projectPath: project,
@@ -661,7 +664,8 @@ test('what lies together in a project of many files can be undone for as long as
   restart();
   // One that can't be read stays, and keeps nobody from the others.
   mkdirSync(join(blobs, 'batches/unreadable'));
-  passMinute();
+  makeOld('blobs/batches');
+  makeOld('running-turns');
   expect(await manager.pruneUnusedBlobs('p')).toBeGreaterThan(1_990);
   expect(batches()).toBeLessThan(5);
   await manager.rollback('p', 't', first.id);

@@ -67,6 +67,8 @@ const RESTORE_KEY = 'restore:';
 const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalBytes: 2 * 1024 ** 3 };
 
 const MAX_CAPTURES = 3;
+/** Longer than a turn takes to be entered in the ledger, and than one that has ended may be opened again. */
+const OPENING_GRACE_MS = 3_600_000;
 /** The most records one look for turns that never ended reads. */
 export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 
@@ -265,9 +267,24 @@ export class CheckpointStore {
     this.#forgetRunning(turn);
   }
 
-  #forgetRunning({ projectId, id }: TurnPlaceInLedger): void {
+  #forgetRunning({ projectId, threadId, id }: TurnPlaceInLedger): void {
     this.#pulse.end(id);
-    this.openings.remove(projectId, id);
+    // While the turn may be opened again, no clean-up takes what that needs, whichever process does it.
+    if (this.settled.of(threadId, id)) this.openings.touch(projectId, id);
+    else this.openings.remove(projectId, id);
+  }
+
+  /** Those of turns that can't be opened again, or that ended without anybody's doing. Never rejects. */
+  async removeLeftOpenings(projectId: string): Promise<void> {
+    try {
+      const rows = await this.queryRows('SELECT turn_id FROM active_turns WHERE project_id = ?', [projectId], 0);
+      const running = new Set(rows.map((row) => row['turn_id']));
+      for (const { turnId, writtenAt } of this.openings.list(projectId)) {
+        if (!running.has(turnId) && writtenAt < Date.now() - OPENING_GRACE_MS) this.openings.remove(projectId, turnId);
+      }
+    } catch (error) {
+      this.log.info('What earlier turns found could not be removed:', error);
+    }
   }
 
   /**

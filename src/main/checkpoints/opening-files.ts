@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -23,7 +24,7 @@ const MANY_FILES = 2_000;
 
 /**
  * All files of a project as a running turn found them, beside the database: as part of the turn's record they would make
- * every read of it slow. Gone when the turn ends.
+ * every read of it slow. Gone once the turn can't be opened again.
  */
 export class OpeningFiles {
   /** What this process wrote, which saves reading it again. */
@@ -34,7 +35,8 @@ export class OpeningFiles {
   write(projectId: string, turnId: string, files: Files): void {
     const path = pathOf(projectId, turnId);
     const same = this.#written.entries().find(([other, written]) => written === files && other !== path)?.[0];
-    if (same === undefined || !linked(same, path)) {
+    if (same !== undefined && linked(same, path)) this.touch(projectId, turnId);
+    else {
       const temporary = `${path}.tmp`;
       mkdirSync(join(path, '..'), { recursive: true });
       writeFileSync(temporary, encode(files), { mode: 0o600 });
@@ -69,6 +71,16 @@ export class OpeningFiles {
     } catch (error) {
       if (isMissing(error)) return undefined;
       throw error;
+    }
+  }
+
+  /** Begins its age anew. */
+  touch(projectId: string, turnId: string): void {
+    const now = new Date();
+    try {
+      utimesSync(pathOf(projectId, turnId), now, now);
+    } catch (error) {
+      if (!isMissing(error)) throw error;
     }
   }
 

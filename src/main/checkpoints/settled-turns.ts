@@ -16,24 +16,18 @@ const KEEP_MS = 15 * 60_000;
 export class SettledTurns {
   readonly #turns = new Map<string, SettledTurn & { timer: NodeJS.Timeout }>();
 
-  keep(threadId: string, turn: SettledTurn): void {
-    this.#forget(threadId);
+  /** Answers the turn whose place this one takes. */
+  keep(threadId: string, turn: SettledTurn): string | undefined {
+    const last = this.#turns.get(threadId);
+    clearTimeout(last?.timer);
     const timer = setTimeout(() => this.#turns.delete(threadId), KEEP_MS).unref();
     this.#turns.set(threadId, { ...turn, timer });
-  }
-
-  #forget(threadId: string): void {
-    clearTimeout(this.#turns.get(threadId)?.timer);
-    this.#turns.delete(threadId);
+    return last?.turnId;
   }
 
   of(threadId: string, turnId: string): SettledTurn | undefined {
     const turn = this.#turns.get(threadId);
     return turn?.turnId === turnId ? turn : undefined;
-  }
-
-  list(): SettledTurn[] {
-    return [...this.#turns.values()];
   }
 
   /** The turn runs again: what is known of it is needed until it ends. */

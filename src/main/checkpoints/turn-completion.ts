@@ -67,6 +67,7 @@ export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<
     );
     store.knownFiles.saveSoon(projectId, () => store.tracker(projectId).knownFiles());
     if ((await store.activeTurnThreadIds(projectId)).size === 0) store.userRestores.forget(record.before.projectRoot);
+    await store.removeLeftOpenings(projectId);
     return record;
   });
   // Behind whoever waits for the end of the turn.
@@ -133,7 +134,13 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
   });
   // A record that could not be stored is finished once more.
-  store.settled.keep(threadId, { turnId: id, before, after, ...(doubtful && { doubtfulPaths: doubtful }) });
+  const last = store.settled.keep(threadId, {
+    turnId: id,
+    before,
+    after,
+    ...(doubtful && { doubtfulPaths: doubtful }),
+  });
+  if (last !== undefined && last !== id) store.openings.remove(projectId, last);
   // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
   return cutToChanges(record, changes.length > 0 ? changes : difference);
 }

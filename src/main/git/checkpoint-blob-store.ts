@@ -119,8 +119,14 @@ export function keepBlob(directory: string, hash: string, content: Uint8Array): 
 function isKept(path: string, size: number): boolean {
   if (sizeOf(path) !== size) return false;
   const now = new Date();
-  utimesSync(path, now, now);
-  return true;
+  try {
+    utimesSync(path, now, now);
+    return true;
+  } catch (error) {
+    // It went this very moment.
+    if (isMissing(error)) return false;
+    throw error;
+  }
 }
 
 function sizeOf(path: string): number | undefined {
