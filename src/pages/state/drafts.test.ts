@@ -24,7 +24,7 @@ test('a message that left the composer does not come back with the echo of its l
               resolve();
             });
           })
-        : Promise.resolve(),
+        : Promise.resolve({ messages: [] }),
   };
   const drafts = new Drafts(api as unknown as PageApi, new Notices());
   const thread = { id: 't', projectId: 'p' } as Thread;
@@ -43,6 +43,12 @@ test('a message that left the composer does not come back with the echo of its l
     tell('p', 't', true, '{"text":"From another window","files":[]}');
     expect(draft.get().text).toBe('From another window');
   });
+
+  // That window is lost, with a message that it was sending, while somebody writes here.
+  drafts.change(thread, { text: 'Half a thou', files: [] });
+  const sent = [{ id: 'lost', draft: { text: 'Never heard of', files: [] } }];
+  tell('p', 't', true, JSON.stringify({ text: 'From another window', files: [], sent }), true);
+  await vi.waitFor(() => expect(draft.get().text).toBe('Never heard of\n\nHalf a thou'));
 });
 
 test('what is added to the words is saved at once, and typing once a second', async () => {
@@ -73,6 +79,9 @@ test('what is added to the words is saved at once, and typing once a second', as
   expect(saved.at(-1)).toMatchObject({ text: 'Go on' });
   const next = new Drafts({ on: () => {}, invoke } as unknown as PageApi, new Notices());
   expect(next.of({ ...thread, draftJson: JSON.stringify(saved.at(-1)) }).get().comments).toEqual([comment]);
+  // The message goes without it, and it is still being written.
+  drafts.letGo(thread, 'message');
+  expect(drafts.of(thread).get()).toEqual({ ...EMPTY_DRAFT, comment });
 });
 
 test('a deleted thread leaves nothing of its draft, and no save that could only fail', async () => {

@@ -76,7 +76,7 @@ interface Entry {
   /** The words of it. */
   savedDraft?: Draft;
   /** The newest that the main process has told. */
-  news?: { json: string | null; drafting: boolean; isAlone: boolean };
+  news?: { json: string | null; drafting: boolean };
   /** How many saves are on their way. */
   saving: number;
   /** The last save failed, and the writer was told. */
@@ -102,8 +102,11 @@ export class Drafts {
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone = false) => {
       const entry = this.#entries.get(threadId);
       if (!entry) return;
-      entry.news = { json: draftJson ?? null, drafting, isAlone };
-      this.#takeNews(threadId, entry);
+      const json = draftJson ?? null;
+      entry.news = { json, drafting };
+      this.#takeNews(entry);
+      // The next save takes the place of what tells of them.
+      if (isAlone) this.#takeLeft(threadId, entry, sentIn(json));
     });
     api.on('thread:deleted', ({ projectId, id }) => this.#forget(projectId, id));
     // When a page that is loaded again hides, nobody listens to it any more.
@@ -111,18 +114,16 @@ export class Drafts {
   }
 
   /** Each save comes back as news. One that is on its way is newer than what they tell. */
-  #takeNews(threadId: string, entry: Entry): void {
+  #takeNews(entry: Entry): void {
     const { news } = entry;
     if (!news || entry.timer || entry.saving > 0) return;
     delete entry.news;
-    const { json, drafting, isAlone } = news;
-    if (json !== entry.saved) {
-      entry.saved = json;
-      entry.drafting = drafting;
-      entry.savedDraft = parseDraft(json);
-      entry.draft.set(entry.savedDraft);
-    }
-    if (isAlone) this.#takeLeft(threadId, entry, sentIn(json));
+    const { json, drafting } = news;
+    if (json === entry.saved) return;
+    entry.saved = json;
+    entry.drafting = drafting;
+    entry.savedDraft = parseDraft(json);
+    entry.draft.set(entry.savedDraft);
   }
 
   /** Nobody else sends them any more. */
@@ -197,8 +198,8 @@ export class Drafts {
   letGo(thread: Thread, id: string): Draft {
     const store = this.of(thread);
     const whole = store.get();
-    const { before = EMPTY_DRAFT, ...draft } = whole;
-    store.set(before);
+    const { before = EMPTY_DRAFT, comment, ...draft } = whole;
+    store.set(comment ? { ...before, comment } : before);
     delete this.#entries.get(thread.id)?.announcedAt;
     this.keepOnWay(thread, id, draft);
     return whole;
@@ -309,10 +310,11 @@ export class Drafts {
     } finally {
       entry.saving--;
     }
-    if (jsonOf(entry) === json) this.#forgetKept(threadId, entry);
+    // The words may have been in the save before this one, which failed.
+    if (entry.saved === json && jsonOf(entry) === json) this.#forgetKept(threadId, entry);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
     entry.failing = false;
-    this.#takeNews(threadId, entry);
+    this.#takeNews(entry);
   }
 
   /** The main process has it all. Until then, a message that came back to the composer is also kept where it was on its way. */

@@ -29,6 +29,8 @@ class Commenting {
   readonly picking = new Store<string | null>(null);
   readonly open = new Store<OpenComment | null>(null);
   readonly #workspace: Workspace;
+  /** Whose draft holds the unfinished one. */
+  #holder: Thread | undefined;
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -111,14 +113,20 @@ class Commenting {
     if (this.open.get()?.comment.id === id) this.open.set(null);
   }
 
-  /** With the draft, which outlives the app. */
+  /** With the draft, which outlives the app. The page stays when the reader turns to another thread, and its comment with it. */
   #keepUnfinished(): void {
-    const { drafts } = this.#workspace;
     const thread = this.#workspace.currentThread();
     if (!thread) return;
     const open = this.open.get();
     const words = open?.words.trim();
     const comment = open && words && words !== open.comment.words ? { ...open.comment, words } : undefined;
+    if (this.#holder && this.#holder.id !== thread.id) this.#hold(this.#holder, undefined);
+    this.#hold(thread, comment);
+    this.#holder = comment && thread;
+  }
+
+  #hold(thread: Thread, comment: ElementComment | undefined): void {
+    const { drafts } = this.#workspace;
     const draft = drafts.of(thread).get();
     if (comment?.words !== draft.comment?.words) drafts.change(thread, { ...draft, comment });
   }

@@ -438,7 +438,9 @@ function optionalText(value: SqlValue | undefined): string | undefined {
 function withSent(words: string | undefined, hasWords: boolean, json: string | null): string | null {
   const { sent } = parseRecord(json ?? '') ?? {};
   const { sent: _earlier, ...draft } = parseRecord(words ?? '') ?? { text: '', files: [] };
-  return sent || hasWords ? JSON.stringify({ ...draft, ...(sent !== undefined && { sent }) }) : null;
+  return sent || hasWords || draft['comment']
+    ? JSON.stringify({ ...draft, ...(sent !== undefined && { sent }) })
+    : null;
 }
 
 function groupHarnesses(rows: Row[]): Map<string, string[]> {
