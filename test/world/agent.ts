@@ -165,7 +165,7 @@ class Work {
     this.agent = agent;
     this.#folder = folder;
     this.#word = wordsIn(turn.prompt.text).at(-1) ?? 'none';
-    const [, number = 0] = /.* as (0\.\d+)/s.exec(turn.prompt.text) ?? [];
+    const [, number = 0] = [...turn.prompt.text.matchAll(/ as (0\.\d+)/g)].at(-1) ?? [];
     this.#habit = oneByWeight(HABITS, Number(number));
   }
 

@@ -1,5 +1,6 @@
 import { opendir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { lazy } from '../../../lib/async/lazy.ts';
 import type { ProjectFileEntry } from '../../../lib/types/project-file.ts';
 import { isSymlinkedDirectoryInsideRoot, MAX_DIRECTORY_ENTRIES } from './project-files-paths.ts';
 
@@ -14,7 +15,8 @@ const READ_AT_ONCE = 1_024;
 /** Sorting more would hold up the caller's thread. */
 const SMALL_DIRECTORY = 500;
 
-const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+/** Making it takes longer than most listings. */
+const names = lazy(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }));
 
 /** The entries a person sees, folders first. */
 export async function listDirectory(where: DirectoryToList): Promise<ProjectFileEntry[]> {
@@ -51,7 +53,7 @@ async function readEntries(
     });
   }
   return entries.sort((left, right) =>
-    left.kind === right.kind ? compare(left.name, right.name) : left.kind === 'directory' ? -1 : 1,
+    left.kind === right.kind ? names().compare(left.name, right.name) : left.kind === 'directory' ? -1 : 1,
   );
 }
 

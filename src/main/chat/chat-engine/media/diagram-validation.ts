@@ -1,5 +1,4 @@
 import { Worker } from 'node:worker_threads';
-import { marked } from 'marked';
 import { entryUrl } from '../../../entry-url.ts';
 import { type Log, Logger } from '../../../base/logger.ts';
 import { trackQuitWorker } from '../../../base/quit-workers.ts';
@@ -25,7 +24,7 @@ export async function validateMermaidOutput(
   parse = parseSources,
   log: Log = Logger,
 ): Promise<DiagramValidation> {
-  const sources = extractMermaidSources(markdown);
+  const sources = await extractMermaidSources(markdown);
   const diagramCount = sources.length;
   if (diagramCount === 0) return { diagramCount, failures: [] };
   if (diagramCount > MAX_MERMAID_BLOCKS) {
@@ -47,8 +46,9 @@ export async function validateMermaidOutput(
   }
 }
 
-export function extractMermaidSources(markdown: string): string[] {
+async function extractMermaidSources(markdown: string): Promise<string[]> {
   if (!markdown.includes('mermaid')) return [];
+  const { marked } = await import('marked');
   const sources: string[] = [];
   void marked.walkTokens(marked.lexer(markdown), (token) => {
     if (token.type === 'code' && token.lang === 'mermaid') sources.push(String(token.text));
