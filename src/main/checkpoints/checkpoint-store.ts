@@ -270,7 +270,7 @@ export class CheckpointStore {
   #forgetRunning({ projectId, threadId, id }: TurnPlaceInLedger): void {
     this.#pulse.end(id);
     // While the turn may be opened again, no clean-up takes what that needs, whichever process does it.
-    if (this.settled.of(threadId, id)) this.openings.touch(projectId, id);
+    if (this.settled.of(threadId, id)) this.openings.leave(projectId, id);
     else this.openings.remove(projectId, id);
   }
 

@@ -35,7 +35,7 @@ export class OpeningFiles {
   write(projectId: string, turnId: string, files: Files): void {
     const path = pathOf(projectId, turnId);
     const same = this.#written.entries().find(([other, written]) => written === files && other !== path)?.[0];
-    if (same !== undefined && linked(same, path)) this.touch(projectId, turnId);
+    if (same !== undefined && linked(same, path)) touch(path);
     else {
       const temporary = `${path}.tmp`;
       mkdirSync(join(path, '..'), { recursive: true });
@@ -74,14 +74,11 @@ export class OpeningFiles {
     }
   }
 
-  /** Begins its age anew. */
-  touch(projectId: string, turnId: string): void {
-    const now = new Date();
-    try {
-      utimesSync(pathOf(projectId, turnId), now, now);
-    } catch (error) {
-      if (!isMissing(error)) throw error;
-    }
+  /** Keeps it for a while yet, though hardly anybody will read it. */
+  leave(projectId: string, turnId: string): void {
+    const path = pathOf(projectId, turnId);
+    this.#written.delete(path);
+    touch(path);
   }
 
   remove(projectId: string, turnId: string): void {
@@ -117,6 +114,16 @@ function folderOf(projectId: string): string {
 
 function pathOf(projectId: string, turnId: string): string {
   return join(folderOf(projectId), turnId);
+}
+
+/** Begins its age anew. */
+function touch(path: string): void {
+  const now = new Date();
+  try {
+    utimesSync(path, now, now);
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
 }
 
 function linked(existing: string, path: string): boolean {
