@@ -138,10 +138,13 @@ export class PlayedAgent extends ScriptedDriver {
     console.log(`the agent reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off.
     const said = text.replaceAll(/\bAnswer to word-\d+/g, '');
+    // It says again what an agent may have missed as the app ended.
+    const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
     this.journal.change(({ heard, promised }) => {
       for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
       for (const word of wordsIn(said))
-        if (!isReminder(prompt) || !heard.some((each) => each.word === word)) heard.push({ word, message: text });
+        if (!(isReminder(prompt) || again.includes(word)) || !heard.some((each) => each.word === word))
+          heard.push({ word, message: text });
     });
   }
 }

@@ -5,10 +5,11 @@ import type {
   MessageReference,
   ProjectReference,
 } from '../../../../lib/types/agent-message.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { answeredWords } from './prompt-context.ts';
-import { isActivityOnly, visibleAnswer } from '../turns/turn-boundaries.ts';
+import { isActivityOnly, isAgentsWork, visibleAnswer } from '../turns/turn-boundaries.ts';
 
 export interface ContinuationRequest {
   text: string;
@@ -26,6 +27,18 @@ const RELAY_CHARACTERS = 199_920;
 /** What has had no answer since the last one. `messages` come oldest first. */
 export const unansweredRequests = (messages: readonly AgentMessage[]): AgentMessage[] =>
   messages.slice(lastAnswer(messages) + 1).filter(isRequest);
+
+/** What the user said right before the app ended: no agent gave a sign that it had read this. */
+export function lostRequests(messages: readonly AgentMessage[]): AgentMessage[] {
+  if (messages.at(-1)?.error !== CRASHED_TURN_MESSAGE) return [];
+  return messages.slice(messages.findLastIndex(isAgentsWork) + 1).filter(isRequest);
+}
+
+/** For an agent that is told something else now. */
+export function lostRequestsNote(messages: readonly AgentMessage[]): string {
+  const { text } = pendingContinuationRequest(lostRequests(messages)) ?? {};
+  return text ? `The app ended right after the user had said this, which you may not have read:\n${text}` : '';
+}
 
 /** Everything the user asked since the last answer. */
 export function pendingContinuationRequest(messages: readonly AgentMessage[]): ContinuationRequest | undefined {

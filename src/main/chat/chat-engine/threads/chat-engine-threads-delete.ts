@@ -20,7 +20,7 @@ import { resolveThreadPath } from './thread-paths.ts';
 export type DeleteMode = 'down' | 'single' | 'up';
 
 /** What a message is sent with that takes the place of others. */
-type Instead = Required<Pick<PromptOptions, 'since' | 'stored'>>;
+type Instead = Pick<PromptOptions, 'since' | 'stored'>;
 
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
@@ -59,6 +59,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     // What the user has stopped since they wrote the new message is that one.
     const since = writtenAt(userMessageId);
     const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down', since);
+    // Another window may have done so already.
+    if (kept.length === messages.length) return send({ since });
     await this.#trimSession(thread, kept);
     const replaced = new Set(messages.filter((message) => !kept.includes(message)).map(({ id }) => id));
     let isStored = false;

@@ -10,6 +10,7 @@ import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { lostRequests } from '../prompts/continuation-request.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
@@ -79,7 +80,9 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
     const options = { allowAgentOwnedThread: isPawnThread(thread) };
     const goOn = isDriven(thread, options) ? askAgainUnlessStopped : resumeThreadFromPersistedSession;
     const resumed = resumes && (await goOn(host, thread, options));
-    if (!resumed) await settleInterruptedSubagents(host, thread);
+    if (resumed) return;
+    await settleInterruptedSubagents(host, thread);
+    if (await host.threadManager.wasStoppedByUser(thread.projectId, id)) await leaveUnread(host, thread);
   } catch (error) {
     log.error('Recovered thread resume failed (non-fatal):', {
       projectId,
@@ -87,6 +90,12 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
       error: errorText(error),
     });
   }
+}
+
+/** The user has stopped what the app was about to say again. */
+async function leaveUnread({ threadManager }: ChatEngine, thread: Thread): Promise<void> {
+  const messages = await threadManager.loadMessageRecords(thread.projectId, thread.id);
+  threadManager.transcripts.setUnread(thread, lostRequests(messages), 'stopped');
 }
 
 /** A coordinator goes on with its whole workflow, and a worker with its coordinator. */

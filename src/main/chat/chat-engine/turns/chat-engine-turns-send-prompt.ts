@@ -37,6 +37,7 @@ import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from
 import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
+import { lostRequestsNote } from '../prompts/continuation-request.ts';
 import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -205,12 +206,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // What a message takes the place of is not spoken of any more.
     const wasCutOff = !request.stored && (thread.status === 'interrupted' || thread.status === 'failed');
     // Set anew each time: another turn may have told it while these words waited.
-    request.unfinishedAnswer = wasCutOff
-      ? unfinishedAnswer(
-          request.settings.harnessId ?? DEFAULT_AGENT_ID,
-          await host.threadManager.loadMessageRecords(projectId, threadId),
-        )
-      : '';
+    const said = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
+    const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
+    request.unfinishedAnswer =
+      (isNew && lostRequestsNote(said)) || unfinishedAnswer(request.settings.harnessId ?? DEFAULT_AGENT_ID, said);
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
