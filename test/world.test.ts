@@ -463,6 +463,18 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.74, 1_000],
     ['sends a message', 0.02, 0],
   ],
+  'a kill as a message is stored, and one more at once with what the composer held': [
+    ['begins a thread', 0, 100],
+    ['loses the app in a write', 0, 100],
+    ['sends a message', 0.74, 200],
+    ['sends a message', 0.02, 0],
+  ],
+  'a kill before the agent has read a message, and a stop as the app is back': [
+    ['begins a thread', 0, 100],
+    ['loses the app in a write', 0.1, 100],
+    ['sends a message', 0.74, 200],
+    ['stops', 0, 0],
+  ],
   'a kill, and two windows of the app that open at once': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 3_000],

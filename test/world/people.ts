@@ -1,5 +1,6 @@
 import { globSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { textOfParts } from '../../src/lib/conversation/text-of-parts.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
@@ -195,7 +196,11 @@ export const DEEDS = {
   'sleeps until limits have passed': deed(1, () => play(3 * 3_600_000)),
   /** Whereupon every truth must hold. */
   'comes to rest': deed(7, (world) => world.rest()),
-  'loads the window again': deed(2, (world) => world.openWindow()),
+  'loads the window again': deed(2, (world) => {
+    // The page before has ended with all that it still meant to do.
+    Object.assign(world.workspace.api, { invoke: () => new Promise(() => {}), send() {} });
+    return world.openWindow();
+  }),
   'quits and comes back': deed(1, async (world) => {
     await world.quit();
     process.exit();
@@ -273,17 +278,22 @@ function oneQuestion(world: World, pick: number, thread: Thread): AgentMessage |
 /** An earlier message goes with everything after it, once the new one is taken. */
 async function replace(world: World, thread: Thread, earlier: string, send: () => Promise<boolean>): Promise<void> {
   const { journal, workspace } = world;
-  const { held } = workspace.outbox;
   const shown = shownOf(world);
-  const gone = wordsIn(JSON.stringify(shown.slice(shown.findIndex(({ id }) => id === earlier))));
-  journal.change((facts) => (facts.replacing = facts.sent));
+  const place = shown.findIndex(({ id }) => id === earlier);
+  const gone = place < 0 ? [] : wordsIn(JSON.stringify(shown.slice(place)));
+  const before = journal.read().sent;
+  journal.change((facts) => (facts.replacing = before));
   journal.noteGone(gone);
-  if (await send()) return journal.change((facts) => delete facts.replacing);
-  journal.settleReplacing();
-  if (!held.get().has(thread.id)) return;
-  // It is sent by itself once there is room.
-  await new Promise<void>((resolve) => held.subscribe(() => held.get().has(thread.id) || resolve()));
-  if (await workspace.outbox.isTaken(thread.id)) journal.noteGone(gone);
+  const isTaken = await send();
+  journal.change((facts) => {
+    // Another message may be on its way to the same place by now.
+    if (!isDeepStrictEqual(facts.replacing, before)) return;
+    delete facts.replacing;
+    // What finds no room is sent by itself later.
+    if (isTaken || workspace.outbox.held.get().has(thread.id)) return;
+    const left = new Map(before.map((each) => [each.word, each]));
+    facts.sent = facts.sent.map((each) => (gone.includes(each.word) && left.get(each.word)) || each);
+  });
 }
 
 function settleCard({ workspace: { waiting, threads } }: World, pick: number, isWanted: boolean): void {

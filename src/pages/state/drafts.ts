@@ -96,6 +96,7 @@ export class Drafts {
     this.#notices = notices;
     for (const { projectId, threadId, json } of readUnsaved()) {
       const entry = this.#enter(projectId, threadId, json);
+      delete entry.savedDraft;
       this.#takeLeft(threadId, entry, sentIn(json));
       this.#saveIn(SAVE_MS, threadId, entry);
     }
@@ -129,8 +130,12 @@ export class Drafts {
   /** Nobody else sends them any more. */
   #takeLeft(threadId: string, entry: Entry, sent: readonly SentDraft[]): void {
     const left = sent.filter(({ id }) => !entry.sent.some((own) => own.id === id));
+    if (left.length === 0) return;
     entry.sent = [...entry.sent, ...left];
-    if (left.length > 0) void this.#recover(threadId, entry, left);
+    // The draft that was saved last may be the beginning of such a message, which must not be sent with the next one.
+    const { text } = entry.draft.get();
+    if (text !== '' && left.some(({ draft }) => draft.text.startsWith(text))) entry.draft.set(EMPTY_DRAFT);
+    void this.#recover(threadId, entry, left);
   }
 
   async #takeLeftOfOthers(threadId: string, entry: Entry, sent: readonly SentDraft[]): Promise<void> {
@@ -150,7 +155,6 @@ export class Drafts {
     const saved = thread.draftJson ?? null;
     const entry = this.#enter(thread.projectId, thread.id, saved);
     entry.saved = saved;
-    entry.savedDraft = entry.draft.get();
     entry.drafting = thread.drafting ?? false;
     const others = sentIn(saved).filter(({ id }) => !entry.sent.some((own) => own.id === id));
     if (others.length > 0) void this.#takeLeftOfOthers(thread.id, entry, others);
@@ -165,7 +169,14 @@ export class Drafts {
 
   #enter(projectId: string, threadId: string, json: string | null): Entry {
     const draft = parseDraft(json);
-    const entry: Entry = { projectId, draft: new Store(draft), sent: [], saving: 0, drafting: !isEmpty(draft) };
+    const entry: Entry = {
+      projectId,
+      draft: new Store(draft),
+      sent: [],
+      savedDraft: draft,
+      saving: 0,
+      drafting: !isEmpty(draft),
+    };
     this.#entries.set(threadId, entry);
     this.#takeLeft(threadId, entry, readSentDrafts(readSent(threadId)));
     return entry;
@@ -184,9 +195,7 @@ export class Drafts {
         setTimeout(() => void this.#recover(threadId, entry, rest), RETRY_MS);
         return;
       }
-      const now = entry.draft.get();
-      // The draft that was saved last may be the beginning of the message itself.
-      const rest = now.text !== '' && draft.text.startsWith(now.text) ? EMPTY_DRAFT : now;
+      const rest = entry.draft.get();
       const isStored = page.messages.some((message) => isRecord(message) && message.id === id);
       if (!isStored && draft.replaces) entry.draft.set({ ...draft, ...(!isEmpty(rest) && { before: rest }) });
       else if (!isStored) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
