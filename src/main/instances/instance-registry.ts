@@ -274,6 +274,8 @@ export class InstanceRegistry {
   #write(): void {
     if (!this.#running) return;
     this.#entry.lastHeartbeat = Date.now();
+    this.#entry.checkpointEvents = this.#entry.checkpointEvents.filter(isRecent);
+    this.#entry.threadEvents = this.#entry.threadEvents.filter(isRecent);
     const [checkpointEvent, threadEvent] = [this.#entry.checkpointEvents.at(-1), this.#entry.threadEvents.at(-1)];
     const temporary = join(this.#directory, `.${this.#pid}.tmp`);
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
@@ -451,8 +453,10 @@ class RecentIds {
 }
 
 /** An old notice tells of a state that everybody has read again since. */
-function isNews({ id, emittedAt }: { id: string; emittedAt: number }, delivered: RecentIds): boolean {
-  return Date.now() - emittedAt <= NOTICE_STALE_MS && delivered.add(id);
+const isRecent = ({ emittedAt }: { emittedAt: number }): boolean => Date.now() - emittedAt <= NOTICE_STALE_MS;
+
+function isNews(notice: { id: string; emittedAt: number }, delivered: RecentIds): boolean {
+  return isRecent(notice) && delivered.add(notice.id);
 }
 
 function takeFirst(changes: Map<string, ChangedThread>, limit: number): ChangedThread[] {
