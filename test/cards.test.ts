@@ -109,6 +109,7 @@ test('a question can be dismissed, and is asked again by an agent that died with
   await say(page, 'Archive the reports');
   await questionIn(page).getByRole('button', { name: 'Dismiss' }).click();
   await conversationIn(page).getByText('Then I leave it.').waitFor();
+  await questionIn(page).waitFor({ state: 'detached' });
 
   // An agent that dies with its question open asks again in its next try.
   model.script(askWhich);
