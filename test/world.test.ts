@@ -270,6 +270,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.19, 6_000],
     ['deletes a thread', 0, 500],
   ],
+  'a thread that is deleted while another works in another window': [
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.64, 4_000],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.6, 6_000],
+    ['deletes a thread', 0.9, 500],
+    ['turns to another window of the app', 0, 100],
+    ['answers a card', 0, 500],
+  ],
   'a thread that is deleted at once': [
     ['begins a thread', 0, 0],
     ['deletes a thread', 0, 0],

@@ -55,8 +55,6 @@ export interface TurnChanges {
   rejectedChangeSources?: Map<string, Set<string>>;
   /** The user edited these; they are never the turn's. */
   userTouchedPaths?: Set<string>;
-  /** Path to the time at which another thread claimed it, of which nothing else tells once that thread is deleted. */
-  keptForeignPaths?: ReadonlyMap<string, number>;
   /** Running tools that can write anywhere. */
   openUnboundedTools?: Set<string>;
   unboundedWindowToolIds?: Set<string>;

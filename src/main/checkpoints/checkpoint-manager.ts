@@ -212,6 +212,10 @@ export class CheckpointManager implements TurnCheckpoints {
     return foreignClaimedPathsForLive(this.#store, record, live, ownThreadIds);
   }
 
+  keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void> {
+    return this.#store.keepForeignClaims(turnId, claimed);
+  }
+
   transcriptWriteEvidence(
     projectId: string,
     threadId: string,

@@ -62,6 +62,7 @@ export interface RestoreUnderWay {
 }
 
 const RESTORE_KEY = 'restore:';
+const CLAIMS_KEY = 'foreign-claims:';
 
 /** A project is captured whole around every turn, so the bounds only keep out folders that are no project. */
 const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalBytes: 2 * 1024 ** 3 };
@@ -203,6 +204,23 @@ export class CheckpointStore {
       JSON.stringify(left),
     );
     return claimed !== undefined;
+  }
+
+  keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void> {
+    return this.writeRow('INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES (?, ?)', [
+      CLAIMS_KEY + turnId,
+      JSON.stringify([...claimed]),
+    ]);
+  }
+
+  async keptForeignClaims(turnId: string): Promise<[path: string, claimedAt: number][]> {
+    const [row] = await this.queryRows<{ value: string }>(
+      'SELECT value FROM maintenance_meta WHERE key = ?',
+      [CLAIMS_KEY + turnId],
+      1,
+    );
+    // Only `keepForeignClaims` writes them.
+    return row ? (JSON.parse(row.value) as [string, number][]) : [];
   }
 
   async saveRestored(record: TurnCheckpoint): Promise<void> {
@@ -397,6 +415,7 @@ function releaseOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement[] 
       params: [projectId, threadId, id],
     },
     withoutNote(TurnPulse.keyOf(id)),
+    withoutNote(CLAIMS_KEY + id),
   ];
 }
 

@@ -95,6 +95,8 @@ export interface TurnCheckpoints {
     live: LiveForeignClaims,
     ownThreadIds?: ReadonlySet<string>,
   ): Promise<Pick<LiveForeignClaims, 'claimed' | 'window'>>;
+  /** Until the turn ends, whatever becomes of those who made them. */
+  keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void>;
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;

@@ -341,10 +341,10 @@ type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreign
 
 export async function foreignClaimedPaths(
   store: CheckpointStore,
-  { projectId, threadId, before }: TurnCheckpoint,
+  { id, projectId, threadId, before }: TurnCheckpoint,
   { foreignPrecisePaths, foreignWindowPaths, ownThreadIds }: ForeignOptions = {},
 ): Promise<ForeignClaims> {
-  const claimed = new Map(foreignPrecisePaths);
+  const claimed = new Map([...(await store.keptForeignClaims(id)), ...(foreignPrecisePaths ?? [])]);
   const borrowed = new Map<string, number>();
   const finishedMeanwhile = `r.project_id = ? AND r.thread_id <> ? AND r.created_at >= ?
     AND json_extract(r.data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(r.data, '$.completedAt') >= ?`;

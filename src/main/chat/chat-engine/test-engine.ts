@@ -229,6 +229,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   async foreignClaimedPathsForLive(_checkpoint: TurnCheckpoint, live: LiveForeignClaims): Promise<LiveForeignClaims> {
     return live;
   }
+  async keepForeignClaims(): Promise<void> {}
   async activeTurnOwnerPid(): Promise<number | null> {
     return null;
   }

@@ -20,18 +20,17 @@ export async function selfFamilyThreadIds(
 /** A path that a turn wrote with a tool made for it is claimed; one that it only saw move is in its window. */
 export function liveForeignClaimedPaths(
   { sessionRegistry }: ChatEngine,
-  own: SessionRecord,
+  own: Pick<SessionRecord, 'projectId' | 'threadId'>,
   familyThreadIds?: ReadonlySet<string>,
   runningThreadIds?: ReadonlySet<string>,
 ): LiveForeignClaims {
   const now = Date.now();
-  const claimed = new Map(own.keptForeignPaths);
+  const claimed = new Map<string, number>();
   const window = new Map<string, number>();
   const claimants = new Map<string, string>();
   for (const record of sessionRegistry.values()) {
     const { projectId, threadId, activeTurnId, preciseChangedPaths, changedPaths } = record;
-    if (record === own || projectId !== own.projectId || threadId === own.threadId || activeTurnId === undefined)
-      continue;
+    if (projectId !== own.projectId || threadId === own.threadId || activeTurnId === undefined) continue;
     // The record of a turn that ended in another instance may still name it.
     if (familyThreadIds?.has(threadId) || (runningThreadIds && !runningThreadIds.has(threadId))) continue;
     for (const [path, claimedAt] of preciseChangedPaths ?? []) {
@@ -48,18 +47,16 @@ export function liveForeignClaimedPaths(
   return { claimed, window, claimants };
 }
 
-/** Before a thread is deleted: the turns that run beside it must not take what it wrote for their own work. */
+/** Before a thread is deleted: the turns that run beside it, here or in another instance, must not take what it wrote for their own work. */
 export async function keepForeignClaims(host: ChatEngine, projectId: string, deletedId: string): Promise<void> {
-  const { sessionRegistry, checkpointManager } = host;
-  for (const record of sessionRegistry.values()) {
-    const { threadId, activeTurnId } = record;
-    if (record.projectId !== projectId || threadId === deletedId || activeTurnId === undefined) continue;
+  const { checkpointManager } = host;
+  for (const threadId of await checkpointManager.activeTurnThreadIds(projectId)) {
     const family = await selfFamilyThreadIds(host, projectId, threadId);
     const checkpoint = family.has(deletedId) ? null : await checkpointManager.getActive(projectId, threadId, []);
     if (!checkpoint) continue;
-    const live = liveForeignClaimedPaths(host, record, family);
+    const live = liveForeignClaimedPaths(host, { projectId, threadId }, family);
     const { claimed } = await checkpointManager.foreignClaimedPathsForLive(checkpoint, live, family);
-    record.keptForeignPaths = claimed;
+    await checkpointManager.keepForeignClaims(checkpoint.id, claimed);
   }
 }
 

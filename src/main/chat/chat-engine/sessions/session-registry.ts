@@ -14,7 +14,6 @@ const NO_CHANGES: Record<keyof TurnChanges, undefined> = {
   changeSources: undefined,
   rejectedChangeSources: undefined,
   userTouchedPaths: undefined,
-  keptForeignPaths: undefined,
   openUnboundedTools: undefined,
   unboundedWindowToolIds: undefined,
   unboundedWindowSources: undefined,
