@@ -86,7 +86,8 @@ export async function takeOverWork(
   );
   const orphaned = working
     .filter((thread) => !mayBegin.includes(thread))
-    .filter(({ ownerPid }) => ownerPid !== process.pid && !(ownerPid !== null && instances.isRunOwnerAlive(ownerPid)));
+    // What this instance had taken over, but could not settle, is its own.
+    .filter(({ ownerPid }) => ownerPid === null || ownerPid === process.pid || !instances.isRunOwnerAlive(ownerPid));
   const result = await recovery.recover(orphaned, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (...turn) => cleanShutdownStore?.isDeliberateStop(...turn) ?? false,

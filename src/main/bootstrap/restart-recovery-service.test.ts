@@ -198,7 +198,7 @@ test('threads on machines out of reach are waited for at once, and behind the ot
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
-  for (const id of ['plain', 'pawn', 'unowned', 'asking', 'asked before', 'driven']) await createThread(id);
+  for (const id of ['plain', 'taken', 'pawn', 'unowned', 'asking', 'asked before', 'driven']) await createThread(id);
   engine.database.run("UPDATE threads SET coordinator_thread_id = 'plain', user_input_locked = 1 WHERE id = 'pawn'");
   await leave(engine, 'plain', []);
   await leave(engine, 'pawn', []);
@@ -206,6 +206,8 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   for (const id of ['asking', 'asked before'])
     await engine.threadManager.setStatus(TEST_PROJECT, id, 'awaiting_approval');
   await leave(engine, 'driven', [], process.ppid);
+  // Taken over before, when a full disk kept it from being settled.
+  await leave(engine, 'taken', [], process.pid);
   const resumed: string[] = [];
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
   const work: InterruptedWork = {
@@ -234,16 +236,16 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     sendWaitingMessages: async () => void resumed.push('messages'),
   };
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
-  expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 6]);
+  expect([resumed, marker.consume.mock.calls.length, work.recovery.findWorkingThreads().length]).toEqual([[], 0, 7]);
 
   const working = () => work.recovery.findWorkingThreads().map(({ threadId }) => threadId);
   const unowned = await takeOverWork(work);
-  expect(resumed).toEqual(['plain']);
+  expect(resumed).toEqual(['plain', 'taken']);
   expect(working().toSorted()).toEqual(['asked before', 'asking', 'driven', 'unowned']);
   // By now it would have begun. An answer takes as long as the user likes, where somebody can give it.
   await takeOverWork(work, unowned);
   expect([resumed, working().toSorted()]).toEqual([
-    ['plain', 'asked before', 'unowned'],
+    ['plain', 'taken', 'asked before', 'unowned'],
     ['asking', 'driven'],
   ]);
 
