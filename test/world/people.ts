@@ -116,7 +116,7 @@ export const DEEDS = {
     async (world, changes, turn) => {
       await world.during(changes.askUndo(turn));
       const paths = changes.undoing.get()?.paths;
-      if (paths) await changeFiles(world, paths, 'text', 'before', () => changes.undo(turn, paths));
+      if (paths) await changeFiles(world, turn, paths, 'before', () => changes.undo(turn, paths));
     },
   ),
   'does a turn again': toTurn(
@@ -124,7 +124,7 @@ export const DEEDS = {
     ({ rolledBackPaths }) => Boolean(rolledBackPaths?.length),
     (world, changes, turn) => {
       const paths = turn.rolledBackPaths ?? [];
-      return changeFiles(world, paths, 'before', 'text', () => changes.redo(turn, paths));
+      return changeFiles(world, turn, paths, 'text', () => changes.redo(turn, paths));
     },
   ),
 
@@ -311,8 +311,8 @@ function settleCard({ workspace: { waiting, threads } }: World, pick: number, is
 /** These files of a turn become what they were before it, or after it, and all others are left alone. */
 async function changeFiles(
   world: World,
+  turn: TurnCheckpointSummary,
   paths: readonly string[],
-  from: 'text' | 'before',
   to: 'text' | 'before',
   work: () => Promise<void>,
 ): Promise<void> {
@@ -321,7 +321,14 @@ async function changeFiles(
   const before = textsOf(world);
   const expected = new Map(before);
   for (const path of paths) {
-    const change = written.findLast((each) => each.path === path && before.get(join(each.folder, path)) === each[from]);
+    const { beforeSize, afterSize } = turn.changes.find((each) => each.path === path) ?? {};
+    const change = written.findLast(
+      (each) =>
+        each.path === path &&
+        // A message that was sent again has the same file written by several turns.
+        each[to]?.length === (to === 'before' ? beforeSize : afterSize) &&
+        before.get(join(each.folder, path)) === each[to === 'before' ? 'text' : 'before'],
+    );
     if (change) expected.set(join(change.folder, path), change[to]);
   }
   journal.change((facts) => {
