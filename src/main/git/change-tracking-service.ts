@@ -219,7 +219,7 @@ export class ChangeTrackingService {
     return (await this.#repositories.metadataOf(await resolveProjectRoot(projectPath), this.#gitListing))?.state;
   }
 
-  /** How many files the folder that was listed last has. */
+  /** How many files the folder that was listed last has, as far as that is known. */
   get fileCount(): number {
     return this.#fileCount;
   }
@@ -392,7 +392,11 @@ export class ChangeTrackingService {
       : useGit
         ? await this.#repositories.listFiles(projectRoot, this.#gitListing).catch(() => undefined)
         : undefined;
-    const { paths, uncovered } = listing ?? (await walkProject(projectRoot, this.#excludedNames));
+    const { paths, uncovered } =
+      listing ??
+      (await walkProject(projectRoot, this.#excludedNames, (found) => {
+        this.#fileCount = found;
+      }));
     this.#fileCount = paths.length;
     // The same list again saves comparing it path by path.
     const last = this.#captures.get(projectRoot)?.paths;

@@ -39,14 +39,21 @@ export class WorkSlices {
   }
 }
 
-/** Lists every regular file below the root. Links are neither followed nor listed. */
-export async function walkProject(root: string, excludedNames: ReadonlySet<string>): Promise<ProjectListing> {
+/** Lists every regular file below the root. Links are neither followed nor listed. Tells now and then how many it has found. */
+export async function walkProject(
+  root: string,
+  excludedNames: ReadonlySet<string>,
+  onProgress?: (found: number) => void,
+): Promise<ProjectListing> {
   const paths: string[] = [];
   const uncovered: string[] = [];
   const slices = new WorkSlices();
   const folders = [''];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    if (slices.isOver()) await slices.pause();
+    if (slices.isOver()) {
+      onProgress?.(paths.length);
+      await slices.pause();
+    }
     for (const entry of readFolder(root, folder, uncovered)) {
       if (entry.isFile()) paths.push(folder + entry.name);
       else if (entry.isDirectory() && !excludedNames.has(entry.name)) folders.push(`${folder}${entry.name}/`);
