@@ -322,13 +322,16 @@ async function changeFiles(
   const expected = new Map(before);
   for (const path of paths) {
     const { beforeSize, afterSize } = turn.changes.find((each) => each.path === path) ?? {};
-    const change = written.findLast(
-      (each) =>
-        each.path === path &&
-        // A message that was sent again has the same file written by several turns.
-        each[to]?.length === (to === 'before' ? beforeSize : afterSize) &&
-        before.get(join(each.folder, path)) === each[to === 'before' ? 'text' : 'before'],
-    );
+    const change = written
+      .filter((each) => each.path === path)
+      // The app may have ended half through the write.
+      .map((each) => (each.text.length === afterSize ? each : { ...each, text: each.text.slice(0, afterSize) }))
+      .findLast(
+        (each) =>
+          // A message that was sent again has the same file written by several turns.
+          each[to]?.length === (to === 'before' ? beforeSize : afterSize) &&
+          before.get(join(each.folder, path)) === each[to === 'before' ? 'text' : 'before'],
+      );
     if (change) expected.set(join(change.folder, path), change[to]);
   }
   journal.change((facts) => {
@@ -367,9 +370,11 @@ function agreeTo(world: World, scope: ScopeBucket, losses: object): void {
 /** While no agent works, or is about to: what changes beside a command is taken for its work. */
 async function makeFile(world: World, folder: string, name: string): Promise<void> {
   const path = join(folder, name);
-  await play(200);
-  if (world.threads.some(isAtWork) || isDiskFull()) return;
+  // By then this window has heard of a turn that another one has begun.
+  await play(1_000);
+  const isMade = world.journal.read().files.some((each) => each.path === path);
+  if (isMade || world.threads.some(isAtWork) || isDiskFull()) return;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'mine');
-  world.journal.change(({ files }) => files.some((each) => each.path === path) || files.push({ path, text: 'mine' }));
+  world.journal.change(({ files }) => files.push({ path, text: 'mine' }));
 }
