@@ -9,6 +9,7 @@ import { emptyThreadStream } from '../messages/turn-stream-cache.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
+import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
 import { resolveThreadPath } from './thread-paths.ts';
@@ -94,7 +95,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     }
   }
 
-  /** What a deletion leaves, once no turn runs that it would take something from. */
+  /**
+   * What a deletion leaves, once no turn runs that it would take something from. Agents that the thread may come back to know
+   * nothing more of what goes.
+   */
   async #cut(
     projectId: string,
     threadId: string,
@@ -116,6 +120,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       messages = await threadManager.loadMessageRecords(projectId, threadId);
       kept = messagesAfterDeletion(messages, messageId, mode);
     }
+    const left = new Set(kept);
+    const removed = new Set(messages.flatMap((message) => (left.has(message) ? [] : [message.id])));
+    const projectPath = await resolveThreadPath(this.host, projectId, threadId).catch(() => undefined);
+    if (projectPath) await deleteParkedSessions(this.host, thread, projectPath, { messages, removed });
     return { thread, messages, kept };
   }
 

@@ -4,6 +4,7 @@ import { messageId } from '../../../../lib/ids.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
+import { tearDownThread } from './thread-teardown.ts';
 
 test('a message takes the place of another once it is taken; refused, it leaves question, answer and what the agent knows', async () => {
   const driver = new ScriptedDriver();
@@ -124,4 +125,32 @@ test('a stop while a message takes the place of another is meant for the new one
     ['question', undefined],
     ['next', 'turn'],
   ]);
+});
+
+test('an agent that the thread may come back to keeps nothing of what is deleted', async () => {
+  const deleted: string[] = [];
+  const [claude, codex, pi] = ['claude-code', 'codex', 'pi'].map((id) =>
+    Object.assign(new ScriptedDriver({ id }), {
+      deleteSession: async (_path: string, sessionId: string) => void deleted.push(sessionId),
+    }),
+  ) as [ScriptedDriver, ScriptedDriver, ScriptedDriver];
+  await using running = await testEngine([claude, codex, pi]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const ask = async (driver: ScriptedDriver, userMessageId: string) => {
+    await engine.sendPrompt(...ids, { harnessId: driver.id }, userMessageId, { userMessageId });
+    await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+    const lastMessageId = (await engine.threadManager.loadMessageRecords(...ids)).at(-1)?.id ?? '';
+    driver.parkedSessions.set('thread', { sessionId: `kept by ${driver.id}`, lastMessageId, native: true });
+  };
+  await ask(claude, 'first');
+  await ask(codex, 'second');
+  await ask(pi, 'third');
+  deleted.length = 0;
+  await engine.units['threads-delete'].deleteMessages(...ids, 'second', 'single');
+  expect(deleted).toContain('kept by codex');
+  expect(deleted).not.toContain('kept by claude-code');
+  await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
+  expect(deleted).toContain('kept by claude-code');
 });

@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { keepForeignClaims } from '../changes/turn-claims.ts';
 import { LastingApprovals } from '../cards/lasting-approvals.ts';
 import { forget } from '../engine-state.ts';
+import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
 import { resolveTeardownPath } from './thread-paths.ts';
@@ -49,6 +50,9 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     });
     await attempt('clean up its utilities', async () => units.utilities?.cleanupTurnUtilities(sessionId));
   }
+  await attempt('delete what earlier agents kept of it', async () =>
+    deleteParkedSessions(host, thread, await resolveTeardownPath(host, thread)),
+  );
   for (const chat of state.temporaryChats.values()) {
     if (chat.threadId === threadId)
       await attempt('close a side chat', () => units['temporary-chats'].closeTemporaryChat(chat.id));

@@ -1,0 +1,40 @@
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** Whoever answered in the thread may have kept a session for it. */
+const SPEAKERS = `SELECT DISTINCT harness_id AS harnessId, account_id AS accountId FROM agent_messages
+  WHERE thread_id = ? AND harness_id IS NOT NULL`;
+
+type Speaker = { harnessId: string; accountId: string | null };
+
+/**
+ * Deletes the sessions that the thread would find again when it comes back to an earlier agent. Of a thread that stays, `removed`
+ * are the messages that go: a session that ended before them is kept. Never rejects.
+ */
+export async function deleteParkedSessions(
+  host: ChatEngine,
+  { id: threadId, sessionId: current }: Pick<Thread, 'id'> & Partial<Thread>,
+  projectPath: string,
+  conversation?: { messages: readonly AgentMessage[]; removed: ReadonlySet<string> },
+): Promise<void> {
+  for (const { harnessId, accountId } of host.database.all<Speaker>(SPEAKERS, threadId)) {
+    try {
+      const driver = await host.units['providers-accounts'].driverForAccount(harnessId, accountId ?? undefined);
+      const parked = await driver.findThreadSession?.(projectPath, threadId);
+      if (!parked || parked.sessionId === current) continue;
+      if (conversation && endedBefore(parked.lastMessageId, conversation)) continue;
+      await driver.deleteSession?.(projectPath, parked.sessionId);
+    } catch (error) {
+      host.log.error('The session that an earlier agent kept could not be deleted', { threadId, harnessId }, error);
+    }
+  }
+}
+
+function endedBefore(
+  lastMessageId: string | undefined,
+  { messages, removed }: { messages: readonly AgentMessage[]; removed: ReadonlySet<string> },
+): boolean {
+  const last = messages.findIndex(({ id }) => id === lastMessageId);
+  return last !== -1 && !messages.slice(0, last + 1).some(({ id }) => removed.has(id));
+}
