@@ -125,6 +125,22 @@ test('a worker that the user stopped waits, and the resume lets its task be hand
   expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
 });
 
+test('the task of a worker whose thread is deleted is handed out again', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'), testTask('b'));
+  driver.play((turn) => turn.accept());
+  const a = await work.assign('a');
+  driver.play((turn) => turn.accept());
+  await work.assign('b');
+  await work.threads.deleteThread(TEST_PROJECT, a);
+  driver.play((turn) => turn.accept());
+  await work.unit.workers.giveBackDeleted(TEST_PROJECT, a);
+  expect([work.task('a')?.status, work.task('b')?.status]).toEqual(['attention', 'running']);
+  expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
+  driver.play((turn) => turn.accept());
+  expect(await work.assign('a')).not.toBe(a);
+});
+
 test('the resume takes up a task whose worker was never told of it', async () => {
   const driver = new ScriptedDriver();
   await using work = await atWork(driver, testTask('a'), testTask('b'));

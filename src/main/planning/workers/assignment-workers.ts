@@ -20,6 +20,7 @@ import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assig
 import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
+import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
 import { endThread } from '../coordinator/assignment-control.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
@@ -153,6 +154,25 @@ export class AssignmentWorkers {
       log.info('Replaced Assignment worker could not be aborted', { threadId, error: errorText(error) });
     });
     if (thread.sessionId) forgetRetry(this.#host, thread.sessionId);
+  }
+
+  /** The thread of a worker was deleted: nobody would ever report its task, so the coordinator has it again. */
+  async giveBackDeleted(projectId: string, threadId: string): Promise<void> {
+    const { threadManager, units, log } = this.#host;
+    for (const coordinator of await threadManager.listThreads(projectId)) {
+      if (coordinator.assignmentRole !== 'coordinator' || !coordinator.settings) continue;
+      const plan = this.#services.assignments.getActive(projectId, coordinator.id);
+      const task = plan?.content.tasks.find((each) => each.owner === 'worker' && each.threadId === threadId);
+      if (!plan || task?.status !== 'running' || hasReported(task)) continue;
+      const assignment = await this.#inOrder(plan.id, (tasks) => tasks.stopWorker(plan.id, threadId));
+      log.info('The task of a deleted Assignment worker is open again', { assignmentId: plan.id, taskId: task.id });
+      if (await threadManager.wasStoppedByUser(projectId, coordinator.id)) continue;
+      if (!(await claimWorkflowForDrive(this.#host, coordinator, 'deleted Assignment worker'))) continue;
+      const prompt = await units.assignment?.coordinatorResumePrompt(assignment);
+      const presentation = presentationOf(`Delete worker · ${task.workerName ?? task.title}`);
+      if (prompt)
+        await units.assignment?.sendAssignmentCoordinatorPrompt(assignment, coordinator.settings, prompt, presentation);
+    }
   }
 
   /** As its checkpoints know them, without what was undone. A report counts without them, too. */

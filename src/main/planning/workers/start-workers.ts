@@ -6,7 +6,7 @@ import type { WorkerServices } from './assignment-workers.ts';
 import { ChatEngineAssignmentWorkers } from './chat-engine-assignment-workers.ts';
 
 /** The workers of Assignments, and the pawns that agents spawn with a tool. */
-export function startWorkers({ chatEngine, ipc }: Core, planning: Planning): ChatEngineAssignmentWorkers {
+export function startWorkers({ chatEngine, ipc, hooks }: Core, planning: Planning): ChatEngineAssignmentWorkers {
   const unit = joinWorkers(chatEngine, planning);
   ipc.handle('agent:reportWorkerToCoordinator', (_event, projectId, coordinatorThreadId, workerThreadId) =>
     unit.workers.handBack(
@@ -15,6 +15,12 @@ export function startWorkers({ chatEngine, ipc }: Core, planning: Planning): Cha
       validateEntityId(workerThreadId, 'Worker thread ID'),
     ),
   );
+  hooks.threadDeleted.add((...ids) => {
+    // Whoever deletes does not wait for the coordinator's agent.
+    unit.workers.giveBackDeleted(...ids).catch((error: unknown) => {
+      chatEngine.log.error('The task of a deleted Assignment worker could not be given back', error);
+    });
+  });
   return unit;
 }
 
