@@ -129,11 +129,11 @@ test('a stop while a message takes the place of another is meant for the new one
 
 test('an agent that the thread may come back to keeps nothing of what is deleted', async () => {
   const deleted: string[] = [];
-  const [claude, codex, pi] = ['claude-code', 'codex', 'pi'].map((id) =>
+  const agent = (id: string) =>
     Object.assign(new ScriptedDriver({ id }), {
       deleteSession: async (_path: string, sessionId: string) => void deleted.push(sessionId),
-    }),
-  ) as [ScriptedDriver, ScriptedDriver, ScriptedDriver];
+    });
+  const [claude, codex, pi] = [agent('claude-code'), agent('codex'), agent('pi')] as const;
   await using running = await testEngine([claude, codex, pi]);
   const { engine } = running;
   await running.createThread('thread');
