@@ -8,6 +8,8 @@ export type ResolveOperand = (folder: string, operand: string) => string | undef
 export type PossibleFolders = readonly (string | undefined)[];
 
 const GLOB = /[*?[\]]/;
+/** With more of them, it may be anywhere. */
+const MAX_FOLDERS = 16;
 
 /** Whether the shell passes an operand on as it stands. */
 export function isReadableTarget(operand: string): boolean {
@@ -59,5 +61,6 @@ function enteredFolder(
 }
 
 function unique(folders: PossibleFolders): PossibleFolders {
-  return [...new Set(folders)];
+  const all = [...new Set(folders)];
+  return all.length > MAX_FOLDERS ? [undefined] : all;
 }

@@ -5,8 +5,10 @@ export interface ShellSegment {
   text: string;
   /** What stands between it and the command before. */
   joint: ShellJoint;
-  /** The texts of its here documents. */
+  /** The texts of its here documents, */
   input?: string;
+  /** and where in the command it begins, if it has only one. */
+  inputAt?: number;
 }
 
 export type ShellJoint = ';' | '&' | '&&' | '|' | '||';
@@ -162,16 +164,21 @@ class SegmentReader {
     this.endSegment(';', 1);
     const from = this.at;
     const heredocs = this.heredocs.splice(0);
+    let end = from;
     for (const { word, tabs } of heredocs) {
       for (let line = ''; this.at < this.command.length && line !== word;) {
         const from = this.at;
         this.skipLine();
         line = this.command.slice(from, this.at).replace(tabs ? /^\t+/ : /^/, '');
         this.at += 1;
+        end = line === word ? from : this.at;
       }
     }
     const reader = heredocs.length > 0 ? this.segments.at(-1) : undefined;
-    if (reader !== undefined) reader.input = this.command.slice(from, this.at);
+    if (reader !== undefined) {
+      reader.input = this.command.slice(from, end);
+      if (heredocs.length === 1) reader.inputAt = from;
+    }
     this.start = this.at;
   }
 

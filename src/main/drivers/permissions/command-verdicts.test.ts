@@ -108,6 +108,8 @@ describe('at Auto Review, the user is asked before', () => {
     'rm -rf dist build',
     "cat > a.md <<'E'\nrm -rf src\nE\nsh a.md",
     "cat > a.md <<'E'\nrm -rf src\nE\nbash < a.md",
+    "tee a.md <<'E' | sh\nrm -rf src\nE",
+    "cat > a.mk <<'E'\na:\n\trm -rf ~/papers\nE\nmake -f a.mk",
     'x=rm; $x -rf src',
     'a=r; b=m; $a$b src/a.ts',
     '$(echo rm) -rf src',
@@ -345,6 +347,9 @@ describe('at Auto Review, the user is not asked for', () => {
     'find . -type d -name __pycache__ -exec rm -rf {} + 2>/dev/null',
     'find src -name "*.o" -exec rm -f {} \\;',
     "cat > a.test.ts <<'E'\nafterEach(() => rmSync('tmp'));\nE\nnpx vitest run a.test.ts",
+    "cat > src/a.ts <<'E'\nrmSync(dir, { recursive: true });\nE\nnpx tsc --noEmit && npm test",
+    "cat > a.sh <<'E'\nrm -rf dist\nE\nchmod +x a.sh",
+    "git commit -F - <<'E'\nDon't rm -rf dist\nE",
     'npm test',
     'npm test -- --run src/a.test.ts',
     'npm run build',
@@ -509,6 +514,12 @@ describe('a script is asked for when it reaches out of the project', () => {
     writeFileSync(join(project, 'line.sh'), line);
     expect(isAsked('sh line.sh')).toBe(isOutside);
   });
+});
+
+it('asks for a command that is too long to be read, but not for a long file that it writes', () => {
+  const lines = 'rm(a);\n'.repeat(5_000);
+  expect(isAsked(lines)).toBe(true);
+  expect(isAsked(`cat > src/a.ts <<'E'\n${lines}E\nnpm test`)).toBe(false);
 });
 
 it('asks for what a link leads to when a tool opens it', () => {

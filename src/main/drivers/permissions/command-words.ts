@@ -26,17 +26,23 @@ export function startedFile(step: Pick<ShellSegment, 'tokens'>): string | undefi
   return file === undefined ? (program.includes('/') ? basename(program) : undefined) : basename(file);
 }
 
-/** The text that a step hands to a shell or another language: in a here document, through a pipe, or as a file that is started later. */
-export function handedText(step: ShellSegment, later: readonly ShellSegment[]): string | undefined {
+/** The files that a step writes, by redirection or with `tee`. */
+export function writtenBy(step: Pick<ShellSegment, 'tokens'>): string[] {
+  const [program, ...words] = commandWordsOf(step);
+  const named = program === 'tee' ? words.filter((word) => !/^-|[<>]/.test(word)) : [];
+  return [...writtenFiles(step.tokens), ...named];
+}
+
+/** What a step writes, if the command tells. */
+export function givenText(step: ShellSegment): string | undefined {
   const [program = '', ...words] = commandWordsOf(step);
-  const text = step.input ?? (/^(?:echo|printf)$/.test(program) ? words.join(' ') : undefined);
-  const written = text === undefined ? [] : writtenFiles(step.tokens).map((file) => basename(file));
-  const [next] = later;
-  const isRun =
-    RUNS_FILE.test(basename(program)) ||
-    (next?.joint === '|' && RUNS_FILE.test(basename(commandWordsOf(next)[0] ?? ''))) ||
-    (written.length > 0 && later.some((each) => written.includes(startedFile(each) ?? '')));
-  return isRun ? text : undefined;
+  return step.input ?? (/^(?:echo|printf)$/.test(program) ? words.join(' ') : undefined);
+}
+
+/** The text that a step hands to a shell or another language, in a here document or through a pipe. */
+export function handedText(step: ShellSegment, next: ShellSegment | undefined): string | undefined {
+  const runs = (each: ShellSegment): boolean => RUNS_FILE.test(basename(commandWordsOf(each)[0] ?? ''));
+  return runs(step) || (next?.joint === '|' && runs(next)) ? givenText(step) : undefined;
 }
 
 /** The functions that a text defines, with what each of them runs. */

@@ -11,7 +11,7 @@ import type {
   PolicyFiles,
   PolicyRequest,
 } from '../../../lib/types/permission.ts';
-import { isScratchCommand, readRemovals } from './command-proofs.ts';
+import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import {
@@ -25,6 +25,7 @@ import {
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { printsSecret } from './printed-secrets.ts';
+import { withoutDocuments } from './shown-text.ts';
 import {
   DEFAULT_PROTECTED_PATTERNS,
   protectedFilesOf,
@@ -158,14 +159,18 @@ export class PermissionPolicy {
     );
   }
 
-  private evaluateAutoReview(request: ReadRequest): PermissionDecision {
+  private evaluateAutoReview(written: ReadRequest): PermissionDecision {
+    const request = { ...written, commands: written.commands.map(withoutDocuments) };
     const { permission, paths, commands, risk, scope, unclassifiedTool } = request;
     const approve = (reason: string): PermissionDecision =>
       this.createDecision('auto_review', true, reason, risk, scope);
     const ask = (denial: Denial): PermissionDecision =>
       this.createDecision('ask', false, denial.reason, denial.risk, scope);
 
-    const loss = this.lossDenial(commands);
+    if (commands.some(({ length }) => length > MAX_PROVEN_COMMAND_LENGTH))
+      return ask({ reason: 'This command is too long to be checked.', risk: 'critical' });
+
+    const loss = this.lossDenial(written.commands);
     if (unclassifiedTool === undefined && loss === undefined && this.isScratchScope(request)) {
       return approve("Auto-approved: the operation stays inside this thread's scratch folder.");
     }

@@ -4,7 +4,7 @@ import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.
 import { posixWord, withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { commandWordsOf, functionsIn, handedText } from './command-words.ts';
+import { commandWordsOf, functionsIn, givenText, handedText, writtenBy } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
 import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
@@ -42,6 +42,8 @@ interface Ownership {
 
 interface ScriptReader extends Ownership {
   files: PolicyFiles;
+  /** What the command itself writes into files, which later steps may start. */
+  written: Map<string, string>;
   home: string;
   seen: Set<string>;
   /** Whose settings were looked at, and where. */
@@ -74,9 +76,11 @@ export function lossByFiles(
   uncached: PolicyFiles,
   ownership: Ownership,
 ): string | undefined {
-  const files = remembered(uncached);
+  const known = remembered(uncached);
+  const written = new Map<string, string>();
+  const files = { ...known, read: (path: string) => written.get(path) ?? known.read(path) };
   const home = files.realPath('~') ?? '/';
-  const reader: ScriptReader = { ...ownership, files, home, seen: new Set(), tools: new Set(), called: 0 };
+  const reader: ScriptReader = { ...ownership, files, written, home, seen: new Set(), tools: new Set(), called: 0 };
   return readSteps(
     command,
     folder,
@@ -93,7 +97,7 @@ export function lossByFiles(
 function readSteps(
   text: string,
   folder: string,
-  { home }: ScriptReader,
+  { home, written: files }: ScriptReader,
   look: (step: Step) => string | undefined,
 ): string | undefined {
   let at: string | undefined = folder;
@@ -116,6 +120,8 @@ function readSteps(
     if (path !== undefined) searched = path.split(':').filter((place) => !/[$~]/.test(place));
     const found = look({ words, folder: at, segment, searched, body, source, later });
     if (found !== undefined) return found;
+    const given = at === undefined ? undefined : givenText(segment);
+    if (given !== undefined) for (const file of writtenBy(segment)) files.set(resolvePath(at ?? '', file), given);
     if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
   return undefined;
@@ -211,7 +217,7 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
   if (outside !== undefined) return `The script that this starts deletes something outside the project: ${outside}`;
   // As in `concurrently "vite" "tsc -w"` and `node -e "…"`.
   const texts = isText ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
-  const handed = handedText(segment, step.later) ?? [];
+  const handed = handedText(segment, next) ?? [];
   return (
     discardedFile(step, reader) ??
     openedFolder(step, reader, true) ??

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import type { StepEffect } from '../../../lib/commands/shell-steps.ts';
-import { commandWordsOf, startedFile } from './command-words.ts';
+import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
@@ -15,35 +15,40 @@ const MESSAGE =
 const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
 
-/** What is read, or run in a place of its own: an image, a test with the files that it has made. */
-const DOCUMENT =
-  /(?:^|\/)(?:Dockerfile[\w.-]*|[\w.-]+\.(?:mdx?|txt|html|css)|[\w.-]+[._](?:test|spec)\.(?:[cm]?[jt]sx?|go|rb|php)|test_\w+\.py)$/;
+/** They take a text as it is. */
+const TAKES_TEXT = /^(?:cat|tee|git|gh)$/;
 
-/** What of a command may run: not what it only writes to a file, looks for, shows or replaces. */
+/**
+ * A command without the texts of here documents that it only prints, writes into files or gives to git as a message. In a
+ * file that the same command starts, a text counts as if it stood there.
+ */
+export function withoutDocuments(command: string): string {
+  if (!command.includes('<<')) return command;
+  const steps = shellSegments(command, { posix: true }) ?? [];
+  const started = new Set(steps.map(startedFile));
+  const isPiped = steps.some(({ joint }) => joint === '|');
+  let rest = command;
+  for (const [at, { tokens, text, input = '', inputAt }] of [...steps.entries()].toReversed()) {
+    if (inputAt === undefined || !TAKES_TEXT.test(commandWordsOf({ tokens })[0] ?? '')) continue;
+    const isRead = /<<-?\s*[^\s'"-]/.test(text) && /\$\(|`/.test(input);
+    const files = writtenBy({ tokens });
+    const isKept =
+      files.length === 0 ? isPiped : steps[at + 1]?.joint === '|' || files.some((file) => !isPlainFile(file));
+    if (!isRead && !isKept && !files.some((file) => started.has(basename(file))))
+      rest = rest.slice(0, inputAt) + rest.slice(inputAt + input.length);
+  }
+  return rest;
+}
+
+/** No device or program gets what is written there. */
+const isPlainFile = (file: string): boolean => !/^\/(?:dev|proc)\/(?!null$)|[()]/.test(file);
+
+/** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
   command: string,
   steps: readonly ShellSegment[],
   kinds: readonly (StepEffect['kind'] | undefined)[],
 ): { text: string; steps: readonly ShellSegment[] } {
-  const outside = steps.map((step) => step.text).join('\n');
-  // The text of a here document is only data for a command that writes it to a file. Behind a quoted word it stays as it is.
-  const isData =
-    command.includes('<<') &&
-    !/\$\(|`/.test(/<<-?[ \t]*[^\s'"-]/.test(command) ? command : outside) &&
-    steps.length > 0 &&
-    kinds.every((kind) => kind === 'reads' || kind === 'writes' || kind === 'enters');
-  if (isData) return { text: outside, steps };
-  const started = new Set(steps.map(startedFile));
-  const documents = steps.filter((step, at) => {
-    const name = kinds[at] === 'reads' ? writtenDocument(step) : undefined;
-    return name !== undefined && !started.has(name);
-  });
-  if (documents.length > 0) {
-    const text = steps.map(
-      (step) => `${step.joint} ${step.text}\n${documents.includes(step) ? '' : (step.input ?? '')}`,
-    );
-    return { text: text.join('\n'), steps };
-  }
   // What is looked for, shown or replaced is no command, unless it goes on to a program that may run it.
   const staysText =
     !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(DROPPED_OUTPUT, '')) &&
@@ -52,13 +57,6 @@ export function runningPart(
   return run.length < steps.length
     ? { text: run.map((step) => `${step.joint} ${step.text}`).join('\n'), steps: run }
     : { text: command, steps };
-}
-
-function writtenDocument({ tokens, text, input }: ShellSegment): string | undefined {
-  if (input === undefined || (/<<-?\s*[^\s'"-]/.test(text) && /\$\(|`/.test(input))) return undefined;
-  const at = tokens.findIndex((token) => token.startsWith('>'));
-  const file = at < 0 ? '' : tokens[at]?.replace(/^>+/, '') || (tokens[at + 1] ?? '');
-  return DOCUMENT.test(file) ? basename(file) : undefined;
 }
 
 /** A command without the texts for people that it hands on. */
