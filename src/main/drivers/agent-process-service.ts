@@ -81,6 +81,8 @@ export class AgentProcessService {
   private readonly owners = new Map<string, Owner>();
   private latest: ProcessTable | undefined;
   private scanning: Promise<void> | undefined;
+  /** Whether the journal has this process itself. */
+  private isNoted = false;
   private lastScanAt = Number.NEGATIVE_INFINITY;
   /** Orphans that proved to be somebody else's, by their pid. */
   private readonly strangers = new Map<number, string>();
@@ -304,7 +306,8 @@ export class AgentProcessService {
       options,
     );
     // After a crash the next launch then also looks for what carries this instance's mark and is in no journal.
-    journal.register(process.pid, 'reroruv', '');
+    if (!this.isNoted) journal.register(process.pid, 'reroruv', '');
+    this.isNoted = true;
     return result;
   }
 
