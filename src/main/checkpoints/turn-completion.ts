@@ -337,6 +337,10 @@ export function referenceTo({ toolPartId, verification, window }: ToolSource): C
   return { toolPartId, verification, ...(window && { window }) };
 }
 
+/** For whom a thread works, and for whom that one does. */
+const LEADS = `WITH RECURSIVE leads (id) AS (SELECT coordinator_thread_id FROM threads WHERE id = ?
+  UNION SELECT threads.coordinator_thread_id FROM threads JOIN leads ON threads.id = leads.id) SELECT id FROM leads WHERE id IS NOT NULL`;
+
 type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreignWindowPaths' | 'ownThreadIds'>;
 
 export async function foreignClaimedPaths(
@@ -356,18 +360,21 @@ export async function foreignClaimedPaths(
       FOREIGN_CHECKPOINT_SCAN_LIMIT,
     );
   const proven = await read(
-    'entry.key AS path, json_array_length(entry.value) AS sources',
+    `entry.key AS path, json_array_length(entry.value) AS sources,
+     EXISTS (SELECT 1 FROM json_each(entry.value) WHERE json_extract(value, '$.verification') = 'tool-target-and-content') AS named`,
     "json_each(r.data, '$.changeSourceRefs') entry",
   );
   const older = await read(
-    "json_extract(entry.value, '$.path') AS path, 0 AS sources",
+    "json_extract(entry.value, '$.path') AS path, 0 AS sources, 0 AS named",
     "json_each(r.data, '$.changes') entry",
     "AND json_type(r.data, '$.changeSourceRefs') IS NULL",
   );
-  for (const { thread_id: thread, completed_at: completedAt, path, sources } of [...proven, ...older]) {
+  const leads = new Set((await store.queryRows(LEADS, [threadId], 0)).map(({ id }) => id));
+  for (const { thread_id: thread, completed_at: completedAt, path, sources, named } of [...proven, ...older]) {
     if (typeof path !== 'string' || ownThreadIds?.has(String(thread))) continue;
     const at = typeof completedAt === 'number' ? completedAt : before.createdAt;
-    if (Number(sources) > 0) claimed.set(path, at);
+    // What a lead saw change during a command of its own may be the work of this very thread.
+    if (Number(sources) > 0 && (named || !leads.has(thread))) claimed.set(path, at);
     else if (!claimed.has(path)) borrowed.set(path, at);
   }
   return { claimed, window: new Map(foreignWindowPaths), borrowed };

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
+import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import { CheckpointManager } from '../../../checkpoints/checkpoint-manager.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
@@ -29,14 +30,15 @@ async function start() {
   const write = (path: string, text: string) => writeFileSync(join(project, path), text);
   write('old.txt', 'old');
 
-  const begin = async (thread: string): Promise<ScriptedTurn> => {
-    await running.createThread(thread);
+  const begin = async (id: string, coordinatorThreadId?: string): Promise<ScriptedTurn> => {
+    const thread = { id, projectId: TEST_PROJECT, providerId: 'test', title: id, settings: { harnessId: driver.id } };
+    await engine.threadManager.createThread({ ...thread, ...(coordinatorThreadId && { coordinatorThreadId }) });
     const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
     driver.play((turn) => {
       turn.accept();
       resolve(turn);
     });
-    await engine.sendPrompt(TEST_PROJECT, thread, { harnessId: 'pi' }, 'Go on');
+    await engine.sendPrompt(TEST_PROJECT, id, { harnessId: 'pi' }, 'Go on');
     return promise;
   };
   const recordOf = ({ sessionId }: ScriptedTurn) => {
@@ -106,6 +108,23 @@ test("what a command wrote without naming it is its own turn's, also beside anot
   ]);
   expect(built.changeSourceRefs).toMatchObject({ 'built.txt': [{ verification: 'shell-window-and-content' }] });
   expect(errors).toEqual([]);
+});
+
+test('a worker keeps what it wrote while a command of its lead ran, whose turn ended first', async () => {
+  await using running = await start();
+  const { begin, command, write, settle, finish } = running;
+  const lead = await begin('lead');
+  const endAssign = await command(lead, 'assign');
+  const worker = await begin('worker', 'lead');
+  const endWrite = await command(worker, 'echo 1 > total.txt');
+  write('total.txt', '1');
+  endWrite('ok');
+  await settle(worker);
+  endAssign('ok');
+  await settle(lead);
+  const paths = ({ changes }: TurnCheckpoint) => changes.map(({ path }) => path);
+  expect(paths(await finish(lead))).toEqual(['total.txt']);
+  expect(paths(await finish(worker))).toEqual(['total.txt']);
 });
 
 test('nobody is charged with what either of two commands may have written', async () => {
