@@ -178,6 +178,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 5_000],
     ['sends a message again', 0, 0],
   ],
+  'a message sent again, and an earlier one written anew at once': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['sends a message', 0.02, 6_000],
+    ['sends a message again', 0.99, 10],
+    ['writes a message anew', 0.07, 0],
+  ],
   'a message written anew on a busy computer': [
     ['begins a thread', 0, 0],
     ['sends a message', 0, 5_000],

@@ -192,6 +192,8 @@ export class Conversation {
     try {
       const thread = await addressee();
       const deliveredId = await deliver(this.#api, thread, message, isNext);
+      // From here on the store has it, unless another message has taken its place.
+      this.#sending.delete(id);
       if (draft.replaces) await this.#readNewest();
       // In another conversation it is another message, and here only a sign of it.
       if (deliveredId !== id) {

@@ -133,8 +133,9 @@ export class Drafts {
     if (left.length === 0) return;
     entry.sent = [...entry.sent, ...left];
     // The draft that was saved last may be the beginning of such a message, which must not be sent with the next one.
-    const { text } = entry.draft.get();
-    if (text !== '' && left.some(({ draft }) => draft.text.startsWith(text))) entry.draft.set(EMPTY_DRAFT);
+    const { text, comment } = entry.draft.get();
+    if (text !== '' && left.some(({ draft }) => draft.text.startsWith(text)))
+      entry.draft.set(comment ? { ...EMPTY_DRAFT, comment } : EMPTY_DRAFT);
     void this.#recover(threadId, entry, left);
   }
 

@@ -253,9 +253,12 @@ export class ScriptedTurn {
   }
 
   message(): AgentMessage {
-    this.#steps += 1;
+    const nextId = () => `${this.prompt.userMessageId ?? this.sessionId}-answer-${(this.#steps += 1)}`;
+    let id = nextId();
+    // The same prompt may have had answers in an earlier turn.
+    while (this.transcript.some((each) => each.id === id)) id = nextId();
     const message: AgentMessage = {
-      id: `${this.prompt.userMessageId ?? this.sessionId}-answer-${this.#steps}`,
+      id,
       role: 'assistant',
       parts: [],
       createdAt: Date.now(),
