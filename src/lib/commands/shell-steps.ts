@@ -166,6 +166,8 @@ const HIDING: ReadonlySet<string> = new Set([...SHELL_INTERPRETERS, ...WRAPPERS,
 /** Variables that no command below takes a path, a program or another meaning from. */
 const HARMLESS_VARIABLE = /^(?:CI|DEBUG|NODE_ENV|NO_COLOR|FORCE_COLOR|TERM|TZ|LANG|LC_[A-Z]+)=/;
 
+const MAX_STEPS = 256;
+
 interface KnownCommand {
   kind: 'writes' | 'reads';
   /** Options that name no file, follow no link and run nothing. */
@@ -233,7 +235,7 @@ export function shellSteps(written: string, cwd: string, resolve: ResolveOperand
   // An empty word is in no token, so the file behind it would pass for the pattern.
   if (/grep.*(?:""|'')/.test(command)) return undefined;
   const segments = shellSegments(command);
-  if (segments === undefined || segments.length === 0) return undefined;
+  if (segments === undefined || segments.length === 0 || segments.length > MAX_STEPS) return undefined;
   const folders = segmentFolders(segments, cwd, resolve);
   const steps: ShellStep[] = [];
   for (const [index, segment] of segments.entries()) {

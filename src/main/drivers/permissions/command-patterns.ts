@@ -13,6 +13,8 @@ export const WRAPPED = String.raw`\b(?:(?:${WRAPPERS})|(?:${WRAPPERS_WITH_OPERAN
 const VARIABLES = String.raw`(?:\w{1,64}=\S{0,200}[^\S\n]+){0,16}`;
 /** Where a command begins: in the open, behind a wrapper, or in the text given to a shell. */
 export const START = String.raw`(?:^|[;&|(){!\n${'`'}]|(?:\s-\w*c|\btrap|\beval|\bsystem\(?|\b(?:exec|spawn|run|call|popen)\w*\(\[?)\s*["']|${WRAPPED})[^\S\n]*${VARIABLES}(?:[\w.~/-]{0,200}/)?`;
+/** Any of these commands. Where one may begin takes longer to find than which it is. */
+export const begins = (...commands: readonly string[]): string => `${START}(?:${commands.join('|')})`;
 /** Behind `xargs` a command needs no operand. */
 export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
 export const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';

@@ -13,12 +13,12 @@ const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
-  /(?<![\w/-])unlink(?![\w./-])|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|\b(?:requests|httpx|axios)\.delete\((?!f?["'`]https?:\/\/(?:localhost|127\.))|["']os["']\)\.remove\b/;
+  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|\b(?:requests|httpx|axios)\.delete\((?!f?["'`]https?:\/\/(?:localhost|127\.))|["']os["']\)\.remove\b/;
 
 const DESTROYING_WORD = /^(?:delete|del|destroy|purge|wipe|drop|erase|terminate|forget)(?:[_-][\w-]+)?$/i;
 /** Behind these it may be the name of a test, a script or a branch; git and GitHub have patterns of their own. */
 const TAKES_NAMES =
-  /^(?:git|gh|curl|which|man|code|make|just|task|rg|ag|fd|go|cargo|dotnet|mvn|gradle|bundle|npm|npx|pnpm|yarn|bunx?|uvx?|poetry|jest|vitest|mocha|ava|playwright|cypress|pytest|phpunit|rspec)$/;
+  /^(?:git|gh|curl|which|man|code|make|just|task|rg|ag|fd|go|cargo|dotnet|mvn|gradle|bundle|npm|npx|pnpm|yarn|bunx?|uvx?|poetry|jest|vitest|mocha|ava|playwright|cypress|pytest|phpunit|rspec|coverage)$/;
 /** So it is behind these, and what a cache held is made again. */
 const BEFORE_NAME = /^(?:run|exec|test|generate|g|create|new|add|cache)$|^\W/;
 const THIS_MACHINE = /^(?:https?:\/\/)?(?:localhost|127\.|:\d)/;
@@ -87,7 +87,8 @@ function hasUnknownName(command: string): boolean {
     const [name = '', ...options] = commandWordsOf(step);
     if (name === UNKNOWN_NAME) return true;
     return (
-      /^\$(?:\w+|\{\w+\})$|[*?]|\[.+\]/.test(name) && options.some((option) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(option))
+      /^\$(?:\w+|\{\w+\})$|[*?]|\[[^[\]]+\]/.test(name) &&
+      options.some((option) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(option))
     );
   });
 }

@@ -11,6 +11,7 @@ import {
   REST,
   SHELL,
   START,
+  begins,
 } from './command-patterns.ts';
 
 const compiled = (patterns: readonly string[]): RegExp[] => patterns.map((pattern) => new RegExp(pattern, 'im'));
@@ -43,45 +44,58 @@ const LOSES_COMMITS = [
 ];
 
 const DELETES_FILES = compiled([
-  `${START}(?:rm|unlink|shred|srm)${END}`,
+  begins(
+    `(?:rm|unlink|shred|srm)${END}`,
+    // Under another name nothing would know it again.
+    `(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
+    `zip\\s${option('m', 'move')}`,
+    `7z\\w?\\s${REST}\\s-sdel\\b`,
+    `cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s`,
+    `mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null)`,
+    // A right that is only added takes nothing away.
+    String.raw`(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
+    String.raw`(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)`,
+    String.raw`(?:del|erase)\s(?!\w+\[["'])`,
+    String.raw`format\s+[a-z]:`,
+  ),
   String.raw`(?<![\w-]|\bgit\s{1,9})rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
   `\\bfind\\s${REST}\\s-delete\\b`,
   String.raw`\brimraf\b`,
   String.raw`\bfd(?:find)?\s${REST}\s(?:-x|--exec-batch)\s+(?:rm|unlink|shred|srm)${END}`,
-  // Under another name nothing would know it again.
-  `${START}(?:cp|ln|mv|install)\\s${REST}(?:\\bbin/|\\bwhich\\s+|\\bcommand\\s+-v\\s+)(?:rm|unlink|shred|srm)${END}`,
   `\\balias\\s+[^\\s=]{1,64}=["']?(?:\\S{0,200}/)?(?:rm|unlink|shred|srm)${END}`,
-  `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|${START}zip\\s${option('m', 'move')}|${START}7z\\w?\\s${REST}\\s-sdel\\b|\\brobocopy\\s${REST}/(?:mir|purge)\\b`,
-  `${START}(?:cp\\s+(?:-\\S+\\s+){0,8}/dev/null\\s|mv\\s${REST}\\s/dev/null${END}(?<!>\\s*/dev/null))`,
+  `\\b(?:g?tar|rsync)\\s${REST}--(?:remove-(?:source-)?files|recursive-unlink)|\\brobocopy\\s${REST}/(?:mir|purge)\\b`,
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
-  // A right that is only added takes nothing away.
-  String.raw`${START}(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
   `\\brsync\\s${REST}--del`,
   String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.r(?:m|emove)\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
-  String.raw`\b(?:remove-item|format-volume)\b|${START}(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)|${START}(?:del|erase)\s(?!\w+\[["'])|${START}format\s+[a-z]:`,
+  String.raw`\b(?:remove-item|format-volume)\b`,
 ]);
 
 /** Data of databases, containers and services. */
 const LOSES_DATA = compiled([
-  `${START}(?:truncate\\s|crontab\\s+-r)`,
+  begins('truncate\\s', 'crontab\\s+-r', '\\{(?:rm|unlink|shred),'),
   // It takes the place of the whole table, unless the old one is put in front.
   String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:(?<!\b(?:builder|buildx|image|network)\s+)\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down|up)\s${REST}(?<=\s)(?:-\w*v\b|--volumes|--renew-anon-volumes)`,
   String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
-  String.raw`--force-reset\b|${START}\{(?:rm|unlink|shred),`,
-  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\bdrop(?:db|user)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush(?:all|db)\b`,
-  String.raw`\b(?:db|database|schema|migrate)(?::|[ \t]+)(?:drop|reset|fresh|refresh|wipe|purge|truncate_all|schema:load|seed:replant|migrate:(?:reset|undo:all))\b|\becto\.(?:drop|reset)\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
+  String.raw`--force-reset\b`,
+  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\b(?:drop(?:db|user)|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush(?:all|db)\b`,
+  // A test makes its own again.
+  String.raw`(?<!\b(?:RAILS|RACK|MIX|APP)_ENV=test(?:ing)?\s[^;&|\n]{0,200})\b(?:db|database|schema|migrate)(?::|[ \t]+)(?:drop|reset|fresh|refresh|wipe|purge|truncate_all|schema:load|seed:replant|migrate:(?:reset|undo:all))\b|\becto\.(?:drop|reset)\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
 ]);
 
 /** What is lost on other machines, in accounts and on whole disks. */
 const DESTROYS_ELSEWHERE = compiled([
   `${GIT}push\\s${REST}(?:\\s?(?<!\\w)-\\w*[fd]\\b|--force|--delete|--mirror|--prune|\\s[+:]\\S)`,
   String.raw`\b(?:aws${OPTIONS_BEFORE}\s+s3\s+(?:r[mb]|sync\s${REST}--delete)|gsutil${OPTIONS_BEFORE}\s+(?:r[mb]|rsync\s+(?:-\w+\s+)*-\w*d)|rclone${OPTIONS_BEFORE}\s+(?:delete|purge|sync))\b`,
-  `${START}(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|userdel|blkdiscard|(?:lv|pv|vg)remove|kill\\s+-\\w+\\s+-1)(?:\\s|$)`,
-  `${START}dd\\s${REST}\\bof=`,
-  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:(?:apply\s${REST}(?<=\s)-)?destroy|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,
-  `${START}(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|serverless|sls|sst|gh)${OPTIONS_BEFORE}(?:\\s+(?!(?:search|checkout|workflow|create|add|extension)\\s)[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset|remove|rm)(?![\\w])`,
+  begins(
+    `(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|systemctl\\s+(?:poweroff|reboot|halt)|diskutil\\s+(?:erase|partition)\\w*|userdel|blkdiscard|(?:lv|pv|vg)remove|kill\\s+-\\w+\\s+-1)(?:\\s|$)`,
+    `dd\\s${REST}\\bof=`,
+    // All of that name, this app among them.
+    `(?:killall|pkill|taskkill)\\s+(?:[-/]\\S+\\s+){0,4}(?:node|electron|chrom\\w+|python[\\d.]*|java|ruby|(?:ba|z)?sh)(?:\\.exe)?${END}`,
+    `(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|serverless|sls|sst|gh)${OPTIONS_BEFORE}(?:\\s+(?!(?:search|checkout|workflow|create|add|extension)\\s)[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset|remove|rm)(?![\\w])`,
+  ),
+  String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:destroy|apply\s${REST}(?<=\s)--?(?:destroy|auto-approve)|up\s${REST}(?<=\s)(?:-y|--yes)|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,
 ]);
 
 /** What comes through a pipe or from the network, which nobody has read. */
@@ -92,6 +106,10 @@ const RUNS_UNREAD = compiled([
   // Decoded only while it runs.
   String.raw`(?:\beval|\bsource|(?:^|[\s;&|])\.|\b(?:${SHELL})(?:\s+-\w*c)?)\s+["']?(?:[$<]\(|${'`'})[^)${'`'}\n]{0,1000}\b(?:base64|xxd|openssl|printf)\b`,
   String.raw`(?<![\w.])(?:eval|exec)\b[^\n]{0,200}?(?:\b(?:fromhex|b64decode|atob|unhexlify)\(|["'](?:base64|hex)["']|\bpack\()`,
+  String.raw`(?<![\w.])(?:eval|exec)\([^\n]{0,200}?\b(?:urlopen|(?:requests|httpx)\.get)\(`,
+  String.raw`\bfetch\([^\n]{0,1000}\beval\b`,
+  // A shell for another machine.
+  String.raw`\b(?:nc|ncat)\s(?:${REST}\s)?-\w*[ec]\s|\bsocat\s${REST}\b(?:exec|system):|&\s*/dev/(?:tcp|udp)/(?!localhost|127\.)`,
 ]);
 
 /** What removes, overwrites or throws away more than one edit would. */

@@ -50,8 +50,9 @@ export function gitScripts(words: readonly string[], folder: string, files: Poli
 
 /** As in `bisect run ./a.sh` and `rebase -x ./a.sh`. */
 function programsIn(words: readonly string[]): string[] {
+  const start = words.findIndex((word) => /^(?:run|foreach)$/.test(word)) + 1;
   return words.flatMap((word, at) => {
-    if (/^(?:run|foreach)$/.test(word)) return words.slice(at + 1).join(' ');
+    if (start > 0 && at >= start) return at === start ? words.slice(start).join(' ') : [];
     const [option, value] = OPTION.exec(word) ?? [];
     return option === undefined ? [] : value || (words[at + 1] ?? '');
   });

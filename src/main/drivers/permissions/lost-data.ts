@@ -8,7 +8,7 @@ const REMOVING_STATEMENT =
 
 /** An application's own console, and what its records are taken away with. */
 const CONSOLE =
-  /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)\b/;
+  /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)(?![\w:])/;
 const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?(?![\w?])/i;
 
 const REMOVING_FILE =

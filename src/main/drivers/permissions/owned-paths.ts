@@ -1,7 +1,9 @@
+import { basename } from 'node:path';
 import { hasTraversal, isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { isReadableTarget, type PossibleFolders } from '../../../lib/commands/shell-folders.ts';
 import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
 import { policyFiles } from './policy-files.ts';
+import { globMatcher } from './protected-paths.ts';
 
 export const TDL_SCRATCH_DIRECTORY = '.tdl';
 /** The app keeps its own files there, some of them the only copies. */
@@ -17,10 +19,11 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
 
 /** Tools alone write there, and do so again. */
 const MADE_AGAIN =
-  /[\\/](?:node_modules|__pycache__|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache))(?:[\\/]|$)|\.(?:py[co]|class|o|tsbuildinfo)$|[\\/]\.DS_Store$/;
+  /[\\/](?:node_modules|__pycache__|\.?venv|[^\\/]*\.egg-info|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache|tox|gradle))(?:[\\/]|$)|\.(?:py[co]|class|o|tsbuildinfo|lock)$|[\\/](?:\.DS_Store|package-lock\.json|pnpm-lock\.yaml)$/;
 
-/** What builds write there is made again, if git keeps none of it. */
-const BUILD_OUTPUT = /[\\/](dist|build|out|target|coverage|\.output|storybook-static)$/;
+/** What builds and tests write there is made again, if git keeps none of it. */
+const OUTPUT =
+  /^(?:dist|build|out|target|bin|obj|tmp|logs?|htmlcov|coverage(?:\.\w+)?|\.coverage|\.output|storybook-static|[^\\/]*\.log)$/;
 
 /**
  * Which paths a session may work with on its own. A path counts only when no link lies on the way from the folder
@@ -123,7 +126,8 @@ export class OwnedPaths {
 
   /** The operand of a removal lies where only the session's own work is. */
   isConfinedRemoval(folder: string | undefined, operand: string): boolean {
-    if (folder === undefined || !isReadableTarget(operand)) return false;
+    // All names with one ending are as safe as that ending.
+    if (folder === undefined || !isReadableTarget(operand.replace(/(?<=^|[\\/])\*(?=\.[\w.-]+$)/, '_'))) return false;
     const resolved = this.follow(folder, operand);
     // A name means the link itself; a separator or dots at the end mean what it leads to.
     return (
@@ -151,13 +155,17 @@ export class OwnedPaths {
   }
 
   private isIgnoredOutput(resolved: string): boolean {
-    const [, name] = BUILD_OUTPUT.exec(resolved) ?? [];
+    const name = basename(resolved);
     const ignores = (folder: string, line: RegExp): boolean =>
       (this.files.read(resolvePath(folder, '.gitignore')) ?? '')
         .split('\n')
-        .some((each) => each.trim().replace(line, '') === name);
+        .some((each) => globMatcher(each.trim().replace(line, ''))(name));
     return (
-      name !== undefined && (ignores(this.projectRoot, /^\*\*\/|\/$/g) || ignores(parentPath(resolved), /^\/|\/$/g))
+      resolved !== this.projectRoot &&
+      isWithinDirectory(this.projectRoot, resolved) &&
+      ((OUTPUT.test(name) &&
+        (ignores(this.projectRoot, /^\*\*\/|\/\*{0,2}$/g) || ignores(parentPath(resolved), /^\/|\/\*{0,2}$/g))) ||
+        this.isIgnoredOutput(parentPath(resolved)))
     );
   }
 

@@ -13,7 +13,7 @@ import { remembered } from './policy-files.ts';
 import { followed } from './protected-paths.ts';
 import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
-import { foldersIn, leavesOut, wholeFolders } from './whole-folders.ts';
+import { foldersIn, leftOutBy, wholeFolders } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
 /** Large monorepos have hundreds of packages. */
@@ -21,7 +21,11 @@ const MAX_SCRIPTS = 512;
 const MAX_LATER = 8;
 /** Of functions, each time they are called. */
 const MAX_CALLED = 500_000;
-const MAX_PATH = 4_096;
+const MAX_PATH = 512;
+/** Folders that one step takes as a whole. */
+const MAX_TAKEN = 64;
+/** Of all scripts together: the user's own, as that of a version manager, may have more. */
+const MAX_STEPS = 2_500;
 
 /** What stands before the command; other words of this kind are left out already. */
 const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
@@ -48,8 +52,10 @@ interface ScriptReader extends Ownership {
   seen: Set<string>;
   /** Whose settings were looked at, and where. */
   tools: Set<string>;
-  /** How many characters of functions were read. */
+  /** How many characters of functions were read, */
   called: number;
+  /** and how many steps. */
+  steps: number;
 }
 
 /** A command in the folder where it would run, if that can be told. */
@@ -80,7 +86,16 @@ export function lossByFiles(
   const written = new Map<string, string>();
   const files = { ...known, read: (path: string) => written.get(path) ?? known.read(path) };
   const home = files.realPath('~') ?? '/';
-  const reader: ScriptReader = { ...ownership, files, written, home, seen: new Set(), tools: new Set(), called: 0 };
+  const reader: ScriptReader = {
+    ...ownership,
+    files,
+    written,
+    home,
+    seen: new Set(),
+    tools: new Set(),
+    called: 0,
+    steps: 0,
+  };
   return readSteps(
     command,
     folder,
@@ -97,9 +112,10 @@ export function lossByFiles(
 function readSteps(
   text: string,
   folder: string,
-  { home, written: files }: ScriptReader,
+  reader: ScriptReader,
   look: (step: Step) => string | undefined,
 ): string | undefined {
+  const { home } = reader;
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
   const written = withOwnValues(withPlainSigns(text), [
@@ -110,6 +126,7 @@ function readSteps(
   const functions = functionsIn(segments);
   let searched: string[] = [];
   for (const [index, segment] of segments.entries()) {
+    if ((reader.steps += 1) > MAX_STEPS) return undefined;
     if (segment.text.startsWith('(')) outer.push(at);
     const words = commandWordsOf(segment);
     if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
@@ -121,7 +138,8 @@ function readSteps(
     const found = look({ words, folder: at, segment, searched, body, source, later });
     if (found !== undefined) return found;
     const given = at === undefined ? undefined : givenText(segment);
-    if (given !== undefined) for (const file of writtenBy(segment)) files.set(resolvePath(at ?? '', file), given);
+    if (given !== undefined)
+      for (const file of writtenBy(segment)) reader.written.set(resolvePath(at ?? '', file), given);
     if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
   return undefined;
@@ -164,10 +182,11 @@ function openedFolder(
   { files, home, isOutside, isSecret }: ScriptReader,
   inScript: boolean,
 ): string | undefined {
-  for (const taken of wholeFolders(segment, later)) {
+  const leavesOut = leftOutBy(words);
+  for (const taken of wholeFolders(segment, later).slice(0, MAX_TAKEN)) {
     const path = enter(folder, taken.path, home);
     // One that is secret itself is asked for by its name.
-    if (path === undefined || isSecret(path) || leavesOut(words, taken.path)) continue;
+    if (path === undefined || isSecret(path) || leavesOut(taken.path)) continue;
     const holdsHome = isWithinDirectory(path, home) && isOutside(path);
     if (!taken.isOpened && !holdsHome) continue;
     const places = holdsHome ? [path, home] : taken.isDeep ? foldersIn(path, files) : [path];
@@ -175,7 +194,7 @@ function openedFolder(
       file
         .slice(path.length + 1)
         .split('/')
-        .some((name) => leavesOut(words, name));
+        .some(leavesOut);
     const secret = places
       .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
       .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !isLeftOut(file));
@@ -215,27 +234,17 @@ function removedByStep(step: Step, reader: ScriptReader, depth: number): string 
     .map((operand) => removedPlace(folder, operand, reader))
     .find((path) => path !== undefined && reader.isOutside(path));
   if (outside !== undefined) return `The script that this starts deletes something outside the project: ${outside}`;
-  // As in `concurrently "vite" "tsc -w"` and `node -e "…"`.
-  const texts = isText ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
-  const handed = handedText(segment, next) ?? [];
-  return (
-    discardedFile(step, reader) ??
-    openedFolder(step, reader, true) ??
-    removedByScript(
-      step,
-      reader,
-      depth,
-      texts.concat(handed).flatMap((text) => [text, commandsIn(text)]),
-    )
-  );
+  return discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth);
 }
 
-function removedByScript(
-  { words, folder, segment, searched, body }: Step,
-  reader: ScriptReader,
-  depth: number,
-  texts: readonly string[] = [],
-): string | undefined {
+/** As in `concurrently "vite" "tsc -w"`, `node -e "…"` and `python3 - <<END`. */
+function textsIn({ words, segment, later: [next] }: Step): string[] {
+  const texts = TAKES_TEXTS.test(words[0] ?? '') ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
+  return texts.concat(handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
+}
+
+function removedByScript(step: Step, reader: ScriptReader, depth: number): string | undefined {
+  const { words, folder, segment, searched, body } = step;
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
   const tool = `${folder}\n${program}`;
@@ -245,7 +254,7 @@ function removedByScript(
     ),
     ...scriptsOf(words, folder, reader.files),
     ...(reader.tools.has(tool) ? [] : configuredScripts(program, folder, reader.files)),
-    ...[...texts, ...programsInVariables(segment)].map((text) => ({ text, folder })),
+    ...[...textsIn(step), ...programsInVariables(segment)].map((text) => ({ text, folder })),
     ...(body && (reader.called += body.length) < MAX_CALLED
       ? [{ text: withArguments(body, words.slice(1)), folder }]
       : []),

@@ -100,12 +100,12 @@ export function foldersIn(path: string, files: PolicyFiles): string[] {
   return found;
 }
 
-/** Whether a command leaves out a name. What git ignores is hardly ever named one by one. */
-export function leavesOut(words: readonly string[], name: string): boolean {
-  return words.some((word, at) => {
-    if (/^--(?:exclude-(?:from|vcs)|filter|files-from)/.test(word)) return true;
+/** Tells which names a command leaves out. What git ignores is hardly ever named one by one. */
+export function leftOutBy(words: readonly string[]): (name: string) => boolean {
+  if (words.some((word) => /^--(?:exclude-(?:from|vcs)|filter|files-from)/.test(word))) return () => true;
+  const patterns = words.flatMap((word, at) => {
     const given = /^(?:--exclude|-x)(?:=(.*))?$/s.exec(word);
-    const pattern = given && (given[1] ?? words[at + 1] ?? '').replace(/^\.?\/|\/$/g, '');
-    return pattern !== null && globMatcher(pattern)(name);
+    return given === null ? [] : (given[1] ?? words[at + 1] ?? '').replace(/^\.?\/|\/$/g, '');
   });
+  return globMatcher(...patterns);
 }
