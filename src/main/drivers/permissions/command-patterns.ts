@@ -7,7 +7,7 @@ const WRAPPERS =
 /** These name a file, a machine or a mask before the command. */
 const WRAPPERS_WITH_OPERAND = 'flock|chroot|ssh|taskset';
 /** The word behind an option may be its value or the command; both are tried. */
-const OPTIONS = String.raw`(?:\s+(?:-\S+(?:\s+[^\s;&|\d-][^\s;&|]{0,200})?|\d[\w.]{0,20})){0,8}`;
+const OPTIONS = String.raw`(?:\s+(?:-\S+(?:\s+[^\s;&|\d-][^\s;&|]{0,200})?|\d[\w.]{0,20})){0,5}`;
 export const WRAPPED = String.raw`\b(?:(?:${WRAPPERS})|(?:${WRAPPERS_WITH_OPERAND})${OPTIONS}\s+[^\s;&|-]\S{0,200})${OPTIONS}\s+["']?`;
 /** What is set for one command. It stays in its line, as whatever stands at the start of one: else each line would be read again from every line above it. */
 const VARIABLES = String.raw`(?:\w{1,64}=\S{0,200}[^\S\n]+){0,16}`;
@@ -18,7 +18,7 @@ export const begins = (...commands: readonly string[]): string => `${START}(?:${
 /** Behind `xargs` a command needs no operand. */
 export const END = String.raw`(?=[\s;&|)"'${'`'}]|$)`;
 export const SHELL = '(?:ba|z|da|k|a|fi|c|tc)?sh|pwsh|powershell|iex|invoke-expression';
-export const LANGUAGE = String.raw`python[\d.]*|node|nodejs|bun|deno|ruby|perl|php|lua`;
+export const LANGUAGE = String.raw`python[\d.]*|node|nodejs|tsx|ts-node|bun|deno|ruby|perl|php|lua`;
 export const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b`;
 /** Nobody has read what comes out. */
 export const DECODER = String.raw`\b(?:base64\s+(?:-\w*d|--decode)|xxd\s+(?:-\w+\s+)*-\w*r|openssl\s+\w+\s)`;

@@ -350,14 +350,18 @@ describe('PermissionPolicy', () => {
       ' -name |',
       '{a,',
       "sed 's/a",
+      '[',
+      'cd a; ',
+      'git run ',
+      'aws -a b ',
     ])
-      judge({ permission: 'bash', commands: [part.repeat(10_000)] });
+      judge({ permission: 'bash', commands: [part.repeat(8_000 / part.length), part.repeat(10_000)] });
     // A clone may bring such a file along.
     const long = (text: string): string => text.repeat(100_000);
     const lines = [long('\n\n'), long('a'), `editor = a${long(' ')}x`, `rm ${long('a')}`, `x${long(')')}x`];
     const read = (): string => lines.join('\n');
     const clone = { ...files, read, list: () => ['a.toml'] };
     judge({ permission: 'bash', commands: ['git status && make && node a.js && sh a.sh'] }, { files: clone });
-    expect(process.cpuUsage(before).user).toBeLessThan(10_000_000);
+    expect(process.cpuUsage(before).user).toBeLessThan(5_000_000);
   });
 });

@@ -1,31 +1,26 @@
 import { basename } from 'node:path';
-import { segmentOperands, type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
-import { posixWord, withPlainSigns } from '../../../lib/commands/shell-words.ts';
-import { isAbsolutePath, isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { commandWordsOf, functionsIn, givenText, handedText, writtenBy } from './command-words.ts';
+import { commandWordsOf, handedText } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
 import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
-import { withArguments, withOwnValues } from './own-values.ts';
+import { withArguments } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { followed } from './protected-paths.ts';
-import { commandsIn, type Script } from './program-texts.ts';
+import { commandsIn } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
-import { foldersIn, leftOutBy, wholeFolders } from './whole-folders.ts';
+import { enter, type FileReader, type Ownership, type Step, stepsIn } from './script-steps.ts';
+import { openedFolder } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
 /** Large monorepos have hundreds of packages. */
 const MAX_SCRIPTS = 512;
-const MAX_LATER = 8;
 /** Of functions, each time they are called. */
 const MAX_CALLED = 500_000;
-const MAX_PATH = 512;
-/** Folders that one step takes as a whole. */
-const MAX_TAKEN = 64;
-/** Of all scripts together: the user's own, as that of a version manager, may have more. */
-const MAX_STEPS = 2_500;
 
 /** What stands before the command; other words of this kind are left out already. */
 const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
@@ -33,44 +28,6 @@ const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
-
-interface Ownership {
-  /** Whether losing it is none of the project's business. */
-  isOutside(path: string): boolean;
-  /** Whether git may remove there what it doesn't track, and also what it ignores. */
-  mayClean(folder: string | undefined, ignored: boolean): boolean;
-  /** What the text of a script does with a secret that is not the project's. */
-  secretIn(script: Script): string | undefined;
-  isSecret(path: string): boolean;
-}
-
-interface ScriptReader extends Ownership {
-  files: PolicyFiles;
-  /** What the command itself writes into files, which later steps may start. */
-  written: Map<string, string>;
-  home: string;
-  seen: Set<string>;
-  /** Whose settings were looked at, and where. */
-  tools: Set<string>;
-  /** How many characters of functions were read, */
-  called: number;
-  /** and how many steps. */
-  steps: number;
-}
-
-/** A command in the folder where it would run, if that can be told. */
-interface Step {
-  words: readonly string[];
-  folder: string | undefined;
-  segment: ShellSegment;
-  /** Folders whose programs come before all others. */
-  searched: readonly string[];
-  /** What it runs, if it is a function of the same text. */
-  body: string | undefined;
-  /** The command whose output it gets. */
-  source: ShellSegment | undefined;
-  later: readonly ShellSegment[];
-}
 
 /**
  * What only the files tell of a command: changes that it discards, and what the scripts that it starts would discard, or
@@ -86,7 +43,7 @@ export function lossByFiles(
   const written = new Map<string, string>();
   const files = { ...known, read: (path: string) => written.get(path) ?? known.read(path) };
   const home = files.realPath('~') ?? '/';
-  const reader: ScriptReader = {
+  const reader: FileReader = {
     ...ownership,
     files,
     written,
@@ -96,65 +53,19 @@ export function lossByFiles(
     called: 0,
     steps: 0,
   };
-  return readSteps(
-    command,
-    folder,
-    reader,
-    (step) =>
+  for (const step of stepsIn(command, folder, reader)) {
+    const found =
       discardedFile(step, reader) ??
       lostData(step, files) ??
       openedFolder(step, reader, false) ??
-      removedByScript(step, reader, 0),
-  );
-}
-
-/** The first finding in the steps of a text. */
-function readSteps(
-  text: string,
-  folder: string,
-  reader: ScriptReader,
-  look: (step: Step) => string | undefined,
-): string | undefined {
-  const { home } = reader;
-  let at: string | undefined = folder;
-  const outer: (string | undefined)[] = [];
-  const written = withOwnValues(withPlainSigns(text), [
-    ['HOME', home],
-    ['PWD', folder],
-  ]);
-  const segments = shellSegments(written, { posix: true }) ?? [];
-  const functions = functionsIn(segments);
-  let searched: string[] = [];
-  for (const [index, segment] of segments.entries()) {
-    if ((reader.steps += 1) > MAX_STEPS) return undefined;
-    if (segment.text.startsWith('(')) outer.push(at);
-    const words = commandWordsOf(segment);
-    if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
-    const source = segment.joint === '|' ? segments[index - 1] : undefined;
-    const later = segments.slice(index + 1, index + 1 + MAX_LATER);
-    const body = functions.get(words[0] ?? '');
-    const path = segment.tokens.find((token) => token.startsWith('PATH='))?.slice(5);
-    if (path !== undefined) searched = path.split(':').filter((place) => !/[$~]/.test(place));
-    const found = look({ words, folder: at, segment, searched, body, source, later });
+      removedByScript(step, reader, 0);
     if (found !== undefined) return found;
-    const given = at === undefined ? undefined : givenText(segment);
-    if (given !== undefined)
-      for (const file of writtenBy(segment)) reader.written.set(resolvePath(at ?? '', file), given);
-    if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
   }
   return undefined;
 }
 
-/** Nothing when it can't be told. */
-function enter(folder: string | undefined, operand: string, home: string): string | undefined {
-  const path = operand.replace(/^~(?=$|\/)/, home);
-  if (/^~|[$`*?]/.test(path) || path === '-' || (folder?.length ?? 0) > MAX_PATH) return undefined;
-  if (isAbsolutePath(path)) return resolvePath(path, '');
-  return folder && resolvePath(folder, path);
-}
-
 /** `git checkout` takes its only word for a file where there is one, unless a branch has the same name. */
-function discardedFile({ words, folder }: Step, { files, home }: ScriptReader): string | undefined {
+function discardedFile({ words, folder }: Step, { files, home }: FileReader): string | undefined {
   const verb = words.indexOf('checkout');
   if (words[0] !== 'git' || verb < 0) return undefined;
   const [name, ...others] = segmentOperands(words.slice(verb));
@@ -176,36 +87,8 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
   return file && `The statements in this file delete data: ${file}`;
 }
 
-/** A folder that is shown, searched or sent as a whole, with the secret files in it. */
-function openedFolder(
-  { words, folder, segment, later }: Step,
-  { files, home, isOutside, isSecret }: ScriptReader,
-  inScript: boolean,
-): string | undefined {
-  const leavesOut = leftOutBy(words);
-  for (const taken of wholeFolders(segment, later).slice(0, MAX_TAKEN)) {
-    const path = enter(folder, taken.path, home);
-    // One that is secret itself is asked for by its name.
-    if (path === undefined || isSecret(path) || leavesOut(taken.path)) continue;
-    const holdsHome = isWithinDirectory(path, home) && isOutside(path);
-    if (!taken.isOpened && !holdsHome) continue;
-    const places = holdsHome ? [path, home] : taken.isDeep ? foldersIn(path, files) : [path];
-    const isLeftOut = (file: string): boolean =>
-      file
-        .slice(path.length + 1)
-        .split('/')
-        .some(leavesOut);
-    const secret = places
-      .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
-      .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !isLeftOut(file));
-    if (secret !== undefined)
-      return `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
-  }
-  return undefined;
-}
-
 /** What a step removes itself, or by a script that it starts. */
-function removedByStep(step: Step, reader: ScriptReader, depth: number): string | undefined {
+function removedByStep(step: Step, reader: FileReader, depth: number): string | undefined {
   const { words, folder, segment, body, source } = step;
   const [next] = step.later;
   const plain = removalIn(words);
@@ -243,7 +126,7 @@ function textsIn({ words, segment, later: [next] }: Step): string[] {
   return texts.concat(handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
 }
 
-function removedByScript(step: Step, reader: ScriptReader, depth: number): string | undefined {
+function removedByScript(step: Step, reader: FileReader, depth: number): string | undefined {
   const { words, folder, segment, searched, body } = step;
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
@@ -266,8 +149,10 @@ function removedByScript(step: Step, reader: ScriptReader, depth: number): strin
     reader.seen.add(key);
     const secret = reader.secretIn(script);
     if (secret !== undefined) return `The script that this starts ${secret}`;
-    const found = readSteps(script.text, script.folder, reader, (step) => removedByStep(step, reader, depth + 1));
-    if (found !== undefined) return found;
+    for (const step of stepsIn(script.text, script.folder, reader)) {
+      const found = removedByStep(step, reader, depth + 1);
+      if (found !== undefined) return found;
+    }
   }
   return undefined;
 }
@@ -282,7 +167,7 @@ function removalIn(words: readonly string[]): readonly string[] {
 }
 
 /** Where a removal takes something away. Of a pattern, some name in its folder; only the end of a path may be a link. */
-function removedPlace(folder: string | undefined, operand: string, { files, home }: ScriptReader): string | undefined {
+function removedPlace(folder: string | undefined, operand: string, { files, home }: FileReader): string | undefined {
   const at = operand.search(/[*?[{$`]/);
   const parent = operand.slice(0, operand.lastIndexOf('/', at) + 1);
   const named = at < 0 ? operand : operand === `${parent}*` ? parent || './' : `${parent}…`;

@@ -1,6 +1,7 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { LANGUAGE } from './command-patterns.ts';
 import { gitScripts } from './git-scripts.ts';
 import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
@@ -8,7 +9,7 @@ import { packageScripts } from './package-scripts.ts';
 import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 
 const SHELL = /^(?:.*\/)?(?:ba|z|da|k|a)?sh$/;
-const LANGUAGE = /^(?:python[\d.]*|node|bun|deno|ruby|perl|php|tsx|ts-node)$/;
+const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
 const UNNAMED_SETTINGS: Readonly<Record<string, string>> = {
@@ -39,7 +40,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   if (SHELL.test(program) && rest.some((word) => /^-\w*c$/.test(word)))
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
   const isShell = SHELL.test(program) || program === 'source' || program === '.';
-  const isRunner = isShell || LANGUAGE.test(program);
+  const isRunner = isShell || RUNS_LANGUAGE.test(program);
   const file = isRunner ? operands.find((word) => word !== 'run') : program;
   if (!file) return [];
   // Without a folder it may be one that the project brings along.

@@ -1,9 +1,10 @@
-import { resolvePath } from '../../../lib/path-text.ts';
+import { isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { DOWNLOAD } from './command-patterns.ts';
 import { commandWordsOf } from './command-words.ts';
 import { globMatcher } from './protected-paths.ts';
+import { enter, type FileReader, type Step } from './script-steps.ts';
 
 /** They show what is in each file that they are given. */
 const SHOWS = /^(?:cat|bat|less|more|head|tail|base64|xxd|strings)$/;
@@ -16,10 +17,12 @@ const ELSEWHERE = /^[^/]{2,}:/;
 /** They hold no secrets of the user's, and more files than all others. */
 const OF_TOOLS = /^(?:node_modules|\.git|\.?venv|vendor|site-packages)$/;
 const MAX_FOLDERS = 2_000;
+/** That one step takes. */
+const MAX_TAKEN = 64;
 const THIS_MACHINE = /\b(?:localhost|127\.0\.0\.1)\b/;
 
 /** A folder that a command takes with the hidden files in it. */
-export interface WholeFolder {
+interface WholeFolder {
   path: string;
   /** The command shows what they hold, or brings them to another machine. Else only the user's own folder counts. */
   isOpened: boolean;
@@ -27,8 +30,36 @@ export interface WholeFolder {
   isDeep: boolean;
 }
 
+/** A folder that is shown, searched or sent as a whole, with the secret files in it. */
+export function openedFolder(
+  { words, folder, segment, later }: Step,
+  { files, home, isOutside, isSecret }: FileReader,
+  inScript: boolean,
+): string | undefined {
+  const leavesOut = leftOutBy(words);
+  for (const taken of wholeFolders(segment, later).slice(0, MAX_TAKEN)) {
+    const path = enter(folder, taken.path, home);
+    // One that is secret itself is asked for by its name.
+    if (path === undefined || isSecret(path) || leavesOut(taken.path)) continue;
+    const holdsHome = isWithinDirectory(path, home) && isOutside(path);
+    if (!taken.isOpened && !holdsHome) continue;
+    const places = holdsHome ? [path, home] : taken.isDeep ? foldersIn(path, files) : [path];
+    const isLeftOut = (file: string): boolean =>
+      file
+        .slice(path.length + 1)
+        .split('/')
+        .some(leavesOut);
+    const secret = places
+      .flatMap((place) => files.list(place).map((name) => resolvePath(place, name)))
+      .find((file) => (!inScript || isOutside(file)) && isSecret(file) && !isLeftOut(file));
+    if (secret !== undefined)
+      return `${inScript ? 'The script that this starts' : 'This command'} uses a folder with a file that may hold secrets: ${secret}`;
+  }
+  return undefined;
+}
+
 /** Of one step, with those behind it. */
-export function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): WholeFolder[] {
+function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): WholeFolder[] {
   const words = commandWordsOf(step);
   const [name = ''] = words;
   const operands = segmentOperands(words);
@@ -91,7 +122,7 @@ function sendsAway(step: ShellSegment): boolean {
 }
 
 /** A folder with those in it, the upper ones first. */
-export function foldersIn(path: string, files: PolicyFiles): string[] {
+function foldersIn(path: string, files: PolicyFiles): string[] {
   const found = [path];
   for (const folder of found) {
     if (found.length >= MAX_FOLDERS) break;
@@ -101,7 +132,7 @@ export function foldersIn(path: string, files: PolicyFiles): string[] {
 }
 
 /** Tells which names a command leaves out. What git ignores is hardly ever named one by one. */
-export function leftOutBy(words: readonly string[]): (name: string) => boolean {
+function leftOutBy(words: readonly string[]): (name: string) => boolean {
   if (words.some((word) => /^--(?:exclude-(?:from|vcs)|filter|files-from)/.test(word))) return () => true;
   const patterns = words.flatMap((word, at) => {
     const given = /^(?:--exclude|-x)(?:=(.*))?$/s.exec(word);

@@ -1,0 +1,89 @@
+import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
+import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { commandWordsOf, functionsIn, givenText, writtenBy } from './command-words.ts';
+import { withOwnValues } from './own-values.ts';
+import type { Script } from './program-texts.ts';
+
+const MAX_LATER = 8;
+const MAX_PATH = 512;
+/** Of all scripts together: the user's own, as that of a version manager, may have more. */
+const MAX_STEPS = 2_500;
+
+export interface Ownership {
+  /** Whether losing it is none of the project's business. */
+  isOutside(path: string): boolean;
+  /** Whether git may remove there what it doesn't track, and also what it ignores. */
+  mayClean(folder: string | undefined, ignored: boolean): boolean;
+  /** What the text of a script does with a secret that is not the project's. */
+  secretIn(script: Script): string | undefined;
+  isSecret(path: string): boolean;
+}
+
+/** What is known while a command is read with the scripts that it starts. */
+export interface FileReader extends Ownership {
+  files: PolicyFiles;
+  /** What the command itself writes into files, which later steps may start. */
+  written: Map<string, string>;
+  home: string;
+  seen: Set<string>;
+  /** Whose settings were looked at, and where. */
+  tools: Set<string>;
+  /** How many characters of functions were read, */
+  called: number;
+  /** and how many steps. */
+  steps: number;
+}
+
+/** A command in the folder where it would run, if that can be told. */
+export interface Step {
+  words: readonly string[];
+  folder: string | undefined;
+  segment: ShellSegment;
+  /** Folders whose programs come before all others. */
+  searched: readonly string[];
+  /** What it runs, if it is a function of the same text. */
+  body: string | undefined;
+  /** The command whose output it gets. */
+  source: ShellSegment | undefined;
+  later: readonly ShellSegment[];
+}
+
+/** The steps of a text. Each is read with what those before it wrote into files. */
+export function* stepsIn(text: string, folder: string, reader: FileReader): Generator<Step> {
+  const { home } = reader;
+  let at: string | undefined = folder;
+  const outer: (string | undefined)[] = [];
+  const written = withOwnValues(withPlainSigns(text), [
+    ['HOME', home],
+    ['PWD', folder],
+  ]);
+  const segments = shellSegments(written, { posix: true }) ?? [];
+  const functions = functionsIn(segments);
+  let searched: string[] = [];
+  for (const [index, segment] of segments.entries()) {
+    if ((reader.steps += 1) > MAX_STEPS) return;
+    if (segment.text.startsWith('(')) outer.push(at);
+    const words = commandWordsOf(segment);
+    if (words[0] === 'cd' || words[0] === 'pushd') at = enter(at, words[1] ?? '~', home);
+    const source = segment.joint === '|' ? segments[index - 1] : undefined;
+    const later = segments.slice(index + 1, index + 1 + MAX_LATER);
+    const body = functions.get(words[0] ?? '');
+    const path = segment.tokens.find((token) => token.startsWith('PATH='))?.slice(5);
+    if (path !== undefined) searched = path.split(':').filter((place) => !/[$~]/.test(place));
+    yield { words, folder: at, segment, searched, body, source, later };
+    const given = at === undefined ? undefined : givenText(segment);
+    if (given !== undefined)
+      for (const file of writtenBy(segment)) reader.written.set(resolvePath(at ?? '', file), given);
+    if (segment.text.endsWith(')') && outer.length > 0) at = outer.pop();
+  }
+}
+
+/** Nothing when it can't be told. */
+export function enter(folder: string | undefined, operand: string, home: string): string | undefined {
+  const path = operand.replace(/^~(?=$|\/)/, home);
+  if (/^~|[$`*?]/.test(path) || path === '-' || (folder?.length ?? 0) > MAX_PATH) return undefined;
+  if (isAbsolutePath(path)) return resolvePath(path, '');
+  return folder && resolvePath(folder, path);
+}
