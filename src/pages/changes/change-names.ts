@@ -1,4 +1,5 @@
 import type { CheckpointChangeKind, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { nameOf } from '../files/path-names.ts';
 import { count } from '../ui/count.ts';
 import { isUndone } from './turn-parts.ts';
 
@@ -19,4 +20,12 @@ export function stateOf(turn: TurnCheckpointSummary): string {
   if (isRunning(turn)) return `${files}, still writing`;
   if (undone) return undone === turn.changes.length ? `${files}, undone` : `${files}, ${undone} undone`;
   return files;
+}
+
+/** Files that an undo or a redo leaves alone. */
+export function keptInWords(paths: readonly string[], since: string): string {
+  const [first = ''] = paths;
+  return paths.length === 1
+    ? `${nameOf(first)} changed after ${since} and stays as it is.`
+    : `${paths.length} files changed after ${since} and stay as they are.`;
 }

@@ -1,3 +1,4 @@
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Turn } from '../conversation/turns.ts';
 import { isRunning } from './change-names.ts';
@@ -11,17 +12,20 @@ export function changesByTurn(
   const found = new Map<string, TurnCheckpointSummary>();
   let running: TurnCheckpointSummary | undefined;
   for (const [index, turn] of turns.entries()) {
-    if (begins(turn, prompts, running))
+    if (begins(turn.ask?.message, prompts, running))
       running = changed.find(({ sourceMessageId }) => sourceMessageId === turn.ask?.message.id);
     const next = turns[index + 1];
-    if (running && !isRunning(running) && (!next || begins(next, prompts, running))) found.set(turn.id, running);
+    if (running && !isRunning(running) && (!next || begins(next.ask?.message, prompts, running)))
+      found.set(turn.id, running);
   }
   return found;
 }
 
-/** Whether its message began a turn of the agent. The newest one may not be known yet, but it came after the end of the turn before. */
-function begins({ ask }: Turn, prompts: ReadonlySet<string>, before: TurnCheckpointSummary | undefined): boolean {
-  return (
-    ask !== undefined && (prompts.has(ask.message.id) || ask.message.createdAt > (before?.completedAt ?? Infinity))
-  );
+/** Whether the message began a turn of the agent. The newest one may not be known yet, but it came after the end of the turn before. */
+export function begins(
+  message: AgentMessage | undefined,
+  prompts: ReadonlySet<string>,
+  before: TurnCheckpointSummary | undefined,
+): boolean {
+  return message !== undefined && (prompts.has(message.id) || message.createdAt > (before?.completedAt ?? Infinity));
 }

@@ -10,6 +10,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { atTime } from '../ui/times.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isRunning, isWhollyUndone, stateOf } from './change-names.ts';
+import { begins } from './changes-of-turns.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
@@ -26,9 +27,13 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
   const whole = useStore(changes.whole);
   const hasUnattributed = useStore(changes.hasUnattributed);
   const hasBegun = useSelected(conversation.shown, ({ messages }) => messages.length > 0);
+  const prompts = useStore(changes.prompts);
   const asked = useSelected(
     conversation.shown,
-    ({ messages }) => messages.findLast(({ role, visibility }) => role === 'user' && visibility !== 'hidden')?.id,
+    ({ messages }) =>
+      messages.findLast(
+        (message) => message.role === 'user' && message.visibility !== 'hidden' && begins(message, prompts, turns?.[0]),
+      )?.id,
   );
   const { navigation } = useWorkspace();
   const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
@@ -116,7 +121,7 @@ function TurnPick({
   changes: Changes;
   turns: readonly TurnCheckpointSummary[];
   turn: TurnCheckpointSummary | undefined;
-  /** The latest message. Its turn may have changed nothing, and then it is not among the turns. */
+  /** The latest message that began a turn. This may have changed nothing, and then it is not among the turns. */
   asked: string | undefined;
 }) {
   const title = !turn

@@ -32,8 +32,10 @@ test('what a turn had changed while it ran is not shown once the turn has ended'
 function standIn(turns: TurnCheckpointSummary[]) {
   const calls: string[] = [];
   const refusals: string[] = [];
+  const touched = new Set<string>();
   const answers: Record<string, (...args: never[]) => unknown> = {
     'checkpoint:list': () => turns,
+    'projectFiles:getInfo': (_project: string, path: string) => (touched.has(path) ? { size: 7 } : undefined),
     'checkpoint:rollbackPaths': (_project: string, _thread: string, id: string, paths: string[]) => {
       const refusal = refusals.pop();
       if (refusal) throw new Error(refusal);
@@ -53,7 +55,7 @@ function standIn(turns: TurnCheckpointSummary[]) {
   const api = { invoke: async (channel: string, ...args: never[]) => answers[channel]?.(...args), on: () => () => {} };
   const notices = new Notices();
   const changes = new Changes(api as unknown as PageApi, notices, () => ({ status: 'completed' }) as Thread);
-  return { changes, notices, calls, refusals };
+  return { changes, notices, calls, refusals, touched };
 }
 const ended = (id: string, sourceMessageId: string, kinds: Record<string, string>) =>
   ({
@@ -100,6 +102,18 @@ test('an undo that failed asks again, and its notice goes with the next that suc
   ]);
   await changes.undo(turn, ['a']);
   expect([changes.undoing.get(), notices.list.get()]).toEqual([null, []]);
+});
+
+test('a redo leaves alone what was changed since the undo, and brings back the rest', async () => {
+  const undone = { ...ended('turn', 'message', { a: 'modified', b: 'modified' }), rolledBackPaths: ['a', 'b'] };
+  const { changes, notices, calls, touched } = standIn([undone]);
+  await changes.read();
+  touched.add('a');
+  await changes.redo(undone, ['a', 'b']);
+  expect([calls, notices.list.get().map(({ message }) => message)]).toEqual([
+    ['redo turn b'],
+    ['a changed after this turn and stays as it is.'],
+  ]);
 });
 
 test('who chooses the last turn sees the next one, unless a file of it is being read', async () => {

@@ -2,8 +2,8 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isEngineEvent } from '../state/cards.ts';
+import { keptInWords } from './change-names.ts';
 import { changedSince } from './changed-since.ts';
-import { nameOf } from '../files/path-names.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
@@ -112,8 +112,6 @@ export class Changes {
 
   /** Looks which files are still as the turn left them, and asks. */
   async askUndo(turn: TurnCheckpointSummary): Promise<void> {
-    const thread = this.#thread();
-    if (!thread) return;
     const latest = new Map(
       this.#partsOf(turn)
         .toReversed()
@@ -121,10 +119,7 @@ export class Changes {
         .map((change) => [change.path, change]),
     );
     const there = turn.changes.flatMap(({ path }) => latest.get(path) ?? []);
-    this.busy.set(true);
-    const kept = await this.#notices
-      .attempt(() => changedSince(this.#api, placeOfThread(thread), there))
-      .finally(() => this.busy.set(false));
+    const kept = await this.#touched(there);
     if (kept)
       this.undoing.set({ turn, paths: there.map(({ path }) => path).filter((path) => !kept.includes(path)), kept });
   }
@@ -142,12 +137,32 @@ export class Changes {
     if (!done && hasAsked && again) await this.askUndo(again);
   }
 
+  /** What somebody changed since the undo stays, and the rest comes back. */
   async redo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
-    await this.#change(
-      'checkpoint:redoPaths',
-      this.#partsOf(turn).toReversed(),
-      (part, path) => paths.includes(path) && isUndone(part, path),
+    const parts = this.#partsOf(turn);
+    const isWanted = (part: TurnCheckpointSummary, path: string) => paths.includes(path) && isUndone(part, path);
+    const earliest = new Map(
+      parts.flatMap((part) => part.changes.filter(({ path }) => isWanted(part, path))).map((each) => [each.path, each]),
     );
+    const kept = await this.#touched([...earliest.values()]);
+    if (!kept) return;
+    const isDone = await this.#change(
+      'checkpoint:redoPaths',
+      parts.toReversed(),
+      (part, path) => isWanted(part, path) && !kept.includes(path),
+    );
+    if (isDone && kept.length > 0)
+      this.#notices.add({ id: FAILED, kind: 'error', message: keptInWords(kept, 'this turn') });
+  }
+
+  /** Those that are as neither side of the turn left them; nothing when that cannot be told. */
+  async #touched(changes: TurnCheckpointSummary['changes']): Promise<string[] | undefined> {
+    const thread = this.#thread();
+    if (!thread) return undefined;
+    this.busy.set(true);
+    return this.#notices
+      .attempt(() => changedSince(this.#api, placeOfThread(thread), changes))
+      .finally(() => this.busy.set(false));
   }
 
   /** Answers whether all of it was done. */
@@ -191,7 +206,7 @@ export class Changes {
 function refusalOf(error: unknown): string {
   const text = sentenceOf(error);
   const [, path] = /^Refusing to \w+ (.+): it changed after /.exec(text) ?? [];
-  return path ? `${nameOf(path)} changed after this turn and stays as it is.` : text;
+  return path ? keptInWords([path], 'this turn') : text;
 }
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {
