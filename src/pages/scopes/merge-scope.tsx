@@ -40,15 +40,15 @@ export function MergeScope({
     api.invoke('scope:worktree:mergePreflight', target, { projectId, scopeBucketId: into }, mode),
   );
   const found = looked?.value;
+  const hasNothingToDo = found?.mode === 'merge-keep' && found.newCommits === 0;
   const losesFiles = found !== undefined && found.mode !== 'merge-keep' && found.dirtyFiles.length > 0;
   const threads = found ? count(found.threadCount, 'thread') : 'its threads';
   const merge = async () => {
     if (!found) return false;
     const outcome = await confirm(() =>
       api.invoke('scope:worktree:confirmMerge', target, { projectId, scopeBucketId: into }, mode, found.confirmationId),
-    );
-    void scopes.load(projectId);
-    if (outcome?.conflicted.length)
+    ).finally(() => void scopes.load(projectId));
+    if (outcome.conflicted.length)
       notices.add({
         kind: 'error',
         message: `The merge waits in ${found.targetBranch} until its conflicts are resolved: ${outcome.conflicted.join(', ')}`,
@@ -58,11 +58,11 @@ export function MergeScope({
             openGit(workspace, into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into }),
         },
       });
-    else if (outcome) {
+    else {
       if (mode !== 'merge-keep') folders.forgetScope(target);
       notices.add({ kind: 'info', message: resultOf(found, outcome) });
     }
-    return outcome !== undefined;
+    return true;
   };
   const others = board.buckets.filter(
     (each) => each.id !== bucket.id && (each.id === DEFAULT_SCOPE_BUCKET_ID || isManagedScopeRoot(each.root)),
@@ -73,7 +73,7 @@ export function MergeScope({
       harmful={mode !== 'merge-keep'}
       title={`Merge ${bucket.name}`}
       confirm="Merge"
-      ready={found !== undefined && (!losesFiles || force)}
+      ready={found !== undefined && !hasNothingToDo && (!losesFiles || force)}
       onSubmit={merge}
       onClose={onClose}
     >
@@ -139,7 +139,7 @@ function warningsOf(found: ScopeMergePreflight): string[] {
       : []),
     ...(stays
       ? [
-          `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will not be merged: ${someOf(dirtyFiles)}.`,
+          `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will not be merged: ${someOf(dirtyFiles)}. Commit first what is to come along.`,
         ]
       : []),
     ...lossesOf({ ...found, unpushedCommits: 0, dirtyFiles: stays ? [] : dirtyFiles }, false),

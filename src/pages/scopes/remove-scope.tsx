@@ -32,16 +32,13 @@ export function RemoveScope({
   const found = looked?.value;
   const holdsWork = found ? found.dirtyFiles.length + (action === 'detach' ? found.unpushedCommits : 0) > 0 : false;
   const remove = async () => {
-    const done = await confirm(async () => {
+    await confirm(async () => {
       if (!managed) await api.invoke('scope:delete', projectId, scopeBucketId);
       else if (action === 'detach')
         await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
       else await api.invoke('scope:worktree:confirmDeleteScope', target, found?.confirmationId ?? '', withBranch);
-      return true;
-    });
-    if (done && action === 'delete') folders.forgetScope(target);
-    await scopes.load(projectId);
-    return done ?? false;
+      if (action === 'delete') folders.forgetScope(target);
+    }).finally(() => scopes.load(projectId));
   };
 
   return (

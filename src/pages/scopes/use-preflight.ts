@@ -1,27 +1,24 @@
 import { useState } from 'react';
 import { errorText } from '../../lib/error-text.ts';
 import { STALE_CONFIRMATION } from '../../lib/types/scope-worktree.ts';
-import { useWorkspace } from '../state/workspace.ts';
 import { type Answer, useAnswer } from '../ui/use-answer.ts';
 
-/** What an action on a scope would cost, and the way to confirm it. That counts once: after a failed try it is looked up anew. */
+/** What an action on a scope would cost, and the way to confirm it. That counts once: after a failed try, whose reason the dialog tells, it is looked up anew. */
 export function usePreflight<Found>(
   key: string,
   ask: () => Promise<Found>,
-): [looked: Answer<Found> | null, confirm: <Done>(work: () => Promise<Done>) => Promise<Done | undefined>] {
-  const { notices } = useWorkspace();
+): [looked: Answer<Found> | null, confirm: <Done>(work: () => Promise<Done>) => Promise<Done>] {
   const [failures, setFailures] = useState(0);
   const looked = useAnswer(`${key} ${failures}`, ask);
-  const confirm = <Done>(work: () => Promise<Done>) =>
-    notices.attempt(async () => {
-      try {
-        return await work();
-      } catch (error) {
-        setFailures((before) => before + 1);
-        throw errorText(error).includes(STALE_CONFIRMATION)
-          ? new Error('Something has changed here since you were asked. Look again, then confirm once more.')
-          : error;
-      }
-    });
+  const confirm = async <Done>(work: () => Promise<Done>) => {
+    try {
+      return await work();
+    } catch (error) {
+      setFailures((before) => before + 1);
+      throw errorText(error).includes(STALE_CONFIRMATION)
+        ? new Error('Something has changed here since you were asked. Look again, then confirm once more.')
+        : error;
+    }
+  };
   return [looked, confirm];
 }
