@@ -36,8 +36,7 @@ export const conversation: Feature = {
       also: 'retry',
       ...onThread({
         when: ({ status }) => status === 'failed' || status === 'working-paused',
-        run: ({ projectId, id }, { api, notices }) =>
-          void notices.attempt(() => api.invoke('agent:retry', projectId, id)),
+        run: (_thread, { open, notices }) => void notices.attempt(async () => open.get()?.conversation.retry()),
       }),
     },
     {

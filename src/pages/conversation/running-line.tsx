@@ -174,7 +174,7 @@ function Standstill({
       conversation.status.set(null);
       if (paused) await pauses.read(thread);
     });
-  const retry = () => void notices.attempt(() => api.invoke('agent:retry', thread.projectId, thread.id));
+  const retry = () => void notices.attempt(() => conversation.retry());
   return (
     <Strip mark={paused ? 'pause' : broken ? 'stop' : 'fail'}>
       <span className="now reason">
@@ -187,7 +187,7 @@ function Standstill({
       <span className="push" />
       {status?.state === 'error' && (
         <button type="button" className="quiet" onClick={dismiss}>
-          Dismiss
+          {paused && again ? 'Keep it paused' : 'Dismiss'}
         </button>
       )}
       {isKeyRefused && (

@@ -214,6 +214,19 @@ export class Conversation {
     }
   }
 
+  /** Has the agent try again what failed. A turn that fails once more says so itself. */
+  async retry(): Promise<void> {
+    const thread = this.#thread();
+    if (!thread) return;
+    this.failure.set(null);
+    try {
+      await this.#api.invoke('agent:retry', thread.projectId, thread.id);
+    } catch (error) {
+      if (this.#thread()?.status !== 'failed') throw error;
+      this.failure.set(sentenceOf(error));
+    }
+  }
+
   /** Takes a message out of the conversation with everything after it. */
   async deleteFrom(id: string): Promise<void> {
     const thread = this.#thread();
