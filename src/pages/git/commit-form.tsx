@@ -20,11 +20,8 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const amended = canAmend ? chosen : undefined;
   const amends = amended !== undefined;
   const message = typed ?? (amended ? `${amended.message}\n\n${amended.body}`.trim() : (status.mergeMessage ?? ''));
-  const isReady =
-    status.conflicted.length === 0 &&
-    (amends || isMerge || status.stagedChanges > 0) &&
-    message.trim() !== '' &&
-    !isCommitting;
+  const hasContent = amends || isMerge || status.stagedChanges > 0;
+  const isReady = status.conflicted.length === 0 && hasContent && message.trim() !== '' && !isCommitting;
 
   const commit = async () => {
     const { api, projectId, scope } = checkout;
@@ -82,7 +79,11 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
           {name()}
           {isReady && <kbd>{showKeys('Mod Enter', checkout.api.windowInfo.platform)}</kbd>}
         </button>
-        {status.conflicted.length > 0 && <span className="fact">when no conflict is left</span>}
+        {status.conflicted.length > 0 ? (
+          <span className="fact">when no conflict is left</span>
+        ) : (
+          !hasContent && message.trim() !== '' && <span className="fact">when something is staged</span>
+        )}
         {canAmend && (
           <button
             type="button"

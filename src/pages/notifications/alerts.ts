@@ -55,10 +55,11 @@ export function followAlerts(workspace: Workspace): void {
     // The reason of a failure does not tell whose it is.
     const name = threads.get(threadId)?.title;
     const place = name && !`${title} ${body}`.includes(name) ? ` in “${name}”` : '';
+    const isWhole = kind !== 'error' && name !== undefined && body.startsWith(`${name} `) && body.endsWith('.');
     notices.add({
       id,
       kind: kind === 'error' ? 'error' : kind === 'attention' ? 'asks' : 'info',
-      message: `${title}${place}: ${body}`,
+      message: isWhole ? body : `${title}${place}: ${body}`,
       action: { label: 'Open', run: () => void workspace.openNews(news) },
     });
   });
