@@ -4,6 +4,8 @@ export type ArchiveKind = (typeof ARCHIVE_KINDS)[number];
 export const ARCHIVE_TABS = ['projects', 'threads', 'chats', 'assistants'] as const;
 export type ArchiveTab = (typeof ARCHIVE_TABS)[number];
 
+export const MAX_ARCHIVE_QUERY = 256;
+
 export interface ArchivedItem {
   kind: ArchiveKind;
   id: string;

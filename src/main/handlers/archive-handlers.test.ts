@@ -71,8 +71,9 @@ it('archives and restores what is at rest, the parent first', async () => {
     { kind: 'thread', id: 'chat', name: 'Title chat', projectId: 'inbox', ownerName: 'inbox' },
   ]);
   expect([await invoke('archive:list', 'threads'), await invoke('archive:list', 'chats', 1)]).toEqual([[], []]);
+  database.run("UPDATE threads SET title = 'Über chat' WHERE id = 'chat'");
   expect([
-    await invoke('archive:list', 'chats', 0, 'INBOX chat'),
+    await invoke('archive:list', 'chats', 0, 'INBOX über'),
     await invoke('archive:list', 'chats', 0, 'chat %'),
   ]).toMatchObject([[{ id: 'chat' }], []]);
   await expect(invoke('archive:set', 'project', 'inbox', true)).rejects.toThrow(

@@ -2,6 +2,7 @@ import { escapeLike } from '../../lib/search/query-evidence.ts';
 import {
   ARCHIVE_KINDS,
   ARCHIVE_TABS,
+  MAX_ARCHIVE_QUERY,
   type ArchivedItem,
   type ArchiveKind,
   type ArchiveTab,
@@ -38,7 +39,9 @@ interface ArchiveHandlerContext {
 }
 
 const PAGE_ROWS = 51;
-const MAX_QUERY = 256;
+const HAS_TEXT = String.raw`name || ' ' || COALESCE(ownerName, '') LIKE ? ESCAPE '\'`;
+/** In small letters or in capitals: SQLite knows only those of English as the same. */
+const HAS_WORD = ` AND (${HAS_TEXT} OR ${HAS_TEXT})`;
 const TABLES: Record<ArchiveKind, string> = { project: 'projects', thread: 'threads', assistant: 'assistants' };
 
 const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title AS name, thread.project_id AS projectId,
@@ -89,11 +92,14 @@ export function registerArchiveHandlers({
     const tab = ARCHIVE_TABS.find((each) => each === value);
     if (tab === undefined) throw new TypeError('Invalid archive tab');
     const offset = Number.isSafeInteger(position) && Number(position) >= 0 ? Number(position) : 0;
-    const words = validateBoundedString(query, 'Search', 0, MAX_QUERY).split(/\s+/).filter(Boolean);
-    const matches = words.map(() => String.raw` AND name || ' ' || COALESCE(ownerName, '') LIKE ? ESCAPE '\'`).join('');
+    const words = validateBoundedString(query, 'Search', 0, MAX_ARCHIVE_QUERY).split(/\s+/).filter(Boolean);
     const { ok, rows } = await database.queryViaWorker<Omit<ArchivedItem, 'ownerName'> & { ownerName: string | null }>(
-      `SELECT * FROM (${LISTS[tab]}) WHERE TRUE${matches} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
-      [...words.map((word) => `%${escapeLike(word)}%`), offset],
+      `SELECT * FROM (${LISTS[tab]})
+       WHERE TRUE${HAS_WORD.repeat(words.length)} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
+      [
+        ...words.flatMap((word) => [word.toLowerCase(), word.toUpperCase()].map((each) => `%${escapeLike(each)}%`)),
+        offset,
+      ],
       PAGE_ROWS,
       { allowPrimaryFallback: false },
     );

@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { ArchivedItem } from '../../lib/types/archive.ts';
+import { type ArchivedItem, MAX_ARCHIVE_QUERY } from '../../lib/types/archive.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
@@ -23,7 +23,6 @@ const NOTHING: Record<Tab, string> = {
 };
 /** Each answer holds one item more when others follow. */
 const PAGE = 50;
-const MOST_SEARCHED = 256;
 
 export function ArchiveSettings() {
   const workspace = useWorkspace();
@@ -31,7 +30,7 @@ export function ArchiveSettings() {
   const [tab, setTab] = useState<Tab>('threads');
   const [pages, setPages] = useState(1);
   const [query, setQuery] = useState('');
-  const words = useDeferredValue(query.trim().slice(0, MOST_SEARCHED));
+  const words = useDeferredValue(query.trim().slice(0, MAX_ARCHIVE_QUERY));
   const [chosenId, choose] = useState<string>();
   const now = useNow(60_000);
   const [version, setVersion] = useState(0);

@@ -1,4 +1,5 @@
 import type { Row, SqlValue } from '../../../lib/types/database.ts';
+import { escapeLike } from '../../../lib/search/query-evidence.ts';
 import type { ChangeTrackingMode, Project, ProjectSource } from '../../../lib/types/project.ts';
 import type { Database } from '../database.ts';
 import { readRows } from '../read-rows.ts';
@@ -200,8 +201,4 @@ function projectToRow(project: Project): ProjectRow {
     created_at: project.createdAt,
     updated_at: project.updatedAt,
   };
-}
-
-function escapeLike(text: string): string {
-  return text.replace(/[\\%_]/g, '\\$&');
 }
