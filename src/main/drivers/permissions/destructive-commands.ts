@@ -7,7 +7,7 @@ import { commandWordsOf, startedFile } from './command-words.ts';
 import { DESTRUCTIVE_PATTERNS } from './destructive-patterns.ts';
 import { losesData } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
-import { runningPart, withoutMessages } from './shown-text.ts';
+import { runningPart, withoutLiterals, withoutMessages } from './shown-text.ts';
 
 const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
@@ -32,7 +32,7 @@ const UNKNOWN_NAME = '\u0001';
 
 /** Whether a command deletes, discards or overwrites more than an edit would, or runs what nobody has read. */
 export function isDestructiveCommand(written: string): boolean {
-  const command = withOwnValues(withoutMessages(written), [['IFS', ' ']]);
+  const command = withOwnValues(withoutLiterals(withoutMessages(written)), [['IFS', ' ']]);
   const steps = shellSegments(command, { posix: true }) ?? [];
   const kinds = steps.map(({ tokens }) => stepEffect(tokens.filter((token) => !/[<>]/.test(token)))?.kind);
   // Quotes and escapes inside a name hide it from the patterns.

@@ -77,7 +77,7 @@ const LOSES_DATA = compiled([
   String.raw`(?<!(?:[({]\s*crontab\s+-l\b[^\n]{0,1000}[)}]|\bcrontab\s+-l\b[^|;\n]{0,1000})\s*\|\s*)\bcrontab\s+-\s*(?:$|[;&|)])`,
   String.raw`\b(?:docker|podman|docker-compose)\s${REST}(?:(?<!\b(?:builder|buildx|image|network)\s+)\bprune|\bvolume\s+(?:rm|remove))\b`,
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down|up)\s${REST}(?<=\s)(?:-\w*v\b|--volumes|--renew-anon-volumes)`,
-  String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)\b)${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
+  String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)(?![a-z\d.-]))${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b`,
   String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\b(?:drop(?:db|user)|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush(?:all|db)\b`,
   // A test makes its own again.

@@ -19,7 +19,7 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
 
 /** Tools alone write there, and do so again. */
 const MADE_AGAIN =
-  /[\\/](?:node_modules|__pycache__|\.?venv|[^\\/]*\.egg-info|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache|tox|gradle))(?:[\\/]|$)|\.(?:py[co]|class|o|tsbuildinfo|lock)$|[\\/](?:\.DS_Store|package-lock\.json|pnpm-lock\.yaml)$/;
+  /[\\/](?:node_modules|__pycache__|\.?venv|[^\\/]*\.egg-info|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache|tox|gradle))(?:[\\/]|$)|\.(?:py[co]|class|o|tsbuildinfo|lock|pid)$|[\\/](?:\.DS_Store|package-lock\.json|pnpm-lock\.yaml)$/;
 
 /** What builds and tests write there is made again, if git keeps none of it. */
 const OUTPUT =

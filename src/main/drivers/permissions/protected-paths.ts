@@ -55,6 +55,9 @@ const STARTED_WITH =
 /** also where the shell takes them in, if it does nothing else. */
 const TAKEN_IN =
   /^((?:\s*cd\s+[^\s;&|$`]+\s*&&)?)\s*(?:set\s+-a\s*(?:;|&&)\s*)?(?:(?:source|\.)\s+[^\s;&|$`()]+|export\s+\$\((?:grep\s+-v\s+\S+|cat)\s+[^\s;&|$`()]+\s*\|\s*xargs\))\s*(?:;|&&|\n)\s*(?:set\s+\+a\s*(?:;|&&|\n)\s*)?(?=(?:(?:npm|pnpm|yarn|bun)\s+(?:start|test|run|dev|build)|make|(?:npx\s+)?(?:node|tsx|python[\d.]*|ruby)\s+(?:-m\s+pytest|[\w./-]+\.\w+)|(?:go|cargo)\s+(?:run|test)|(?:python3?\s+)?manage\.py|docker\s+compose\s+up)(?!\s+(?:env|\w*shell|-p)\b|[\w-])[^;&|\n$`<>]*(?:2>&1)?\s*(?:\|\s*(?:head|tail)\b[\s\w-]*)?$)/;
+/** It is only made where there is none. */
+const MADE_ONCE =
+  /(?<=(?:\btest\s+-[ef]|\[\s+-[ef])\s+([^\s;&|$`()"']{1,200})(?:\s+\])?\s*\|\|\s*cp\s+[^\s;&|$`()"']{1,200}\s+)\1(?=\s|$)/g;
 /** A connection is made with its key. */
 const CONNECTED_WITH = /(?<=\b(?:ssh|scp|sftp)\s(?:[^;&|\n"']{0,400}\s)?)-i\s*[^\s;&|$`()"']+/g;
 /** What `find` looks for, where another program gets what it finds. */
@@ -97,6 +100,7 @@ export function protectedFilesOf(
     .replace(/\bfile:\/\/(?=[.~])/g, '')
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
     .replace(LETTERS, (_, letter = '?') => letter)
+    .replace(MADE_ONCE, '')
     .replace(LOOKS, '')
     .replace(STARTED_WITH, '')
     .replace(TAKEN_IN, '$1')

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import type { StepEffect } from '../../../lib/commands/shell-steps.ts';
+import { LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
@@ -16,7 +17,7 @@ const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
 
 /** They take a text as it is. */
-const TAKES_TEXT = /^(?:cat|tee|git|gh)$/;
+const TAKES_TEXT = /^(?:cat|tee|git|gh|patch)$/;
 
 /**
  * A command without the texts of here documents that it only prints, writes into files or gives to git as a message. In a
@@ -68,6 +69,27 @@ export function withoutMessages(written: string): string {
     text.replace(QUOTED_MESSAGE, (found: string, start?: string) => (start ? `${start}text` : found));
   // A title and what is said below it.
   return withoutFirst(withoutFirst(command));
+}
+
+const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
+/** They may run a text, or have a database do so. */
+const RUNS_TEXT =
+  /\b(?:subprocess|system|popen|eval|execfile|child_process|shelljs|connect|query|execute\w*)\b|(?:exec|spawn|run|call|sh)\w*[(`]|%x/i;
+const LITERAL = /"""[^]*?"""|'''[^]*?'''|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\$])*`/g;
+/** A name may be called, and an address tells which machine is meant. */
+const NAME = /^.(?:\w*|https?:.*).$/s;
+
+/** A command without what the programs in its here documents only handle as text, as when they edit a source file. */
+export function withoutLiterals(command: string): string {
+  if (!command.includes('<<')) return command;
+  let rest = command;
+  for (const { tokens, input = '', inputAt } of (shellSegments(command, { posix: true }) ?? []).toReversed()) {
+    if (inputAt === undefined || !RUNS_LANGUAGE.test(commandWordsOf({ tokens })[0] ?? '') || RUNS_TEXT.test(input))
+      continue;
+    const code = input.replace(LITERAL, (text) => (NAME.test(text) ? text : '""'));
+    rest = rest.slice(0, inputAt) + code + rest.slice(inputAt + input.length);
+  }
+  return rest;
 }
 
 /** It searches, shows or replaces its words, and runs none of them. */
