@@ -14,9 +14,18 @@ export function mergeAgentMessages(
   for (const message of incoming) {
     const stored = merged.get(message.id);
     if (!stored || !staysAsStored(stored, message))
-      merged.set(message.id, stored ? withRetriedAgents(message, stored) : message);
+      merged.set(message.id, stored ? withRetriedAgents(withStreamedWork(message, stored), stored) : message);
   }
   return [...merged.values()].toSorted((left, right) => left.createdAt - right.createdAt);
+}
+
+/**
+ * Keeps words that were rebuilt from the app's own log of a turn that was cut short: the harness may have noted less of
+ * an answer than it had streamed.
+ */
+function withStreamedWork(message: AgentMessage, stored: AgentMessage): AgentMessage {
+  if (stored.origin !== 'harness' || message.role !== 'assistant' || message.completedAt !== undefined) return message;
+  return { ...message, origin: 'harness', parts: mergeParts(stored.parts, message.parts) };
 }
 
 /** A harness knows how a sub-agent ended for its parent, and nothing of what the user had it do since. */
@@ -136,23 +145,6 @@ export function restoreMirrorThinkingLevel(
   return restoreStored(merged, mirror, (message, { thinkingLevel }) =>
     !thinkingLevel || thinkingLevel === message.thinkingLevel ? message : { ...message, thinkingLevel },
   );
-}
-
-/**
- * Keeps words that were rebuilt from the app's own log of a turn that was cut short: the harness may have noted less of
- * an answer than it had streamed.
- */
-export function restoreStreamedWork(merged: readonly AgentMessage[], mirror: readonly AgentMessage[]): AgentMessage[] {
-  return restoreStored(merged, mirror, (message, stored) => {
-    if (
-      message === stored ||
-      stored.origin !== 'harness' ||
-      message.role !== 'assistant' ||
-      message.completedAt !== undefined
-    )
-      return message;
-    return { ...message, origin: 'harness', parts: mergeParts(stored.parts, message.parts) };
-  });
 }
 
 function restoreStored(

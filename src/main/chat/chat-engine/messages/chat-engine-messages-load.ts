@@ -18,7 +18,6 @@ import {
   presentableMessages,
   restoreMirrorAccount,
   restoreMirrorThinkingLevel,
-  restoreStreamedWork,
 } from './chat-engine-message-merge.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { registerStoredSession } from '../sessions/session-registry.ts';
@@ -112,7 +111,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
 
     const isAuditor = isAuditorThread(thread);
     const classified = classifyProviderMessages(reported, isAuditor || state.planningSessions.has(sessionId));
-    const merged = restoreStreamedWork(mergeAgentMessages(stored, classified), stored);
+    const merged = mergeAgentMessages(stored, classified);
     const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);
     const { messages } = await state.generatedArtifactService.synchronize(thread, projectPath, restored);
     const known = new Set(stored);

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { HarnessCommand } from '../../../../lib/types/driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -49,13 +50,16 @@ test('the session a thread leaves keeps its conversation, and is deleted only wh
   });
   await using started = await testEngine([driver]);
   await started.createThread('t');
-  driver.transcripts.set('s', [
-    {
-      id: 'a',
-      role: 'assistant',
-      createdAt: 1,
-      parts: [{ id: 'a-text', messageID: 'a', type: 'text', text: 'Kept.' }],
-    },
+  const said = (id: string, createdAt: number, words: string): AgentMessage => ({
+    id,
+    role: 'assistant',
+    createdAt,
+    parts: [{ id: `${id}-text`, messageID: id, type: 'text', text: words }],
+  });
+  // The app ended in the middle of the second answer, of which the harness noted nothing.
+  driver.transcripts.set('s', [said('a', 1, 'Kept.'), said('b', 2, '')]);
+  await started.engine.threadManager.upsertMessages(TEST_PROJECT, 't', [
+    { ...said('b', 2, 'Half'), origin: 'harness' },
   ]);
   await started.engine.units['providers-harness'].releaseOrphanedHarnessSession(
     TEST_PROJECT,
@@ -67,6 +71,7 @@ test('the session a thread leaves keeps its conversation, and is deleted only wh
   );
   expect(await started.engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
     { id: 'a', harnessId: 'codex' },
+    { id: 'b', parts: [{ text: 'Half' }] },
   ]);
   expect(driver.deleteSession).toHaveBeenCalledWith('/work', 's');
 });
