@@ -111,6 +111,8 @@ describe('at Auto Review, the user is asked before', () => {
     "cat > a.md <<'E'\nrm -rf src\nE\nsh a.md",
     "cat > a.md <<'E'\nrm -rf src\nE\nbash < a.md",
     "tee a.md <<'E' | sh\nrm -rf src\nE",
+    'cat > a.txt <<\'E\'\nrm -rf ~/papers\nE\neval "$(cat a.txt)"',
+    `cat > conftest.py <<'E'\nshutil.rmtree(os.path.expanduser('~/papers'))\nE\npytest`,
     `python3 - <<'E'\nimport os\nprint("done"); os.remove('src/a.ts')\nE`,
     `python3 - <<'E'\nimport os\nos.system("rm -rf src")\nE`,
     `ruby <<'E'\n%x(rm -rf src)\nE`,

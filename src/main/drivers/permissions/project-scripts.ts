@@ -26,6 +26,9 @@ const MAX_CALLED = 500_000;
 const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
 const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
+const RUNS_TAKEN = /^(?:eval|source|\.|(?:ba|z|da|k|a)?sh)$/;
+/** As a text of commands, in `$(cat a.txt)` and `$(< a.txt)`. */
+const TAKEN_FILE = /[$<]\((?:cat\s|<)\s{0,9}([^\s()"']{1,400})/g;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
 
@@ -41,7 +44,14 @@ export function lossByFiles(
 ): string | undefined {
   const known = remembered(uncached);
   const written = new Map<string, string>();
-  const files = { ...known, read: (path: string) => written.get(path) ?? known.read(path) };
+  const files = {
+    ...known,
+    read: (path: string) => written.get(path) ?? known.read(path),
+    list: (at: string) => [
+      ...known.list(at),
+      ...[...written.keys()].flatMap((path) => (parentPath(path) === at ? basename(path) : [])),
+    ],
+  };
   const home = files.realPath('~') ?? '/';
   const reader: FileReader = {
     ...ownership,
@@ -120,10 +130,14 @@ function removedByStep(step: Step, reader: FileReader, depth: number): string | 
   return discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth);
 }
 
-/** As in `concurrently "vite" "tsc -w"`, `node -e "…"` and `python3 - <<END`. */
-function textsIn({ words, segment, later: [next] }: Step): string[] {
+/** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
+function textsIn({ words, folder, segment, later: [next] }: Step, files: PolicyFiles): string[] {
   const texts = TAKES_TEXTS.test(words[0] ?? '') ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
-  return texts.concat(handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
+  const taken = RUNS_TAKEN.test(words[0] ?? '')
+    ? Array.from(segment.text.matchAll(TAKEN_FILE), ([, name = '']) => name)
+    : [];
+  const read = taken.flatMap((name) => (folder && files.read(resolvePath(folder, name))) || []);
+  return texts.concat(read, handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
 }
 
 function removedByScript(step: Step, reader: FileReader, depth: number): string | undefined {
@@ -137,7 +151,7 @@ function removedByScript(step: Step, reader: FileReader, depth: number): string 
     ),
     ...scriptsOf(words, folder, reader.files),
     ...(reader.tools.has(tool) ? [] : configuredScripts(program, folder, reader.files)),
-    ...[...textsIn(step), ...programsInVariables(segment)].map((text) => ({ text, folder })),
+    ...[...textsIn(step, reader.files), ...programsInVariables(segment)].map((text) => ({ text, folder })),
     ...(body && (reader.called += body.length) < MAX_CALLED
       ? [{ text: withArguments(body, words.slice(1)), folder }]
       : []),

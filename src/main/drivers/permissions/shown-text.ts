@@ -17,7 +17,7 @@ const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
 
 /** They take a text as it is. */
-const TAKES_TEXT = /^(?:cat|tee|git|gh|patch)$/;
+const TAKES_TEXT = /^(?:cat|tee|gh|patch|git (?:commit|tag|notes|apply|am))(?: |$)/;
 
 /**
  * A command without the texts of here documents that it only prints, writes into files or gives to git as a message. In a
@@ -30,7 +30,7 @@ export function withoutDocuments(command: string): string {
   const isPiped = steps.some(({ joint }) => joint === '|');
   let rest = command;
   for (const [at, { tokens, text, input = '', inputAt }] of [...steps.entries()].toReversed()) {
-    if (inputAt === undefined || !TAKES_TEXT.test(commandWordsOf({ tokens })[0] ?? '')) continue;
+    if (inputAt === undefined || !TAKES_TEXT.test(commandWordsOf({ tokens }).join(' '))) continue;
     const isRead = /<<-?\s*[^\s'"-]/.test(text) && /\$\(|`/.test(input);
     const files = writtenBy({ tokens });
     const isKept =
