@@ -2,13 +2,12 @@ import { deriveRepoNameFromUrl } from '../../lib/workspace/repo-name.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Answers whether it began. */
-export async function cloneRepository(workspace: Workspace, url: string, folder: string | null): Promise<boolean> {
-  const { api, notices, terminals, projects } = workspace;
-  const handoff = await notices.attempt(() =>
-    api.invoke('git:cloneHandoff', { url, ...(folder && { destination: cloneTarget(folder, url) }) }),
-  );
-  if (!handoff) return false;
-  const { command, args, destination, repoName } = handoff;
+export async function cloneRepository(workspace: Workspace, url: string, folder: string | null): Promise<void> {
+  const { api, terminals, projects } = workspace;
+  const { command, args, destination, repoName } = await api.invoke('git:cloneHandoff', {
+    url,
+    ...(folder && { destination: cloneTarget(folder, url) }),
+  });
   workspace.cloneAddress.set(url);
   void terminals.run({ kind: 'terminal', command, args, title: `Clone ${repoName}` }).then(async (exitCode) => {
     if (exitCode !== 0) return;
@@ -17,7 +16,6 @@ export async function cloneRepository(workspace: Workspace, url: string, folder:
     const project = await projects.open(destination);
     if (project) await workspace.newThread(project.id);
   });
-  return true;
 }
 
 export const cloneTarget = (folder: string, url: string): string => pathBelow(folder, deriveRepoNameFromUrl(url));

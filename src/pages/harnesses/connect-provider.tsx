@@ -15,7 +15,7 @@ import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
 export function ConnectProvider({ harnessId, account }: Connection) {
-  const { api, harnesses, notices } = useWorkspace();
+  const { api, harnesses } = useWorkspace();
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
   const [providerId, setProviderId] = useState(account?.providerId ?? '');
   const [key, setKey] = useState('');
@@ -26,11 +26,8 @@ export function ConnectProvider({ harnessId, account }: Connection) {
     return <SignIn harnessId={harnessId} account={account} provider={provider} onClose={close} />;
 
   const saveKey = async () => {
-    const isSaved = await notices.succeeds(() =>
-      api.invoke('providerAccounts:setApiKey', harnessId, providerId, key.trim(), account?.id),
-    );
-    if (isSaved) void harnesses.connected(harnessId);
-    return isSaved;
+    await api.invoke('providerAccounts:setApiKey', harnessId, providerId, key.trim(), account?.id);
+    void harnesses.connected(harnessId);
   };
   const takesKey = provider?.apiKey !== false;
   return (

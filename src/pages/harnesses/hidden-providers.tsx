@@ -9,7 +9,7 @@ import { useAnswer } from '../ui/use-answer.ts';
 
 /** Which of OpenCode's providers offer their models. */
 export function HiddenProvidersDialog({ harnessId, onClose }: { harnessId: string; onClose: () => void }) {
-  const { api, catalogs, harnesses, notices } = useWorkspace();
+  const { api, catalogs, harnesses } = useWorkspace();
   const offered = useStore(catalogs.list).filter((catalog) => catalog.harnessId === harnessId);
   const isReading = useStore(catalogs.reading);
   const hidden = useAnswer(harnessId, () => api.invoke('providerAccounts:getHiddenProviders', harnessId));
@@ -21,12 +21,9 @@ export function HiddenProvidersDialog({ harnessId, onClose }: { harnessId: strin
   const ids = [...new Set([...offered.map(({ id }) => id), ...(hidden?.value ?? [])])].toSorted();
 
   const save = async () => {
-    const isSaved = await notices.succeeds(async () => {
-      for (const [id, hide] of Object.entries(changes))
-        await api.invoke('providerAccounts:setProviderHidden', harnessId, id, hide);
-    });
-    if (isSaved) void harnesses.connected(harnessId);
-    return isSaved;
+    for (const [id, hide] of Object.entries(changes))
+      await api.invoke('providerAccounts:setProviderHidden', harnessId, id, hide);
+    void harnesses.connected(harnessId);
   };
   return (
     <FormDialog

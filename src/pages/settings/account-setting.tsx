@@ -48,7 +48,7 @@ function SignIn({
   onDone: (account: ProductAccountStatus) => void;
   onClose: () => void;
 }) {
-  const { api, notices } = useWorkspace();
+  const { api } = useWorkspace();
   const [details, field] = useFields({
     apiBase: last.apiBase ?? '',
     email: last.email ?? '',
@@ -57,11 +57,7 @@ function SignIn({
   });
   const submit = async () => {
     const { name, ...others } = details;
-    const account = await notices.attempt(() =>
-      api.invoke('reroruvAccount:signIn', { ...others, ...(name.trim() && { name }) }),
-    );
-    if (account) onDone(account);
-    return Boolean(account);
+    onDone(await api.invoke('reroruvAccount:signIn', { ...others, ...(name.trim() && { name }) }));
   };
   return (
     <FormDialog

@@ -15,21 +15,19 @@ export function EditCommand({
   action: ProjectAction | undefined;
   onClose: () => void;
 }) {
-  const { api, notices } = useWorkspace();
+  const { api } = useWorkspace();
   const { form, change, drop, settle } = useUnsavedForm(`command ${projectId} ${action?.id ?? 'new'}`, {
     name: action?.name ?? '',
     script: action?.script ?? '',
   });
   const { name, script } = form;
-  const save = async () =>
-    (await notices.attempt(() =>
-      api.invoke('projectActions:save', projectId, action?.id, {
-        name: name.trim(),
-        script,
-        variables: action?.variables ?? [],
-        color: action?.color ?? null,
-      }),
-    )) !== undefined;
+  const save = () =>
+    api.invoke('projectActions:save', projectId, action?.id, {
+      name: name.trim(),
+      script,
+      variables: action?.variables ?? [],
+      color: action?.color ?? null,
+    });
   return (
     <FormDialog
       title={action ? 'Change the command' : 'New command'}

@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { useRef, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { StateLine } from './state-line.tsx';
 import { useFocusBefore } from './use-returning-focus.ts';
 
@@ -28,7 +29,13 @@ export function FormDialog({
 }) {
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();
+  const { notices } = useWorkspace();
   const safe = useRef<HTMLButtonElement>(null);
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
   const finalFocus = useFocusBefore();
   const submit = () => {
     if (!ready || busy) return;
@@ -39,7 +46,8 @@ export function FormDialog({
         (done) => {
           if (done !== false) onClose();
         },
-        (error: unknown) => setFailure(sentenceOf(error)),
+        // Whoever closed it meanwhile still hears of it.
+        (error: unknown) => (isOpen.current ? setFailure(sentenceOf(error)) : notices.fail(error)),
       )
       .finally(() => setBusy(false));
   };

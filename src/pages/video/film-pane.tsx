@@ -256,13 +256,11 @@ function CaptionList({ film, document, actions }: Pick<Props, 'film' | 'document
           ready={text.trim() !== ''}
           onClose={() => setReading(false)}
           onSubmit={async () => {
-            const captions = await notices.attempt(async () => parseVideoSrt(text));
-            if (!captions) return false;
+            const captions = parseVideoSrt(text);
             film.change((next) => {
               const trackId = next.edit && videoTrackFor(next.edit, 'caption').id;
               next.captions = captions.map((caption) => ({ ...caption, ...(trackId !== undefined && { trackId }) }));
             });
-            return true;
           }}
         >
           <p className="why">Paste the text of an SRT file, or choose one.</p>
