@@ -12,6 +12,10 @@ function statusesOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap):
   );
 }
 
+/** Of those tasks, the ones that somebody is at. */
+export const tasksUnderWay = (plan: AssignmentPlan, threads: ThreadMap): number =>
+  statusesOf(plan, threads).filter((status) => status !== 'interrupted').length;
+
 export type CrewState = 'none' | 'working' | 'stopped';
 
 /** Stopped, nobody is left to report to the Sr. Engineer. */

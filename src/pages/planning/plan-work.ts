@@ -10,6 +10,7 @@ import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { count } from '../ui/count.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { tasksUnderWay } from './crew.ts';
 import { openPlan, PLAN_PAGE } from './open-plan.ts';
 import { plannedThreadsOf } from './planned.ts';
 import { remarking } from './remarking.ts';
@@ -217,8 +218,8 @@ export class PlanWork {
     await this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids));
   }
 
-  stopAssignment({ content }: AssignmentPlan): void {
-    const running = content.tasks.filter(({ status }) => status === 'running').length;
+  stopAssignment(plan: AssignmentPlan): void {
+    const running = tasksUnderWay(plan, this.#workspace.threads.all.get());
     const at = [
       ...(running ? [`${count(running, 'task')} under way`] : []),
       ...(isWriting(this.#now()) ? [`${running ? 'the' : 'The'} Sr. Engineer`] : []),

@@ -3,6 +3,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
 import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
+import { crewOf } from '../state/crew.ts';
 import { keptBeside } from '../state/kept-chats.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
@@ -81,11 +82,16 @@ async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolea
   const kept = keptBeside(thread.id, threads.all.get());
   const titles = names.format(kept.map(({ title }) => `“${title}”`));
   const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${titles}`;
-  const along = [hasRuns && 'all its runs', chats].filter((each) => each !== false);
-  const going = [thread, ...kept].map(({ id }) => id);
+  const crew = crewOf(threads.all.get(), thread.id);
+  const workers = crew.length > 0 && `the ${crew.length > 1 ? `${crew.length} threads` : 'thread'} that worked for it`;
+  const along = [hasRuns && 'all its runs', workers, chats].filter((each) => each !== false);
+  const going = [thread, ...crew, ...kept];
   const [commands, lost] = await Promise.all([
-    runningBeside(workspace, going),
-    ownFilesGo(workspace, [thread, ...kept]),
+    runningBeside(
+      workspace,
+      going.map(({ id }) => id),
+    ),
+    ownFilesGo(workspace, going),
   ]);
   const stopped = commands.length > 0 ? ` ${theyRun(commands)} in its terminals: that is stopped.` : '';
   asked.set({
