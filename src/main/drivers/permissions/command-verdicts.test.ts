@@ -541,6 +541,8 @@ it('asks for a command that is too long to be read, but not for a long file that
   const lines = 'rm(a);\n'.repeat(5_000);
   expect(isAsked(lines)).toBe(true);
   expect(isAsked(`cat > src/a.ts <<'E'\n${lines}E\nnpm test`)).toBe(false);
+  expect(isAsked(`python3 - <<'E'\nopen('a.ts', 'w').write("""${lines}""")\nE`)).toBe(false);
+  expect(isAsked(`python3 - <<'E'\nos.system("""${lines}""")\nE`)).toBe(true);
 });
 
 it('asks for what a link leads to when a tool opens it', () => {

@@ -5,9 +5,10 @@ import { commandName } from '../../../lib/commands/shell-targets.ts';
 import { DECODER, DOWNLOAD, LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, startedFile } from './command-words.ts';
 import { DESTRUCTIVE_PATTERNS } from './destructive-patterns.ts';
+import { withoutLiterals } from './here-documents.ts';
 import { losesData } from './lost-data.ts';
 import { withOwnValues } from './own-values.ts';
-import { runningPart, withoutLiterals, withoutMessages } from './shown-text.ts';
+import { runningPart, withoutMessages } from './shown-text.ts';
 
 const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);

@@ -13,6 +13,7 @@ import type {
 } from '../../../lib/types/permission.ts';
 import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
+import { withoutLongTexts } from './here-documents.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import {
   classifyPermissionRisk,
@@ -25,7 +26,6 @@ import {
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { printsSecret } from './printed-secrets.ts';
-import { withoutDocuments } from './shown-text.ts';
 import {
   DEFAULT_PROTECTED_PATTERNS,
   protectedFilesOf,
@@ -160,7 +160,7 @@ export class PermissionPolicy {
   }
 
   private evaluateAutoReview(written: ReadRequest): PermissionDecision {
-    const request = { ...written, commands: written.commands.map(withoutDocuments) };
+    const request = { ...written, commands: written.commands.map(withoutLongTexts) };
     const { permission, paths, commands, risk, scope, unclassifiedTool } = request;
     const approve = (reason: string): PermissionDecision =>
       this.createDecision('auto_review', true, reason, risk, scope);

@@ -1,8 +1,6 @@
-import { basename } from 'node:path';
-import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
+import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import type { StepEffect } from '../../../lib/commands/shell-steps.ts';
-import { LANGUAGE } from './command-patterns.ts';
-import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
+import { commandWordsOf } from './command-words.ts';
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
@@ -15,34 +13,6 @@ const MESSAGE =
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
-
-/** They take a text as it is. */
-const TAKES_TEXT = /^(?:cat|tee|gh|patch|git (?:commit|tag|notes|apply|am))(?: |$)/;
-
-/**
- * A command without the texts of here documents that it only prints, writes into files or gives to git as a message. In a
- * file that the same command starts, a text counts as if it stood there.
- */
-export function withoutDocuments(command: string): string {
-  if (!command.includes('<<')) return command;
-  const steps = shellSegments(command, { posix: true }) ?? [];
-  const started = new Set(steps.map(startedFile));
-  const isPiped = steps.some(({ joint }) => joint === '|');
-  let rest = command;
-  for (const [at, { tokens, text, input = '', inputAt }] of [...steps.entries()].toReversed()) {
-    if (inputAt === undefined || !TAKES_TEXT.test(commandWordsOf({ tokens }).join(' '))) continue;
-    const isRead = /<<-?\s*[^\s'"-]/.test(text) && /\$\(|`/.test(input);
-    const files = writtenBy({ tokens });
-    const isKept =
-      files.length === 0 ? isPiped : steps[at + 1]?.joint === '|' || files.some((file) => !isPlainFile(file));
-    if (!isRead && !isKept && !files.some((file) => started.has(basename(file))))
-      rest = rest.slice(0, inputAt) + rest.slice(inputAt + input.length);
-  }
-  return rest;
-}
-
-/** No device or program gets what is written there. */
-const isPlainFile = (file: string): boolean => !/^\/(?:dev|proc)\/(?!null$)|[()]/.test(file);
 
 /** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
@@ -69,27 +39,6 @@ export function withoutMessages(written: string): string {
     text.replace(QUOTED_MESSAGE, (found: string, start?: string) => (start ? `${start}text` : found));
   // A title and what is said below it.
   return withoutFirst(withoutFirst(command));
-}
-
-const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
-/** They may run a text, or have a database do so. */
-const RUNS_TEXT =
-  /\b(?:subprocess|system|popen|eval|execfile|child_process|shelljs|connect|query|execute\w*)\b|(?:exec|spawn|run|call|sh)\w*[(`]|%x/i;
-const LITERAL = /"""[^]*?"""|'''[^]*?'''|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\$])*`/g;
-/** A name may be called, and an address tells which machine is meant. */
-const NAME = /^.(?:\w*|https?:.*).$/s;
-
-/** A command without what the programs in its here documents only handle as text, as when they edit a source file. */
-export function withoutLiterals(command: string): string {
-  if (!command.includes('<<')) return command;
-  let rest = command;
-  for (const { tokens, input = '', inputAt } of (shellSegments(command, { posix: true }) ?? []).toReversed()) {
-    if (inputAt === undefined || !RUNS_LANGUAGE.test(commandWordsOf({ tokens })[0] ?? '') || RUNS_TEXT.test(input))
-      continue;
-    const code = input.replace(LITERAL, (text) => (NAME.test(text) ? text : '""'));
-    rest = rest.slice(0, inputAt) + code + rest.slice(inputAt + input.length);
-  }
-  return rest;
 }
 
 /** It searches, shows or replaces its words, and runs none of them. */
