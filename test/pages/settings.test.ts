@@ -35,6 +35,29 @@ test('an archived thread comes back, and the closing chord leaves first the sett
   await page.getByText('No thread is open.').waitFor();
 });
 
+test('a form says what it could not do, also to whoever closed it meanwhile', async () => {
+  const page = await host.open({ scenario: 'empty' });
+  const clone = async () => {
+    await page.getByRole('button', { name: 'Clone a repository' }).click();
+    await page.getByRole('textbox', { name: 'Address' }).fill('somewhere');
+    await page.keyboard.press('Enter');
+  };
+  await page.evaluate(() => standIn.failing.set('git:cloneHandoff', 'That is no address.'));
+  await clone();
+  const form = page.getByRole('dialog', { name: 'Clone a repository' });
+  await form.getByText('That is no address.').waitFor();
+  await page.keyboard.press('Escape');
+  await form.waitFor({ state: 'detached' });
+  expect(await page.getByText('That is no address.').count()).toBe(0);
+
+  await page.evaluate(() => standIn.held.set('git:cloneHandoff', Promise.withResolvers()));
+  await clone();
+  await page.keyboard.press('Escape');
+  await form.waitFor({ state: 'detached' });
+  await page.evaluate(() => standIn.held.get('git:cloneHandoff')?.resolve());
+  await page.getByText('That is no address.').waitFor();
+});
+
 test('new threads begin with the model that was chosen for all', async () => {
   const page = await host.open({ scenario: 'busy' });
   await openSettings(page, 'Models and profiles');
