@@ -15,6 +15,7 @@ import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals } from './com
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { withoutLongTexts } from './here-documents.ts';
 import { OwnedPaths } from './owned-paths.ts';
+import { ownershipOf } from './ownership.ts';
 import {
   classifyPermissionRisk,
   isDestructivePermission,
@@ -26,22 +27,10 @@ import {
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { printsSecret } from './printed-secrets.ts';
-import {
-  DEFAULT_PROTECTED_PATTERNS,
-  protectedFilesOf,
-  protectedNameMatcher,
-  protectedPathMatcher,
-} from './protected-paths.ts';
-import type { Script } from './program-texts.ts';
+import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
-
-/** What tests and builds leave there is nobody's work, unless the project itself lies there. */
-const TEMPORARY = '/tmp';
-
-/** A line of a script, and no comment, that may name a file elsewhere. */
-const LEAVES_PROJECT = /^(?!\s*#).*(?:~|\bHOME\b|\.\.|[\s"'=@:]\/)/;
 
 /** A request as the rules read it. */
 interface ReadRequest {
@@ -321,42 +310,12 @@ export class PermissionPolicy {
     return { reason: `This command uses a file that may hold secrets: ${shown.join(', ')}`, risk: 'critical' };
   }
 
-  /** A build may clear what it has made; what lies outside the project is not its own. */
   private lossDenial(commands: readonly string[]): Denial | undefined {
-    const { projectRoot, workspaceRoots, scratchPaths } = this.owned;
-    const withTargets = (paths: readonly string[]): string[] => [
-      ...new Set(paths.flatMap((path) => [path, this.files.realPath(path) ?? path])),
-    ];
-    const own = withTargets([projectRoot, ...workspaceRoots, ...scratchPaths]);
-    const temporary = withTargets([TEMPORARY]);
-    const isTemporary = (path: string): boolean =>
-      temporary.some((folder) => isWithinDirectory(folder, path) && path !== folder);
-    const isOutside = (path: string): boolean =>
-      !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
-    const mayClean = (folder: string | undefined, ignored: boolean): boolean =>
-      this.owned.isConfinedCleaning(folder, ignored);
     // A harness that asks for secret files itself sees those that a command names, and may be told not to.
-    const isUnguarded = this.options.guardsSecretFiles === true && !this.sensitiveFileProtectionEnabled;
-    // The project's own are its scripts' to use.
-    const secretIn = ({ text, folder }: Script): string | undefined => {
-      if (isUnguarded) return undefined;
-      const lines = text.replace(/\\\n/g, ' ').split('\n');
-      const run = lines.filter((line) => LEAVES_PROJECT.test(line)).join('\n');
-      // What one only hands on to another program is what it is for.
-      if (printsSecret(text.replace(/\$\(|`/g, ' _'))) return 'shows a key or password';
-      const secret = protectedFilesOf(run, folder, this.protectedPatterns, this.files).find(
-        (path) => !isWithinDirectory(projectRoot, path) && !this.owned.isAllowedPath(path),
-      );
-      return secret && `uses a file that may hold secrets: ${secret}`;
-    };
-    const isNamed = protectedNameMatcher(this.protectedPatterns);
-    const isSecret = (path: string): boolean =>
-      !isUnguarded &&
-      isNamed(projectRoot, path) &&
-      !this.owned.isAllowedPath(path) &&
-      !this.owned.isWorkspacePath(path);
+    const isGuarded = this.options.guardsSecretFiles !== true || this.sensitiveFileProtectionEnabled;
+    const ownership = ownershipOf(this.owned, this.files, isGuarded ? this.protectedPatterns : []);
     for (const command of commands) {
-      const reason = lossByFiles(command, projectRoot, this.files, { isOutside, mayClean, secretIn, isSecret });
+      const reason = lossByFiles(command, this.owned.projectRoot, this.files, ownership);
       if (reason !== undefined) return { reason, risk: 'critical' };
     }
     return undefined;

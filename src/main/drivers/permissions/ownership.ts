@@ -1,0 +1,44 @@
+import { isWithinDirectory } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import type { OwnedPaths } from './owned-paths.ts';
+import { printsSecret } from './printed-secrets.ts';
+import type { Script } from './program-texts.ts';
+import { protectedFilesOf, protectedNameMatcher } from './protected-paths.ts';
+import type { Ownership } from './script-steps.ts';
+
+/** What tests and builds leave there is nobody's work, unless the project itself lies there. */
+const TEMPORARY = '/tmp';
+
+/** A line of a script, and no comment, that may name a file elsewhere. */
+const LEAVES_PROJECT = /^(?!\s*#).*(?:~|\bHOME\b|\.\.|[\s"'=@:]\/)/;
+
+/** A build may clear what it has made; what lies outside the project is not its own. Without patterns, no file is secret. */
+export function ownershipOf(owned: OwnedPaths, files: PolicyFiles, patterns: readonly string[]): Ownership {
+  const { projectRoot, workspaceRoots, scratchPaths } = owned;
+  const withTargets = (paths: readonly string[]): string[] => [
+    ...new Set(paths.flatMap((path) => [path, files.realPath(path) ?? path])),
+  ];
+  const own = withTargets([projectRoot, ...workspaceRoots, ...scratchPaths]);
+  const temporary = withTargets([TEMPORARY]);
+  const isTemporary = (path: string): boolean =>
+    temporary.some((folder) => isWithinDirectory(folder, path) && path !== folder);
+  const isOutside = (path: string): boolean =>
+    !own.some((root) => isWithinDirectory(root, path)) && (isTemporary(projectRoot) || !isTemporary(path));
+  // The project's own are its scripts' to use.
+  const secretIn = ({ text, folder }: Script): string | undefined => {
+    if (patterns.length === 0) return undefined;
+    const lines = text.replace(/\\\n/g, ' ').split('\n');
+    const run = lines.filter((line) => LEAVES_PROJECT.test(line)).join('\n');
+    // What one only hands on to another program is what it is for.
+    if (printsSecret(text.replace(/\$\(|`/g, ' _'))) return 'shows a key or password';
+    const secret = protectedFilesOf(run, folder, patterns, files).find(
+      (path) => !isWithinDirectory(projectRoot, path) && !owned.isAllowedPath(path),
+    );
+    return secret && `uses a file that may hold secrets: ${secret}`;
+  };
+  const isNamed = protectedNameMatcher(patterns);
+  const isSecret = (path: string): boolean =>
+    isNamed(projectRoot, path) && !owned.isAllowedPath(path) && !owned.isWorkspacePath(path);
+
+  return { isOutside, mayClean: (folder, ignored) => owned.isConfinedCleaning(folder, ignored), secretIn, isSecret };
+}
