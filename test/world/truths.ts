@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import { readText, wordsIn } from './journal.ts';
 import { play } from './played-time.ts';
 import { isKeptElsewhere } from './played-window.ts';
@@ -68,6 +69,7 @@ export const TRUTHS: Record<string, Truth> = {
       if ((await unreadIn(world, thread)).includes(word)) continue;
       const { draftJson = '' } = (await world.ask('thread:get', thread.projectId, threadId)) ?? {};
       if (!draftJson.includes(word) && isKeptElsewhere(world.journal, word)) continue;
+      if (isUnsavedElsewhere(world, word)) continue;
       return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
     return undefined;
@@ -229,6 +231,13 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   await play(500);
   return JSON.stringify(draft.get());
 }
+
+/** What a full disk has refused stands in the composer where it was written, until there is room. */
+const isUnsavedElsewhere = ({ journal }: World, word: string): boolean =>
+  Object.entries(journal.read().pageStorage).some(([key, text]) => {
+    const [, pid] = /^session (\d+)\/unsaved-draft\//.exec(key) ?? [];
+    return Number(pid) !== process.pid && text.includes(word) && processExists(Number(pid));
+  });
 
 const PAGE = 40;
 
