@@ -429,6 +429,29 @@ test('a session is told of a conversation once, unless its harness knows it', as
   const missed = await recap('u3');
   expect(missed).toContain('USER: The second');
   expect(missed).not.toContain('The first request');
+
+  // What it had said when it was stopped, it has forgotten.
+  const half: AgentMessage = {
+    id: 'a3',
+    role: 'assistant',
+    parts: [text('a3', 'x', 'Half of it')],
+    createdAt: Date.now(),
+  };
+  await fixture.threadManager.upsertMessages('p', 't', [half]);
+  await aMoment();
+  await prompt(write, 'u4', 'The fourth');
+  await aMoment();
+  await prompt(write, 'u5', 'The fifth');
+  const end = async (status: string) => {
+    engine.database.run(
+      "INSERT OR REPLACE INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('turn', 'p', 't', 1, ?)",
+      JSON.stringify({ status }),
+    );
+    engine.state.parkedSessionReplay.set('s', { boundary: 'a3', repeat: false });
+    return recap('u5');
+  };
+  expect(await end('completed')).not.toContain('Half of it');
+  expect(await end('interrupted')).toMatch(/ASSISTANT: Half of it\n\nUSER: The fourth/);
 });
 
 test("what drivers report is noted without anybody's words", async () => {

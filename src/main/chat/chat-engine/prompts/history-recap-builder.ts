@@ -1,3 +1,4 @@
+import { findAgent } from '../../../../lib/agents.ts';
 import {
   formatHistoryHandoff,
   groupConversationTranscript,
@@ -48,7 +49,7 @@ export async function buildHistoryRecap(
 
   const transcript = await loadTranscript(host, thread, currentMessageId);
   if (transcript.length === 0) return '';
-  if (replay) return replayedHistory(replay, transcript, threadId, budgets);
+  if (replay) return replayedHistory(host, replay, transcript, { threadId, driverId }, budgets);
   const handoff = formatHistoryHandoff(transcript, {
     threadId,
     threadTitle: thread.title,
@@ -126,20 +127,33 @@ async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<Reado
   }
 }
 
-/** What happened while the thread ran elsewhere. */
+/** What happened while the thread ran elsewhere, and before it what the harness had said when it was cut off. */
 function replayedHistory(
+  host: ChatEngine,
   replay: ParkedSessionReplay,
   transcript: readonly AgentMessage[],
-  threadId: string,
+  { threadId, driverId }: { threadId: string; driverId: string },
   { recap, tail }: RecapBudgets,
 ): string {
   if (replay.rendered && replay.rendered.budget >= recap) return replay.rendered.text;
   const boundary = replay.boundary === null ? -1 : transcript.findIndex(({ id }) => id === replay.boundary);
   if (replay.boundary !== null && boundary === -1) replay.repeat = false;
-  const missed = transcript.slice(boundary + 1);
+  const last = transcript[boundary];
+  const isForgotten =
+    last?.role === 'assistant' && !findAgent(driverId)?.keepsUnfinishedAnswers && wasCutOff(host, threadId, last);
+  const missed = transcript.slice(isForgotten ? boundary : boundary + 1);
   const text = missed.length === 0 ? '' : formatHistoryHandoff(missed, { threadId, maxInputTokens: tail });
   replay.rendered = { text, budget: recap };
   return text;
+}
+
+function wasCutOff({ database }: ChatEngine, threadId: string, { createdAt }: AgentMessage): boolean {
+  const turn = database.get<{ status: string }>(
+    "SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints WHERE thread_id = ? AND created_at <= ? ORDER BY created_at DESC LIMIT 1",
+    threadId,
+    createdAt,
+  );
+  return turn?.status === 'interrupted' || turn?.status === 'failed';
 }
 
 /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */
