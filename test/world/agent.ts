@@ -68,7 +68,7 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** What agents of another app were told. */
   recall(): void {
-    for (const [session, transcript] of Object.entries(this.journal.transcripts))
+    for (const [session, transcript] of Object.entries(this.journal.recall()))
       if (!this.busySessions.has(session)) this.transcripts.set(session, transcript);
   }
 
@@ -130,7 +130,7 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** On the same disk as the app's. */
   remember(): void {
-    if (!isDiskFull()) this.journal.transcripts = Object.fromEntries(this.transcripts);
+    if (!isDiskFull()) this.journal.remember(Object.fromEntries(this.transcripts));
   }
 
   #hear(prompt: TurnSendOptions): void {

@@ -50,6 +50,7 @@ class Facts {
 export class Journal {
   readonly #path: string;
   readonly #transcripts: string;
+  #remembered = '';
   readonly #facts = new Facts();
 
   constructor(folder: string) {
@@ -67,13 +68,18 @@ export class Journal {
     return this.#facts;
   }
 
-  /** The agents' own memory, apart from the rest: it is long, and changes seldom. */
-  get transcripts(): Record<string, AgentMessage[]> {
-    return JSON.parse(readText(this.#transcripts) ?? '{}');
+  /** The agents' own memory lies apart from the rest: it is long, and changes seldom. */
+  remember(transcripts: Record<string, AgentMessage[]>): void {
+    this.#remembered = JSON.stringify(transcripts);
+    writeFileSync(this.#transcripts, this.#remembered);
   }
 
-  set transcripts(transcripts) {
-    writeFileSync(this.#transcripts, JSON.stringify(transcripts));
+  /** All of it, once agents of another app have changed it. */
+  recall(): Record<string, AgentMessage[]> {
+    const text = readText(this.#transcripts) ?? '{}';
+    if (text === this.#remembered) return {};
+    this.#remembered = text;
+    return JSON.parse(text);
   }
 
   change(change: (facts: Facts) => unknown): void {
