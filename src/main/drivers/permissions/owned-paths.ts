@@ -118,7 +118,9 @@ export class OwnedPaths {
       this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
     return (
       this.isAgentCreatedPath(resolved) ||
-      ((MADE_AGAIN.test(resolved) || this.isIgnoredOutput(resolved)) && isOwned(this.projectRoot)) ||
+      ((MADE_AGAIN.test(resolved) || this.isIgnoredOutput(resolved)) &&
+        isOwned(this.projectRoot) &&
+        !isWithinAny(this.scratchReserved, resolved)) ||
       (this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)) ||
       (this.workspaceRoots.some(isOwned) && !isWithinAny(this.workspaceReserved, resolved))
     );
@@ -156,16 +158,24 @@ export class OwnedPaths {
 
   private isIgnoredOutput(resolved: string): boolean {
     const name = basename(resolved);
-    const ignores = (folder: string, line: RegExp): boolean =>
-      (this.files.read(resolvePath(folder, '.gitignore')) ?? '')
-        .split('\n')
-        .some((each) => globMatcher(each.trim().replace(line, ''))(name));
+    const parent = parentPath(resolved);
+    const ignores = (folder: string): boolean => {
+      const start = folder === parent ? /^!?(?:\*\*)?\/?/ : /^!?(?:\*\*\/)?/;
+      const lines = (this.files.read(resolvePath(folder, '.gitignore')) ?? '').split('\n');
+      const isNamed = (line: string): boolean =>
+        globMatcher(
+          line
+            .trim()
+            .replace(start, '')
+            .replace(/\/\*{0,2}$/, ''),
+        )(name);
+      // The last one counts; with "!", git keeps it after all.
+      return lines.findLast(isNamed)?.startsWith('!') === false;
+    };
     return (
       resolved !== this.projectRoot &&
       isWithinDirectory(this.projectRoot, resolved) &&
-      ((OUTPUT.test(name) &&
-        (ignores(this.projectRoot, /^\*\*\/|\/\*{0,2}$/g) || ignores(parentPath(resolved), /^\/|\/\*{0,2}$/g))) ||
-        this.isIgnoredOutput(parentPath(resolved)))
+      ((OUTPUT.test(name) && (ignores(this.projectRoot) || ignores(parent))) || this.isIgnoredOutput(parent))
     );
   }
 
