@@ -122,7 +122,12 @@ test('a deleted thread leaves nothing of its draft, and no save that could only 
 
 test('what was on its way comes back only once it is known that the conversation lacks it', async () => {
   vi.useFakeTimers();
-  const storage = { setItem() {}, removeItem() {}, getItem: () => null };
+  // One that was to take the place of an earlier message takes nothing along that stood in the composer.
+  const again = { text: 'Asked again', files: [], replaces: 'asked' };
+  const other = { text: 'Half a thou', files: [] };
+  // The app ended before it had heard of this one.
+  const unheard = JSON.stringify([{ id: 'unheard', draft: again }]);
+  const storage = { setItem() {}, removeItem() {}, getItem: (key: string) => (key.endsWith('/v') ? unheard : null) };
   vi.stubGlobal('sessionStorage', storage);
   vi.stubGlobal('localStorage', storage);
   vi.stubGlobal('addEventListener', () => {});
@@ -144,12 +149,10 @@ test('what was on its way comes back only once it is known that the conversation
   const draftOf = (id: string, draft: object) =>
     drafts.of({ id, projectId: 'p', draftJson: JSON.stringify(draft) } as Thread);
   const draft = draftOf('t', { ...EMPTY_DRAFT, sent });
-  // One that was to take the place of an earlier message takes nothing along that stood in the composer.
-  const again = { text: 'Asked again', files: [], replaces: 'asked' };
-  const other = { text: 'Half a thou', files: [] };
   const replacing = draftOf('u', { ...other, sent: [{ id: 'again', draft: again }] });
+  const begun = draftOf('v', { ...again, text: 'Asked ag', before: other });
   await vi.advanceTimersByTimeAsync(20_000);
   vi.useRealTimers();
   expect([draft.get().text, answers]).toEqual(['Words that are lost', []]);
-  expect(replacing.get()).toEqual({ ...again, before: other });
+  expect([replacing.get(), begun.get()]).toEqual(Array(2).fill({ ...again, before: other }));
 });

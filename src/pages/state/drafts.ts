@@ -133,9 +133,9 @@ export class Drafts {
     if (left.length === 0) return;
     entry.sent = [...entry.sent, ...left];
     // The draft that was saved last may be the beginning of such a message, which must not be sent with the next one.
-    const { text, comment } = entry.draft.get();
-    if (text !== '' && left.some(({ draft }) => draft.text.startsWith(text)))
-      entry.draft.set(comment ? { ...EMPTY_DRAFT, comment } : EMPTY_DRAFT);
+    const begun = entry.draft.get();
+    if (begun.text !== '' && left.some(({ draft }) => draft.text.startsWith(begun.text)))
+      entry.draft.set(leftBehind(begun));
     void this.#recover(threadId, entry, left);
   }
 
@@ -208,8 +208,8 @@ export class Drafts {
   letGo(thread: Thread, id: string): Draft {
     const store = this.of(thread);
     const whole = store.get();
-    const { before = EMPTY_DRAFT, comment, ...draft } = whole;
-    store.set(comment ? { ...before, comment } : before);
+    const { before: _before, comment: _comment, ...draft } = whole;
+    store.set(leftBehind(whole));
     delete this.#entries.get(thread.id)?.announcedAt;
     this.keepOnWay(thread, id, draft);
     return whole;
@@ -349,6 +349,9 @@ export class Drafts {
     });
   }
 }
+
+/** What stands in the composer once a message has left it. */
+const leftBehind = ({ before = EMPTY_DRAFT, comment }: Draft): Draft => (comment ? { ...before, comment } : before);
 
 function jsonOf({ draft, sent }: Entry): string | null {
   if (sent.length > 0) return JSON.stringify({ ...draft.get(), sent });
