@@ -169,7 +169,7 @@ function messageContent({
 }
 
 /** Another harness has not seen them, and can still read them where they lie. */
-function attachedFiles(parts: readonly AgentPart[], text: string): string {
+export function attachedFiles(parts: readonly AgentPart[], text: string): string {
   return parts
     .flatMap((part) => (part.type === 'file' && pathOfFileUrl(part.url)) || [])
     .filter((path) => !text.includes(path))

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
-import { continuationRequestPrompt, pendingContinuationRequest } from './continuation-request.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import { continuationRequestPrompt, lostRequestsNote, pendingContinuationRequest } from './continuation-request.ts';
 
 function message(
   role: 'user' | 'assistant',
@@ -39,4 +40,12 @@ test('a long request still fits what a prompt may hold', () => {
   const prompt = continuationRequestPrompt({ text: 'x'.repeat(300_000), attachments: [] });
   expect(prompt.endsWith('…\n\nContinue')).toBe(true);
   expect(prompt.length).toBeLessThanOrEqual(200_000);
+});
+
+test('what the app lost as it ended is said again with its files, unless an agent had begun with it', () => {
+  const ended = message('assistant', [], { error: CRASHED_TURN_MESSAGE });
+  const file = { type: 'file', mime: 'image/png', url: 'file:///a.png', filename: 'a.png' } as const;
+  const lost = [message('assistant', 'half'), message('user', 'And this?'), message('user', [file]), ended];
+  expect(lostRequestsNote(lost)).toMatch(/:\nAnd this\?\n\nAttached file: \/a\.png$/);
+  expect(lostRequestsNote([message('user', 'Read'), message('assistant', 'half'), ended])).toBe('');
 });

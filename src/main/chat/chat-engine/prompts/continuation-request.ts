@@ -1,3 +1,4 @@
+import { attachedFiles } from '../../../../lib/conversation/history-recap.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type {
   AgentMessage,
@@ -36,8 +37,14 @@ export function lostRequests(messages: readonly AgentMessage[]): AgentMessage[] 
 
 /** For an agent that is told something else now. */
 export function lostRequestsNote(messages: readonly AgentMessage[]): string {
-  const { text } = pendingContinuationRequest(lostRequests(messages)) ?? {};
-  return text ? `The app ended right after the user had said this, which you may not have read:\n${text}` : '';
+  const lost = lostRequests(messages);
+  const { text = '' } = pendingContinuationRequest(lost) ?? {};
+  const files = attachedFiles(
+    lost.flatMap(({ parts }) => parts),
+    text,
+  );
+  const said = [text, files].filter(Boolean).join('\n\n');
+  return said && `The app ended right after the user had said this, which you may not have read:\n${said}`;
 }
 
 /** Everything the user asked since the last answer. */
