@@ -1,7 +1,7 @@
 import { deriveRepoNameFromUrl } from '../../lib/workspace/repo-name.ts';
 import type { Workspace } from '../state/workspace.ts';
 
-/** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Answers whether it began. */
+/** Clones below the chosen folder, or among the app's own, where git can ask its questions; then opens the project. Done once it has begun. */
 export async function cloneRepository(workspace: Workspace, url: string, folder: string | null): Promise<void> {
   const { api, terminals, projects } = workspace;
   const { command, args, destination, repoName } = await api.invoke('git:cloneHandoff', {
