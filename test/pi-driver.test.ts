@@ -184,6 +184,16 @@ test("a resumed session is built once, and the user's extension that never ends 
   expect(readFileSync(built, 'utf8').length - before).toBe(1);
 });
 
+test('what follows a crash in mid-answer takes the place of no answer', async () => {
+  model.script({ text: 'Half of it', hang: true }, { text: 'The rest' });
+  await agent.send(session, 'Write');
+  const half = await agent.next('message.part.delta');
+  restart();
+  await agent.ask(session, 'Go on');
+  const rest = await agent.next('message.part.delta');
+  expect(rest.messageId).not.toBe(half.messageId);
+});
+
 describe('prompts that meet', () => {
   test('one that was steered into a stopped turn does not reach the next', async () => {
     model.script({ text: 'Never finished', hang: true }, { text: 'Hello' });

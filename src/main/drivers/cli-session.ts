@@ -17,6 +17,10 @@ export interface CliSessionRecord {
   messages: AgentMessage[];
   /** The harness's own id of the conversation. */
   nativeSessionId?: string;
+  /** A turn runs, or did when the app ended. */
+  isAtWork?: boolean;
+  /** Numbers up to this one may be those of answers that were lost with such a turn. */
+  numbersTaken?: number;
   createdAt: number;
   updatedAt: number;
 }

@@ -26,6 +26,7 @@ import { composePiPrompt } from './pi-attachments.ts';
 import type { PiClient, PiPrompt } from './pi-client.ts';
 import type { PiElsewhere } from './pi-elsewhere.ts';
 import { compactManually, settleCompaction } from './pi-continuations.ts';
+import { latestPiTurnIndex } from './pi-messages.ts';
 import { PiModelCatalog } from './pi-model-catalog.ts';
 import { PiRpcSessions } from './pi-rpc-sessions.ts';
 import { PiTdlRuntimeFiles } from './pi-runtime-files.ts';
@@ -38,6 +39,8 @@ import { PI_ID, PI_NAME, type PiUnitHost, type PiUnits } from './pi-units.ts';
 import { PiUsageTracker } from './pi-usage-tracker.ts';
 import { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
 
+/** More than a turn gives. */
+const LOST_ANSWERS = 10_000;
 const BUSY_REFUSAL = /already processing|compaction is in progress/i;
 
 export interface PiDriverOptions
@@ -144,6 +147,7 @@ export class PiDriver extends SessionDriver {
     const { sessionId, settings } = options;
     const session = await this.requireSession(projectPath, sessionId);
     await turns.finished(sessionId);
+    if (session.isAtWork && !turns.activeTurn(sessionId)) await this.#passLostAnswers(projectPath, session);
     // Asked anew after every wait, in which another prompt may have begun a turn.
     for (let running; (running = turns.activeTurn(sessionId)); await turns.finished(sessionId)) {
       if (running.isWanted) await running.opening;
@@ -155,6 +159,7 @@ export class PiDriver extends SessionDriver {
       // A stop that is still under way must end its own turn, not the next.
       if (!running.isOver) await stopSession(this.#host, sessionId, running.stopReason ?? 'user');
     }
+    session.isAtWork = true;
     const steps = new DevStepClock();
     await turns.begin(session, projectPath, async (turn) => {
       const [client, prompt] = await Promise.all([
@@ -168,6 +173,14 @@ export class PiDriver extends SessionDriver {
     // After a crash the record must still know the prompt that the transcript holds.
     this.persistSession(session).catch((error: unknown) => this.log.error('Pi session persistence failed:', error));
     this.log.dev('Pi dispatch phases', { sessionId, totalMs: steps.elapsedMs, steps: steps.records() });
+  }
+
+  /** The app ended in the middle of an answer. Pages still hold it, so no other may get its number. */
+  async #passLostAnswers(projectPath: string, session: CliSessionRecord): Promise<void> {
+    delete session.isAtWork;
+    await this.#units.nativeSessions.loadMessages(projectPath, session);
+    const latest = Math.max(session.numbersTaken ?? 0, latestPiTurnIndex(session.messages, session.id));
+    session.numbersTaken = latest + LOST_ANSWERS;
   }
 
   async steerPrompt(_projectPath: string, options: TurnSendOptions): Promise<void> {

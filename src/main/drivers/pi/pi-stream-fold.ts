@@ -37,6 +37,7 @@ export class PiStreamFold {
   /** The live list, into which the caller takes what is answered here. */
   readonly #messages: () => readonly AgentMessage[];
   readonly #showsPrompts: boolean;
+  readonly #numbersTaken: number;
   #turnIndex = 0;
   /** The answer that has begun; it becomes a message with its first block. */
   #begun: AgentMessage | undefined;
@@ -44,10 +45,15 @@ export class PiStreamFold {
   #failure: AgentMessage | undefined;
 
   /** The prompts of a worker are known from its records alone. */
-  constructor(sessionId: string, messages: () => readonly AgentMessage[], { showsPrompts = false } = {}) {
+  constructor(
+    sessionId: string,
+    messages: () => readonly AgentMessage[],
+    { showsPrompts = false, numbersTaken = 0 }: { showsPrompts?: boolean; numbersTaken?: number | undefined } = {},
+  ) {
     this.#sessionId = sessionId;
     this.#messages = messages;
     this.#showsPrompts = showsPrompts;
+    this.#numbersTaken = numbersTaken;
   }
 
   /** Why the last request failed, unless Pi has gone on since. */
@@ -114,7 +120,7 @@ export class PiStreamFold {
   #begin(native: UnknownRecord): CliParseResult {
     this.providerRetry = false;
     const dismissed = this.dismissFailure();
-    this.#turnIndex = latestPiTurnIndex(this.#messages(), this.#sessionId) + 1;
+    this.#turnIndex = Math.max(this.#numbersTaken, latestPiTurnIndex(this.#messages(), this.#sessionId)) + 1;
     const { role, timestamp, model, provider } = native;
     this.#begun = buildAssistantMessage({ role, timestamp, model, provider }, this.#sessionId, this.#turnIndex);
     return dismissed;

@@ -199,6 +199,7 @@ export class PiTurnLifecycle {
       .catch((error: unknown) => log.dev('Pi compaction reconciliation failed:', error));
     await units.usage.refreshSessionUsage(session);
     units.usage.endTurn(session.id);
+    delete session.isAtWork;
     await this.#host
       .persistSession(session)
       .catch((error: unknown) => log.error('Pi session persistence failed:', error));

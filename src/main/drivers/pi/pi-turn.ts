@@ -35,7 +35,7 @@ export class PiTurn {
   constructor(session: CliSessionRecord, projectPath: string) {
     this.session = session;
     this.projectPath = projectPath;
-    this.fold = new PiStreamFold(session.id, () => session.messages);
+    this.fold = new PiStreamFold(session.id, () => session.messages, { numbersTaken: session.numbersTaken });
   }
 
   get isWanted(): boolean {

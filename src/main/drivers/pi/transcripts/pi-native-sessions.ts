@@ -153,7 +153,8 @@ export class PiNativeSessions {
       return role === 'assistant' && api !== SEEDED_API && typeof timestamp === 'number' && timestamp > since;
     });
     if (first < 0) return found;
-    const lost = entriesToMessages(branch.slice(first), session.id, latestPiTurnIndex(session.messages, session.id))
+    const latest = Math.max(session.numbersTaken ?? 0, latestPiTurnIndex(session.messages, session.id));
+    const lost = entriesToMessages(branch.slice(first), session.id, latest)
       .filter(({ role, parts, origin }) => role === 'assistant' && parts.length > 0 && origin !== 'compaction')
       .map((message) => {
         const ended = new Map(unfinishedParts(message).map((part) => [part.id, part]));
