@@ -1,4 +1,5 @@
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -14,13 +15,20 @@ type Speaker = { harnessId: string; accountId: string | null };
  */
 export async function deleteParkedSessions(
   host: ChatEngine,
-  { id: threadId, sessionId: current }: Pick<Thread, 'id'> & Partial<Thread>,
+  { id: threadId, sessionId: current, sessionHarnessId, sessionAccountId }: Pick<Thread, 'id'> & Partial<Thread>,
   projectPath: string,
   conversation?: { messages: readonly AgentMessage[]; removed: ReadonlySet<string> },
 ): Promise<void> {
+  const accounts = host.units['providers-accounts'];
+  // The newest session that an agent has of a thread is found among those of all threads. Of the agent at work it is known.
+  const asked = new Set<AgentDriver | undefined>();
+  if (current && sessionHarnessId)
+    asked.add(await accounts.driverForAccount(sessionHarnessId, sessionAccountId).catch(() => undefined));
   for (const { harnessId, accountId } of host.database.all<Speaker>(SPEAKERS, threadId)) {
     try {
-      const driver = await host.units['providers-accounts'].driverForAccount(harnessId, accountId ?? undefined);
+      const driver = await accounts.driverForAccount(harnessId, accountId ?? undefined);
+      if (asked.has(driver)) continue;
+      asked.add(driver);
       const parked = await driver.findThreadSession?.(projectPath, threadId);
       if (!parked || parked.sessionId === current) continue;
       if (conversation && endedBefore(parked.lastMessageId, conversation)) continue;

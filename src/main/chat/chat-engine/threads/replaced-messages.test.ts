@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -148,7 +148,10 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
   await ask(codex, 'second');
   await ask(pi, 'third');
   deleted.length = 0;
+  const looks = [claude, codex, pi].map((driver) => vi.spyOn(driver, 'findThreadSession'));
   await engine.units['threads-delete'].deleteMessages(...ids, 'second', 'single');
+  // Each look reads the sessions of all threads.
+  expect(looks.map(({ mock }) => mock.calls.length)).toEqual([1, 1, 0]);
   expect(deleted).toContain('kept by codex');
   expect(deleted).not.toContain('kept by claude-code');
   await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
