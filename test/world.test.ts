@@ -387,6 +387,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app in a write', 0.02, 600],
     ['sends a message', 0.52, 0],
   ],
+  'a kill in another window while a lead reads what its worker has reported': [
+    ['turns to another window of the app', 0, 100],
+    ['shares work out', 0.02, 3_000],
+    ['loses the app', 0, 0],
+  ],
   'a message after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

@@ -58,6 +58,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const { engine, createThread } = running;
   for (const id of [
     'answered',
+    'told unseen',
     'cut',
     'calling',
     'silent',
@@ -72,6 +73,11 @@ test('each turn that a gone process left is settled by how far it had come', asy
   ])
     await createThread(id);
   await leave(engine, 'answered', [said('a1', 20, [text('a1', 'Done.')], 30)]);
+  const unseen = { role: 'user', origin: 'orchestrator', visibility: 'hidden' } as const;
+  await leave(engine, 'told unseen', [
+    said('t1', 20, [text('t1', 'Done.')], 30),
+    { ...said('t2', 40, [text('t2', 'Go on')], 40), ...unseen },
+  ]);
   await leave(engine, 'cut', [said('c1', 20, [text('c1', 'First I')])]);
   await leave(engine, 'calling', [said('k1', 20, [text('k1', 'I look.'), call('k1')], 30)]);
   await leave(engine, 'silent', [], null);
@@ -120,6 +126,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'foreign',
     'paused',
     'silent',
+    'told unseen',
     'waiting',
   ]);
 
@@ -130,7 +137,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const idsOf = (threads: readonly { id: string }[]) => threads.map(({ id }) => id).toSorted();
   expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([
     ['answered'],
-    ['asking', 'calling', 'cut', 'paused'],
+    ['asking', 'calling', 'cut', 'paused', 'told unseen'],
     ['asked first', 'silent'],
   ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
@@ -138,6 +145,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   const statuses = new Map((await engine.threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(Object.fromEntries(statuses)).toEqual({
     answered: 'completed',
+    'told unseen': 'interrupted',
     cut: 'interrupted',
     calling: 'interrupted',
     silent: 'interrupted',

@@ -6,8 +6,6 @@ import type { Thread } from '../../lib/types/thread.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
 
-const RECENT_MESSAGES = 20;
-
 /** A thread that reads as at work, with what the ledger of running turns says of it. */
 export interface WorkingThread {
   projectId: string;
@@ -67,7 +65,7 @@ export interface RecoveryFailure {
   error: unknown;
 }
 
-type Threads = Pick<ThreadManager, 'getThread' | 'setStatus' | 'loadMessagePage' | 'upsertMessages'>;
+type Threads = Pick<ThreadManager, 'getThread' | 'setStatus' | 'loadMessageRecords' | 'upsertMessages'>;
 
 /** Settles the turns of processes that are gone. */
 export class RestartRecoveryService {
@@ -209,16 +207,11 @@ export class RestartRecoveryService {
     );
   }
 
-  /** The newest prompt and what followed. */
+  /** The newest prompt, which may be one that the app wrote and nobody sees, and what followed. */
   async #lastTurn({ projectId, id }: Thread): Promise<AgentMessage[]> {
-    const page = await this.#threads.loadMessagePage(projectId, id, undefined, RECENT_MESSAGES);
-    const messages = page.messages.filter(({ unread }) => !unread);
-    return messages.slice(
-      Math.max(
-        0,
-        messages.findLastIndex(({ role }) => role === 'user'),
-      ),
-    );
+    const records = await this.#threads.loadMessageRecords(projectId, id);
+    const messages = records.filter(({ unread }) => !unread);
+    return messages.slice(Math.max(0, messages.findLastIndex(isPrompt)));
   }
 
   /** No call runs on, and at the place where the answer breaks off it says why. */
@@ -262,6 +255,10 @@ function withoutOpenCalls(message: AgentMessage): AgentMessage[] {
     },
   ];
 }
+
+/** Agents keep copies of what they were told, which may be stored as well. */
+const isPrompt = ({ role, visibility, origin }: AgentMessage): boolean =>
+  role === 'user' && (visibility !== 'hidden' || origin === 'orchestrator');
 
 /** The agent had said its last words. What it had only begun to say, or to do, has no end. */
 function isAnswered(turn: readonly AgentMessage[]): boolean {
