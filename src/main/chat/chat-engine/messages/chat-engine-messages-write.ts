@@ -94,7 +94,8 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     const path = turnStreamPath(owner.projectId, owner.threadId);
     if (this.host.state.deletedTurnStreams.has(path)) return;
     const line = streamLine(event, owner.activeTurnId ?? owner.lastTurnId ?? '', Date.now());
-    const waiting = line && this.host.storage.appendRawAtOnce(path, `${JSON.stringify(line)}\n`);
+    // A line before it may have been cut off, by a full disk or the end of an app.
+    const waiting = line && this.host.storage.appendRawAtOnce(path, `\n${JSON.stringify(line)}\n`);
     if (!waiting) return;
     const { unwrittenStreamLines } = this.host.state;
     unwrittenStreamLines.add(waiting);

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { appendFile, mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -173,6 +173,8 @@ test('every word that streamed survives a crash in mid-answer, also when its log
   // A steer opens a turn of its own; what was said before it is in no transcript yet.
   await prompt(first.write, 'u2', 'Shorter');
   await aMoment();
+  // The disk was full for a moment.
+  await appendFile(join(fixture.root, LOG), '{"kind":"part.upd');
   await stream(first.write, 'a2', ['The ', 'end']);
   await loadTurnStreamParts(first.engine, 'p', 't');
   await vi.waitFor(async () => expect((await stat(join(fixture.root, LOG))).size).toBeLessThan(10_000), {
@@ -231,7 +233,7 @@ test('the log keeps the order and form its readers rely on, and nothing brings b
     );
   await stream(write, 'a', ['b']);
   await Promise.all([delta(16_384), delta(16_385), delta(0)]);
-  const lines = (await readFile(join(fixture.root, LOG), 'utf8')).trimEnd().split('\n');
+  const lines = (await readFile(join(fixture.root, LOG), 'utf8')).match(/.+/g) ?? [];
   expect(lines.map((line) => Object.keys(JSON.parse(line)).join())).toEqual([
     'kind,sessionId,messageId,turnId,ts,part',
     'kind,sessionId,messageId,partId,field,delta,turnId,ts',
