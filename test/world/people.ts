@@ -292,7 +292,9 @@ async function replace(world: World, thread: Thread, earlier: string, send: () =
     // What finds no room is sent by itself later.
     if (isTaken || workspace.outbox.held.get().has(thread.id)) return;
     const left = new Map(before.map((each) => [each.word, each]));
-    facts.sent = facts.sent.map((each) => (gone.includes(each.word) && left.get(each.word)) || each);
+    facts.sent = facts.sent
+      .map((each) => (gone.includes(each.word) && left.get(each.word)) || each)
+      .toSorted((one, next) => one.from - next.from);
   });
 }
 
