@@ -207,10 +207,11 @@ export class CheckpointStore {
   }
 
   keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void> {
-    return this.writeRow('INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES (?, ?)', [
-      CLAIMS_KEY + turnId,
-      JSON.stringify([...claimed]),
-    ]);
+    // Nobody would remove those of a turn that has just ended.
+    return this.writeRow(
+      'INSERT OR REPLACE INTO maintenance_meta (key, value) SELECT ? || turn_id, ? FROM active_turns WHERE turn_id = ?',
+      [CLAIMS_KEY, JSON.stringify([...claimed]), turnId],
+    );
   }
 
   async keptForeignClaims(turnId: string): Promise<[path: string, claimedAt: number][]> {
