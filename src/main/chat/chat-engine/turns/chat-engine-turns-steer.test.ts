@@ -247,6 +247,10 @@ test('a message for the next turn leaves the running one alone, and stays unread
   await leave('And ship it.', 'm2');
   await engine.abort(TEST_PROJECT, 't');
   expect([driver.prompts.length, thread.unread()]).toEqual([2, ['m2 turn']]);
+  // The app has the thread go on, as a worker does whose lead has an answer for it.
+  await engine.sendInternalPrompt(TEST_PROJECT, 't', {}, 'Your lead has answered.');
+  await thread.settled();
+  expect([driver.prompts.length, thread.unread()]).toEqual([3, ['m2 stopped']]);
 });
 
 test('a thread that goes on with a message that waited is not told of as finished before', async () => {

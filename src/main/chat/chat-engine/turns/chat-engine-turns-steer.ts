@@ -226,10 +226,19 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const root = this.rootSessionIdForSteer(sessionId);
     const record = this.host.sessionRegistry.get(root);
     if (!record) return;
+    this.#release({ projectId: record.projectId, id: record.threadId, sessionId: root }, 'step');
+  }
+
+  /** The user has stopped the turn that these were to follow. One that the app begins by itself does not take its place. */
+  releaseNext(thread: Thread): void {
+    this.#release(thread, 'turn');
+  }
+
+  #release({ projectId, id, sessionId = '' }: Pick<Thread, 'projectId' | 'id' | 'sessionId'>, mark: UnreadMark): void {
     const { transcripts } = this.host.threadManager;
-    const held = transcripts.unread(record.threadId, 'step');
-    transcripts.setUnread({ projectId: record.projectId, id: record.threadId }, held, 'stopped');
-    for (const message of held) this.#announce('steer.released', root, message);
+    const held = transcripts.unread(id, mark);
+    transcripts.setUnread({ projectId, id }, held, 'stopped');
+    for (const message of held) this.#announce('steer.released', sessionId, message);
   }
 
   /** A sub-agent holds none of its own. */
