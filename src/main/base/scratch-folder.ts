@@ -1,5 +1,5 @@
-import { mkdir } from 'node:fs/promises';
-import { resolve, sep } from 'node:path';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
 import { getConfigRoot } from './config-root.ts';
 import { canonicalPath, isInside } from './contained-path.ts';
 import { isFolder } from './stored-files.ts';
@@ -9,6 +9,7 @@ const SCRATCH = `${sep}.tdl${sep}`;
 /**
  * Makes a folder with its parents. One in a project's `.tdl` is refused where a link leads it out of the project:
  * whoever wrote the project chose where that goes. A project's folder that was moved away does not come back as an empty one.
+ * Git ignores all of `.tdl` by a list in there: the project's own may be written anew, as where an agent sets up an app.
  */
 export async function makeScratchFolder(folder: string): Promise<void> {
   const path = resolve(folder);
@@ -21,4 +22,5 @@ export async function makeScratchFolder(folder: string): Promise<void> {
       throw new Error(`Nothing is written to ${path}, because a link leads it out of the project.`);
   }
   await mkdir(path, { recursive: true });
+  if (at > 0) await writeFile(join(path.slice(0, at), '.tdl/.gitignore'), '*\n', { flag: 'wx' }).catch(() => undefined);
 }

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { TestRepository } from '../../../test/support/git-repository.ts';
 import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 import { testDatabase } from '../database/test-database.ts';
@@ -68,6 +69,15 @@ test('a folder becomes a project with a colour, a scratch folder and a place amo
   expect(await found(), 'in the archive').toEqual(names.map(() => project.id));
   for (const other of ['', '  ', join(home, 'missing'), 7])
     expect(await projects.findByCanonicalPath(other)).toBeNull();
+});
+
+test('git ignores the scratch folder also where the repository and its list were made later', async () => {
+  const path = await folder('new-app');
+  await projects.createProject({ name: 'New app', path });
+  const repo = TestRepository.create(path);
+  await makeScratchFolder(join(path, '.tdl/tmp'));
+  repo.write({ '.gitignore': 'node_modules\n', '.tdl/tmp/output': '' });
+  expect(repo.status()).toEqual(['?? .gitignore']);
 });
 
 test('two calls that register one folder at the same time make one project', async () => {
