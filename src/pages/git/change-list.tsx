@@ -3,6 +3,7 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { GitFileChange, GitLineCount } from '../../lib/types/source-control/git.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { Delta } from '../ui/delta.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -97,6 +98,9 @@ export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, c
         {status.clean && <StateLine mark="done">Nothing to commit.</StateLine>}
       </div>
       {lines.length > MOST_DRAWN && <Virtualizer>{lines}</Virtualizer>}
+      {status.submodules && (
+        <p className="fact">Changes inside {someOf(status.submodules)} show here once they are committed there.</p>
+      )}
       {children}
     </div>
   );

@@ -31,6 +31,8 @@ export interface GitStatus {
   prResolveSession: PrResolveSession | null;
   /** The message that git has prepared for the commit that ends an open merge. */
   mergeMessage?: string;
+  /** Git is not asked what is uncommitted inside them. */
+  submodules?: string[];
 }
 
 export interface GitLineCount {

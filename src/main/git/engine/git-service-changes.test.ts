@@ -1,7 +1,7 @@
 import { existsSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { isolateGit, repositories } from '../../../../test/support/git-repository.ts';
+import { isolateGit, repositories, TestRepository } from '../../../../test/support/git-repository.ts';
 import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import { GitService } from './git-service.ts';
 
@@ -141,4 +141,17 @@ test('a staged rename is stashed by its two names', async () => {
   expect(repo.status()).toEqual([' M other']);
   await git.popStash(repo.path);
   expect([repo.read('new'), existsSync(join(repo.path, 'old'))]).toEqual(['text', false]);
+});
+
+test('a submodule is named, and a discard that leaves it on its commit does not pass for one', async () => {
+  using place = repositories();
+  const { repo } = place;
+  const inner = TestRepository.create(join(repo.path, 'lib/inner'));
+  inner.commit('Start', { a: '1' });
+  repo.commit('Start', { b: '1', '.gitmodules': '[submodule "inner"]\n\tpath = lib/inner\n\turl = ./inner\n' });
+  inner.commit('Later', { a: '2' });
+  repo.write({ b: '2' });
+  await expect(git.discard(repo.path, ['lib/inner', 'b'])).rejects.toThrow('Check out another one in lib/inner');
+  const status = await git.getStatus(repo.path);
+  expect([told(status), status.submodules]).toEqual([['working modified lib/inner'], ['lib/inner']]);
 });

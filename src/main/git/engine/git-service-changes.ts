@@ -84,6 +84,15 @@ export class GitServiceChanges {
           ...untracked.slice(at, at + PATHS_PER_COMMAND).map(literalPath),
         );
       }
+      const modified = chosen.filter(({ status }) => status === 'modified').map(({ path }) => path);
+      const entries = await Promise.all(
+        modified.map((path) => lstat(join(git.directory, path)).catch(() => undefined)),
+      );
+      const inner = modified.filter((_, index) => entries[index]?.isDirectory());
+      if (inner.length > 0)
+        throw new GitRefusal(
+          `Git leaves a submodule on its commit. Check out another one in ${inner.join(', ')} itself`,
+        );
     });
   }
 

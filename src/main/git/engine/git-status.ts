@@ -33,6 +33,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
   const count = (isCounted: (change: GitFileChange) => boolean): number =>
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
+  const submodules = await readSubmodules(git.directory);
   return {
     repositoryRoot: git.directory,
     branch,
@@ -49,7 +50,13 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     behind,
     prResolveSession: await readPrResolveSession(gitDirectory, branch),
     ...(conflictState === 'merge' && { mergeMessage: await readMergeMessage(gitDirectory) }),
+    ...(submodules.length > 0 && { submodules }),
   };
+}
+
+async function readSubmodules(directory: string): Promise<string[]> {
+  const text = await readFile(join(directory, '.gitmodules'), 'utf8').catch(() => '');
+  return [...text.matchAll(/^\s*path\s*=\s*"?(.+?)"?\s*$/gm)].map(([, path = '']) => path);
 }
 
 /** Such as `## main...origin/main [ahead 1]`. */
