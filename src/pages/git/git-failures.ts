@@ -26,6 +26,7 @@ const NEXT_STEPS: Partial<Record<RemoteIssueKind, Step>> = {
     message:
       'The remote still has commits that were rewritten or taken back here, and a pull brings them back. Push from a new branch, or replace them there with a force push in a terminal.',
     ways: [['New branch', { kind: 'branch' }]],
+    saysAll: true,
   },
   rejected: {
     message: 'The remote has commits that this branch lacks. Pull them first.',

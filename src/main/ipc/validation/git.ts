@@ -20,7 +20,8 @@ export function validateRemoteName(value: unknown): string {
 export function validateGitRelativePath(value: unknown, label = 'Git file path'): string {
   validateBoundedString(value, label, 1, 4_096);
   const path = String(value);
-  if (/\p{Cc}/u.test(path)) throw new TypeError(`${label} must not contain control characters`);
+  if (/\p{Cc}/u.test(path))
+    throw new TypeError(`${label} must not contain control characters: ${JSON.stringify(path)}`);
   const portable = path.replaceAll('\\', '/');
   if (/^([A-Za-z]:)?\//.test(portable) || portable.split('/').includes('..')) {
     throw new TypeError(`${label} must not escape the repository root`);
