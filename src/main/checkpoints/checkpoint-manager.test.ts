@@ -17,6 +17,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { isolateGit, TestRepository } from '../../../test/support/git-repository.ts';
 import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
@@ -27,6 +28,7 @@ import { CheckpointManager } from './checkpoint-manager.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
 import { OpeningFiles } from './opening-files.ts';
 
+isolateGit();
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
 let root: string;
@@ -510,6 +512,25 @@ test.each([false, true])(
     expect(existsSync(join(project, 'gone'))).toBe(false);
   },
 );
+
+test.each(['--no-rebase', '--rebase'])('so it is with a pull %s in a terminal', async (how) => {
+  const repo = TestRepository.create(project);
+  repo.commit('Start', { shared: '1', both: '1', gone: '1', own: '1', edited: '1' });
+  const other = repo.publish(join(root, 'remote.git')).clone(join(root, 'other'));
+  other.commit('Theirs', { shared: '2', both: '1\n2\n3\n4\n5', gone: null, new: '1', edited: '2' });
+  other.git('push', '-q');
+  repo.commit('Mine', { mine: '1' });
+  const running = await begin();
+  repo.commit('By the agent', { own: '2' });
+  repo.git('pull', '-q', '--no-edit', how);
+  repo.commit('By the agent, too', { both: '3' });
+  write({ edited: '3' });
+  const ended = await end(running);
+  expect(changesOf(ended)).toEqual(['modified both', 'modified edited', 'modified own']);
+  await manager.rollback('p', 't', ended.id);
+  expect(['shared', 'new', 'own'].map(read)).toEqual(['2', '1', '1']);
+  expect(existsSync(join(project, 'gone'))).toBe(false);
+});
 
 test('a turn ends even when its folder is gone, and nobody ends a newer one for it', async () => {
   const first = await begin();

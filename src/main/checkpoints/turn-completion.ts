@@ -13,6 +13,7 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims, TurnEnd } from './turn-checkpoints.ts';
 import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
+import { pulledSince } from '../git/engine/moved-files.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
@@ -91,7 +92,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...(!isLost && { since: running.before }),
   });
   // Without the files it found, only what the turn was credited with before can be told from the rest.
-  const before = isLost ? baselineOf(running, after) : store.userRestores.applyTo(running.before);
+  const before = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
   const difference = tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
   const options = request.options ?? (await storedAttribution(store, running, difference));
   const evidence = new TurnEvidence(running, options);
@@ -440,10 +441,23 @@ export function changedPathsSince(
     const tracker = store.tracker(projectId);
     const now = await tracker.snapshot(projectPath, { includeGitMetadata: opening.git !== undefined, since: opening });
     return tracker
-      .calculateChanges(store.userRestores.applyTo(opening), now)
+      .calculateChanges(await withUserChanges(store, opening, now), now)
       .map(({ path }) => path)
       .filter((path) => !isExcludedRelativePath(path));
   });
+}
+
+/** What a turn found, with what the user changed since. Of a pull in a terminal only git knows. */
+async function withUserChanges(
+  store: CheckpointStore,
+  opening: CheckpointSnapshot,
+  now: CheckpointSnapshot,
+): Promise<CheckpointSnapshot> {
+  const { projectRoot, git } = opening;
+  const pulled =
+    git?.head && git.head !== now.git?.head ? await pulledSince(projectRoot, git.head).catch(() => []) : [];
+  for (const path of pulled) store.userRestores.note(projectRoot, path, now.files[path]);
+  return store.userRestores.applyTo(opening);
 }
 
 /** The files are as the user wants them now, whoever works in the folder. */

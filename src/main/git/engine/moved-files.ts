@@ -3,7 +3,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { GitConflictState } from '../../../lib/types/source-control/git.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
-import type { GitClient } from './git-client.ts';
+import { GitClient } from './git-client.ts';
 import { commitOf, gitDirPath } from './git-reads.ts';
 import { detectConflictState } from './git-status.ts';
 
@@ -57,6 +57,35 @@ async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
   const moved = await namesOf(git, isMerging ? 'HEAD...MERGE_HEAD' : `${before.head}..HEAD`);
   const others = new Set([...before.changed, ...(isMerging ? await namesOf(git, '--diff-filter=U') : after.changed)]);
   return moved.filter((path) => !others.has(path));
+}
+
+/** A rebase also notes the branch's own commits, which it makes anew. */
+const PULL = /^pull\b(?![^:]*\(pick\))/;
+const MOST_MOVES = 200;
+
+/** Files of a folder that pulls have brought, replaced or taken away since it was at a commit, and nobody else has changed. */
+export async function pulledSince(folder: string, head: string): Promise<string[]> {
+  const git = new GitClient(folder);
+  const log = await git.ask('reflog', `--max-count=${MOST_MOVES}`, '--format=%H %gs', 'HEAD');
+  const moves = log.split('\n').map((line) => {
+    const [commit = ''] = line.split(' ', 1);
+    return { commit, isPull: PULL.test(line.slice(commit.length + 1)) };
+  });
+  const later = moves.slice(
+    0,
+    Math.max(
+      0,
+      moves.findIndex(({ commit }) => commit === head),
+    ),
+  );
+  if (!later.some(({ isPull }) => isPull)) return [];
+  const pulled = new Set<string>();
+  const others = new Set(await namesOf(git, '--relative', 'HEAD'));
+  for (const [index, { commit, isPull }] of later.entries()) {
+    for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`))
+      (isPull ? pulled : others).add(path);
+  }
+  return [...pulled.difference(others)];
 }
 
 async function namesOf(git: GitClient, ...range: string[]): Promise<string[]> {
