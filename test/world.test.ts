@@ -238,6 +238,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app in a write', 0.3, 0],
     ['sends a message', 0.05, 6_000],
   ],
+  'two messages that a full disk refused, one of them written anew, and the window loaded again': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['fills the disk for a while', 0.9, 0],
+    ['sends a message', 0.02, 2_000],
+    ['writes a message anew', 0.02, 500],
+    ['loads the window again', 0, 1_000],
+  ],
   'a thread that is archived and brought back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 5_000],

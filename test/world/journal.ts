@@ -30,8 +30,8 @@ class Facts {
   /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
   promised: { threadId: string; task: string; isKept?: boolean }[] = [];
   written: { word: string; path: string; folder: string; before: string | undefined; text: string }[] = [];
-  /** What had been sent before a message that is on its way to take the place of others. */
-  replacing?: SentWord[];
+  /** Messages that are on their way to take the place of others, and what had been sent before each. */
+  replacing: { since: number; before: SentWord[] }[] = [];
   /** By an undo that has not ended, or was cut off. */
   changing: { path: string; before?: string | undefined; after?: string | undefined }[] = [];
   /** Made by the person, who has not deleted them. */
@@ -128,12 +128,13 @@ export class Journal {
   /** A message that no agent took has left all as it was. */
   settleReplacing(): void {
     this.change((facts) => {
-      const { replacing: before, sent, heard } = facts;
-      delete facts.replacing;
-      if (!before) return;
-      const added = sent.filter(({ word, from }) => !before.some((each) => each.word === word && each.from === from));
-      if (added.some(({ word, from }) => heard.slice(from).some((each) => each.word === word))) return;
-      facts.sent = [...before, ...sent.filter(({ word }) => before.every((each) => each.word !== word))];
+      const { heard } = facts;
+      for (const { before } of facts.replacing.splice(0).toReversed()) {
+        const { sent } = facts;
+        const added = sent.filter(({ word, from }) => !before.some((each) => each.word === word && each.from === from));
+        if (added.some(({ word, from }) => heard.slice(from).some((each) => each.word === word))) return;
+        facts.sent = [...before, ...sent.filter(({ word }) => before.every((each) => each.word !== word))];
+      }
     });
   }
 }

@@ -1,6 +1,5 @@
 import { globSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { textOfParts } from '../../src/lib/conversation/text-of-parts.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
@@ -254,7 +253,8 @@ async function send(
     journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
-    return workspace.drafts.of(thread).get().replaces === undefined;
+    // What finds no room is sent by itself later.
+    return workspace.outbox.held.get().has(thread.id) || workspace.drafts.of(thread).get().replaces === undefined;
   };
   await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
 }
@@ -277,23 +277,24 @@ function oneQuestion(world: World, pick: number, thread: Thread): AgentMessage |
 
 /** An earlier message goes with everything after it, once the new one is taken. */
 async function replace(world: World, thread: Thread, earlier: string, send: () => Promise<boolean>): Promise<void> {
-  const { journal, workspace } = world;
+  const { journal } = world;
   const shown = shownOf(world);
   const place = shown.findIndex(({ id }) => id === earlier);
   const gone = place < 0 ? [] : wordsIn(JSON.stringify(shown.slice(place)));
   const before = journal.read().sent;
-  journal.change((facts) => (facts.replacing = before));
+  const since = Date.now();
+  journal.change(({ replacing }) => replacing.push({ since, before }));
   journal.noteGone(gone);
   const isTaken = await send();
   journal.change((facts) => {
+    const isNewest = facts.replacing.at(-1)?.since === since;
+    facts.replacing = facts.replacing.filter((each) => each.since !== since);
     // Another message may be on its way to the same place by now.
-    if (!isDeepStrictEqual(facts.replacing, before)) return;
-    delete facts.replacing;
-    // What finds no room is sent by itself later.
-    if (isTaken || workspace.outbox.held.get().has(thread.id)) return;
+    if (!isNewest || isTaken) return;
     const left = new Map(before.map((each) => [each.word, each]));
     facts.sent = facts.sent
-      .map((each) => (gone.includes(each.word) && left.get(each.word)) || each)
+      // A worker's task is sent by nobody before.
+      .flatMap((each) => (gone.includes(each.word) ? (left.get(each.word) ?? []) : each))
       .toSorted((one, next) => one.from - next.from);
   });
 }

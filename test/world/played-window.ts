@@ -7,18 +7,21 @@ import { chance, type Journal } from './journal.ts';
 /** The few things of a browser that the page's state uses. What is stored there outlives the app, for the next with its profile. */
 export function standInForBrowser(journal: Journal): void {
   const profile = takeProfile(journal);
-  const stored = (area: string) => {
-    const keys = () => Object.keys(journal.read().pageStorage).filter((key) => key.startsWith(area));
-    return {
-      getItem: (key: string) => journal.read().pageStorage[area + key] ?? null,
-      setItem: (key: string, text: string) => journal.change(({ pageStorage }) => (pageStorage[area + key] = text)),
-      removeItem: (key: string) => journal.change(({ pageStorage }) => delete pageStorage[area + key]),
-      key: (index: number) => keys()[index]?.slice(area.length) ?? null,
-      get length() {
-        return keys().length;
+  const stored = (area: string) =>
+    new Proxy(
+      {
+        getItem: (key: string) => journal.read().pageStorage[area + key] ?? null,
+        setItem: (key: string, text: string) => journal.change(({ pageStorage }) => (pageStorage[area + key] = text)),
+        removeItem: (key: string) => journal.change(({ pageStorage }) => delete pageStorage[area + key]),
       },
-    };
-  };
+      {
+        ownKeys: () =>
+          Object.keys(journal.read().pageStorage).flatMap((key) =>
+            key.startsWith(area) ? key.slice(area.length) : [],
+          ),
+        getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+      },
+    );
   const element = {
     dataset: {},
     style: { setProperty() {}, removeProperty() {} },
