@@ -108,6 +108,8 @@ export class Checkout {
 
   /** From a notice, which outlives the page that raised it. */
   bringUp(what: GitDialog | 'commit'): void {
+    // The dialog whose work failed would lie over the message.
+    if (what === 'commit') this.dialog.set(null);
     const message = what === 'commit' && document.querySelector<HTMLElement>('.commit textarea');
     if (message) return message.focus();
     if (what === 'commit' || this.#followers === 0) openGit(this.workspace, this.place);
