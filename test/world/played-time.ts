@@ -160,8 +160,9 @@ if (START) {
 
   const start = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
     new PlayedTimer(() => run(...args), ms);
+  // Whoever looks every other second looks for news that got lost. Here none does, and two apps would take turns for each look.
   const repeat = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
-    new PlayedTimer(() => run(...args), ms, true);
+    new PlayedTimer(() => run(...args), ms === 2_000 ? 20_000 : ms, true);
   const end = (timer: unknown): void => {
     if (timer instanceof PlayedTimer) timer.close();
   };
