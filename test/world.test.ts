@@ -167,6 +167,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['writes a message anew', 0.02, 100],
     ['stops', 0, 0],
   ],
+  'a kill as a message written anew is stored': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['loses the app in a write', 0, 0],
+    ['writes a message anew', 0.02, 1_500],
+  ],
   'a message written anew after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

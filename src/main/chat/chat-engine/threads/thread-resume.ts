@@ -78,7 +78,9 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
     }
     await persistStreamedTurnWork(host, projectId, id, thread.sessionId ?? null);
     const options = { allowAgentOwnedThread: isPawnThread(thread) };
-    const goOn = isDriven(thread, options) ? askAgainUnlessStopped : resumeThreadFromPersistedSession;
+    // Without a session, no agent knows of what it could go on with.
+    const isAsked = isDriven(thread, options) || !thread.sessionId;
+    const goOn = isAsked ? askAgainUnlessStopped : resumeThreadFromPersistedSession;
     const resumed = resumes && (await goOn(host, thread, options));
     if (resumed) return;
     await settleInterruptedSubagents(host, thread);
