@@ -57,13 +57,17 @@ export const TRUTHS: Record<string, Truth> = {
 
   async 'each message was read once, is marked as unread, or is back in the composer'(world) {
     const { sent, heard } = world.journal.read();
-    for (const { word, threadId, from, gone } of sent) {
+    for (const [index, { word, threadId, from, gone }] of sent.entries()) {
       const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > 1) return `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
       if (times && !gone && thread && world.workspace.drafts.holds(thread)) {
         const { text, before } = world.workspace.drafts.of(thread).get();
-        if (wordsIn(`${text} ${before?.text}`).includes(word)) return `${word} was read, and is back in the composer`;
+        const words = wordsIn(`${text} ${before?.text}`);
+        const behind = words.slice(words.indexOf(word));
+        // What a window had kept as it ended comes back whole, also when another has sent the beginning of it since.
+        const isWhole = sent.slice(0, index).some((each) => behind.includes(each.word));
+        if (words.includes(word) && !isWhole) return `${word} was read, and is back in the composer`;
       }
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       if ((await unreadIn(world, thread)).includes(word)) continue;
@@ -99,7 +103,8 @@ export const TRUTHS: Record<string, Truth> = {
   'a reply reaches the agent with the words that it answers'(world) {
     const { sent, heard } = world.journal.read();
     const bare = sent.find(
-      ({ word, answers }) => answers && heard.some((each) => each.word === word && !each.message.includes(answers)),
+      ({ word, from, answers }) =>
+        answers && heard.slice(from).some((each) => each.word === word && !each.message.includes(answers)),
     );
     return bare && `${bare.word} answers "${bare.answers}", and the agent read only the reply`;
   },
