@@ -5,6 +5,7 @@ import { APP_NAME } from '../../../lib/brand.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import { THINKING_LEVEL_ORDER } from '../../../lib/providers/thinking-levels.ts';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { CliParseResult, CliTurnCommand, PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { PermissionAnswer } from '../../../lib/types/permission.ts';
 import type { ProviderCatalog } from '../../../lib/types/provider-catalog.ts';
@@ -144,10 +145,13 @@ export class MuseDriver extends StatelessCliDriver {
 
   override async abort(projectPath: string, sessionId: string): Promise<void> {
     this.#runs.get(sessionId)?.steers.splice(0);
-    // A run that has ended leaves nobody else to do it.
-    if (!this.activeSessionIds().includes(sessionId)) this.#closeGated(sessionId);
     await super.abort(projectPath, sessionId);
-    this.#closeGated(sessionId);
+  }
+
+  /** Nothing of a turn comes after its end. */
+  protected override emit(event: AgentEvent): void {
+    if (event.type === 'session.idle') this.#closeGated(event.sessionId);
+    super.emit(event);
   }
 
   override async replyPermission(
