@@ -30,7 +30,7 @@ export const BUILT_FOLDERS: ReadonlySet<string> = new Set([
 ]);
 
 /** Left by programs and systems, and made again by them. */
-const BUILT_FILE = /^(?:\.DS_Store|Thumbs\.db|\.eslintcache|.*\.(?:pyc|o|class|tsbuildinfo|swp))$/;
+const BUILT_FILE = /^(?:\.DS_Store|\.gitignore|Thumbs\.db|\.eslintcache|.*\.(?:pyc|o|class|tsbuildinfo|swp))$/;
 /** Larger files of one size are taken for different. */
 const MAX_COMPARED_BYTES = 16 * 1024 * 1024;
 

@@ -25,8 +25,11 @@ export function tdlCleanupCategoryPaths(category: TdlCleanupCategory, roots: Wor
   }
 }
 
-/** What no setting gives up: messages point at attached files, and of a secret's file there may be no other copy. */
-export const ALWAYS_KEPT = /^(secrets|tmp\/(threads\/[^/]+\/)?attachments)$/;
+/**
+ * What no setting gives up: messages point at attached files, of a secret's file there may be no other copy, and the list has
+ * git ignore all that stays.
+ */
+export const ALWAYS_KEPT = /^(\.gitignore|secrets|tmp\/(threads\/[^/]+\/)?attachments)$/;
 
 /** The path below `.tdl` that a path of the workspace names; empty for `.tdl` itself, nothing for a path outside. */
 export function tdlRelativePath(workspacePath: string): string | undefined {

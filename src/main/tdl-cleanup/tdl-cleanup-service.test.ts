@@ -95,7 +95,7 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   test.put('config/chats-cwd/t1/.tdl/tmp/c', 20);
   test.put('config/chats-cwd/.tdl/tmp/of-a-killed-agent', 20);
   test.put('config/projects/p/threads/t/stream.jsonl', 99);
-  const precious = ['tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map(
+  const precious = ['.gitignore', 'tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map(
     (path) => `project/.tdl/${path}`,
   );
   for (const path of precious) test.put(path, 99);

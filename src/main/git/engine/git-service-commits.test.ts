@@ -176,7 +176,7 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   await expect(git.deleteBranch(repo.path, 'feature')).rejects.toThrow('not fully merged');
   expect(existsSync(tree.path)).toBe(true);
   tree.git('reset', '-q', '--hard', 'HEAD~');
-  tree.write({ '.tdl/tmp/log': 'x' });
+  tree.write({ '.tdl/tmp/log': 'x', '.tdl/.gitignore': '*\n' });
   await git.deleteBranch(repo.path, 'heads/feature');
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });

@@ -161,12 +161,7 @@ async function writeConflictScratch(
   content: string,
   metadata: ConflictWorkMetadata,
 ): Promise<void> {
-  // A worktree or a fresh clone may have no rule that keeps the scratch folder out of the status.
-  const files = {
-    [`${SCRATCH_FOLDER}/.gitignore`]: '*\n',
-    [path]: content,
-    [path + SIDECAR]: JSON.stringify(metadata),
-  };
+  const files = { [path]: content, [path + SIDECAR]: JSON.stringify(metadata) };
   for (const [file, text] of Object.entries(files)) {
     const target = await writablePath(git.directory, file);
     await makeScratchFolder(dirname(target));
