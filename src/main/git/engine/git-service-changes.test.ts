@@ -154,4 +154,8 @@ test('a submodule is named, and a discard that leaves it on its commit does not 
   await expect(git.discard(repo.path, ['lib/inner', 'b'])).rejects.toThrow('Check out another one in lib/inner');
   const status = await git.getStatus(repo.path);
   expect([told(status), status.submodules]).toEqual([['working modified lib/inner'], ['lib/inner']]);
+  repo.git('submodule', '--quiet', 'init');
+  repo.git('submodule', '--quiet', 'absorbgitdirs');
+  repo.git('config', 'submodule.recurse', 'true');
+  expect(told(await git.discard(repo.path, ['lib/inner']))).toEqual([]);
 });

@@ -89,9 +89,12 @@ export class GitServiceChanges {
         modified.map((path) => lstat(join(git.directory, path)).catch(() => undefined)),
       );
       const inner = modified.filter((_, index) => entries[index]?.isDirectory());
-      if (inner.length > 0)
+      if (inner.length === 0) return;
+      // Git may be set to move submodules, too.
+      const left = await git.read('diff', '--name-only', '-z', '--', ...inner.map(literalPath));
+      if (left)
         throw new GitRefusal(
-          `Git leaves a submodule on its commit. Check out another one in ${inner.join(', ')} itself`,
+          `Git leaves a submodule on its commit. Check out another one in ${left.split('\0').filter(Boolean).join(', ')} itself`,
         );
     });
   }
