@@ -515,18 +515,18 @@ test.each([false, true])(
 
 test.each(['--no-rebase', '--rebase'])('so it is with a pull %s in a terminal', async (how) => {
   const repo = TestRepository.create(project);
-  repo.commit('Start', { shared: '1', both: '1', gone: '1', own: '1', edited: '1' });
+  repo.commit('Start', { shared: '1', both: '1', gone: '1', made: '1', own: '1', edited: '1' });
   const other = repo.publish(join(root, 'remote.git')).clone(join(root, 'other'));
-  other.commit('Theirs', { shared: '2', both: '1\n2\n3\n4\n5', gone: null, new: '1', edited: '2' });
+  other.commit('Theirs', { shared: '2', both: '1\n2\n3\n4\n5', gone: null, made: null, new: '1', edited: '2' });
   other.git('push', '-q');
   repo.commit('Mine', { mine: '1' });
   const running = await begin();
   repo.commit('By the agent', { own: '2' });
   repo.git('pull', '-q', '--no-edit', how);
   repo.commit('By the agent, too', { both: '3' });
-  write({ edited: '3' });
+  write({ edited: '3', made: '2' });
   const ended = await end(running);
-  expect(changesOf(ended)).toEqual(['modified both', 'modified edited', 'modified own']);
+  expect(changesOf(ended)).toEqual(['modified both', 'modified edited', 'modified made', 'modified own']);
   await manager.rollback('p', 't', ended.id);
   expect(['shared', 'new', 'own'].map(read)).toEqual(['2', '1', '1']);
   expect(existsSync(join(project, 'gone'))).toBe(false);

@@ -71,16 +71,13 @@ export async function pulledSince(folder: string, head: string): Promise<string[
     const [commit = ''] = line.split(' ', 1);
     return { commit, isPull: PULL.test(line.slice(commit.length + 1)) };
   });
-  const later = moves.slice(
-    0,
-    Math.max(
-      0,
-      moves.findIndex(({ commit }) => commit === head),
-    ),
-  );
+  const start = moves.findIndex(({ commit }) => commit === head);
+  const later = moves.slice(0, Math.max(start, 0));
   if (!later.some(({ isPull }) => isPull)) return [];
   const pulled = new Set<string>();
-  const others = new Set(await namesOf(git, '--relative', 'HEAD'));
+  // What a pull took away may have been made anew.
+  const untracked = await git.read('ls-files', '--others', '--exclude-standard', '-z');
+  const others = new Set([...(await namesOf(git, '--relative', 'HEAD')), ...untracked.split('\0')]);
   for (const [index, { commit, isPull }] of later.entries()) {
     for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`))
       (isPull ? pulled : others).add(path);
