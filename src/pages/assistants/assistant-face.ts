@@ -1,10 +1,10 @@
 import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { WaitingCard } from '../state/cards.ts';
+import type { ShownThread } from '../state/threads.ts';
 import { faceOf, type ThreadFace } from '../threads/thread-face.ts';
 import { atTime, clock, moment } from '../ui/times.ts';
 import { isTask } from './assistants.ts';
@@ -15,14 +15,14 @@ export interface AssistantFace extends ThreadFace {
 }
 
 /** One that is only talked with: its conversation, which is at rest as long as nobody has said anything. */
-export function faceOfConversation(thread: Thread, cards: readonly WaitingCard[], now: number): AssistantFace {
+export function faceOfConversation(thread: ShownThread, cards: readonly WaitingCard[], now: number): AssistantFace {
   const face = faceOf(thread, cards, now);
   return face.mark === 'todo' ? { ...face, label: 'Ready', tone: '' } : face;
 }
 
 interface Sources {
   /** All that it does and did. */
-  threads: readonly Thread[];
+  threads: readonly ShownThread[];
   missed: readonly MissedRun[];
   skipped: readonly SkippedAssistantRun[];
   now: number;

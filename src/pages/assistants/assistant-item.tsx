@@ -1,11 +1,10 @@
 import { Pin } from 'lucide-react';
 import { assistantIsBuiltin, assistantIsOrvo } from '../../lib/assistants/assistant.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { isAtWork } from '../state/threads.ts';
+import { isAtWork, type ShownThread } from '../state/threads.ts';
 import { ContextMenu } from '../ui/menu.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { useNow } from '../ui/use-now.ts';
@@ -27,9 +26,9 @@ export function AssistantItem({
 }: {
   assistant: Assistant;
   /** All that it does and did. */
-  threads: readonly Thread[];
+  threads: readonly ShownThread[];
   /** The conversation that stands for the assistant, if it is one to talk with. */
-  main: Thread | undefined;
+  main: ShownThread | undefined;
   open: boolean;
   first: boolean;
 }) {

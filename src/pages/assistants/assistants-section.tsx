@@ -28,7 +28,9 @@ export function AssistantsSection() {
   });
   if (!answer) return null;
   const threads = Map.groupBy(
-    [...all.values()].filter(({ projectId }) => projectId === ASSISTANT_SPACE_ID),
+    [...all.values()]
+      .filter(({ projectId }) => projectId === ASSISTANT_SPACE_ID)
+      .map((thread) => workspace.threads.shown(thread)),
     ({ assistantId = '' }) => assistantId,
   );
   const lines = (led: readonly Thread[]) =>

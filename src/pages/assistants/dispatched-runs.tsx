@@ -23,7 +23,7 @@ export function DispatchedRuns({ thread, number }: { thread: Thread; number: num
     number,
   );
   // Without those that were deleted or archived meanwhile.
-  const runs = (answer?.value ?? []).flatMap(({ id }) => all.get(id) ?? []);
+  const runs = (answer?.value ?? []).flatMap(({ id }) => all.get(id) ?? []).map((run) => threads.shown(run));
   if (!runs.length) return null;
   const entries = () =>
     runs.map((run, key) => {

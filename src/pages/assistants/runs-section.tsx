@@ -1,12 +1,11 @@
 import { useState } from 'react';
 import type { Assistant, BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isAssistantRunThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { isAtWork } from '../state/threads.ts';
+import { isAtWork, type ShownThread } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import { usePause } from '../threads/use-pause.ts';
@@ -22,7 +21,7 @@ import { unattendedOf } from '../unattended/unattended.ts';
 
 const FEW = 10;
 
-type Line = { at: number } & ({ run: Thread; missed?: undefined } | { missed: MissedRun; run?: undefined });
+type Line = { at: number } & ({ run: ShownThread; missed?: undefined } | { missed: MissedRun; run?: undefined });
 
 /** What came of each run, the latest first, with those that could not take place. */
 export function RunsSection({ assistant }: { assistant: Assistant }) {
@@ -41,7 +40,9 @@ export function RunsSection({ assistant }: { assistant: Assistant }) {
   const now = useNow(live.some(isAtWork) ? 1_000 : 60_000);
   if (!answer) return <WorkingLine>Reading its runs</WorkingLine>;
 
-  const runs = new Map([...(answer.value ?? []).map(({ thread }) => thread), ...live].map((run) => [run.id, run]));
+  const runs = new Map(
+    [...(answer.value ?? []).map(({ thread }) => thread), ...live].map((run) => [run.id, workspace.threads.shown(run)]),
+  );
   const answers = new Map(answer.value?.map(({ thread, answer: words }) => [thread.id, words]));
   const lines: Line[] = [
     ...[...runs.values()].map((run) => ({ at: run.createdAt, run })),
@@ -94,7 +95,7 @@ function Run({
   namesTask,
   now,
 }: {
-  run: Thread;
+  run: ShownThread;
   answer: string;
   unwatched: BackgroundRun | undefined;
   namesTask: boolean;

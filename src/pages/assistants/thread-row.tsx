@@ -25,7 +25,8 @@ export function ThreadRow({
 }) {
   const workspace = useWorkspace();
   const { api, threads, waiting } = workspace;
-  const thread = useSelected(threads.all, (all) => all.get(threadId));
+  const known = useSelected(threads.all, (all) => all.get(threadId));
+  const thread = known && threads.shown(known);
   const cards = useSelected(waiting.cards, (all) => all.get(threadId) ?? NO_CARDS);
   const now = useNow(thread && isAtWork(thread) ? 1_000 : 60_000);
   const isKnown = thread !== undefined;

@@ -71,7 +71,7 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
     ];
     const threads = hits.slice(0, MOST_THREADS).map((hit): Hit => {
       const { thread, snippet } = hit;
-      const face = faceOf(thread, cards.get(thread.id) ?? [], now);
+      const face = faceOf(workspace.threads.shown(thread), cards.get(thread.id) ?? [], now);
       const project =
         thread.projectId === INBOX_PROJECT_ID ? 'Chats' : projects?.find((each) => each.id === thread.projectId)?.name;
       return {

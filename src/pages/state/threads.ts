@@ -14,6 +14,9 @@ import { Store } from './store.ts';
 /** A thread has a place in its project's list and another one in its scope. */
 export type ThreadListKind = 'project' | 'scope';
 export type ThreadMap = ReadonlyMap<string, Thread>;
+declare const isShown: unique symbol;
+/** A thread with the status that people see. `Threads.shown` makes it, and whatever tells how a thread stands asks for it. */
+export type ShownThread = Thread & { readonly [isShown]: true };
 
 const HISTORY_PAGE = 100;
 
@@ -66,8 +69,8 @@ export class Threads {
   }
 
   /** As it is shown: nothing works in one whose end the app has yet to find out. */
-  shown(thread: Thread): Thread {
-    return this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread;
+  shown(thread: Thread): ShownThread {
+    return (this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread) as ShownThread;
   }
 
   async load(): Promise<void> {

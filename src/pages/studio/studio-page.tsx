@@ -50,7 +50,10 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
     void notices.attempt(() => api.invoke('design:setWorkView', project.id, kind, hasPictures ? 'list' : 'cards'));
   const grouping = { workspace, board, ask: setNaming };
   const [newest] = threads.ofProject(project.id).toSorted((one, other) => other.lastActivity - one.lastActivity);
-  const creatorOf = (item: WorkFolderEntry): Thread | undefined => all.get(item.creatorThreadId ?? '');
+  const creatorOf = (item: WorkFolderEntry): Thread | undefined => {
+    const thread = all.get(item.creatorThreadId ?? '');
+    return thread && threads.shown(thread);
+  };
   /** Another thread of the project can show what its maker no longer can. */
   const placeOf = (item: WorkFolderEntry): WorkPlace | undefined => {
     const thread = creatorOf(item) ?? newest;

@@ -1,7 +1,7 @@
-import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff, isUnseen, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Pause } from '../state/pauses.ts';
+import type { ShownThread } from '../state/threads.ts';
 import { markOfCard, waitingSince } from '../state/waiting.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import { atTime, clock, moment, wait } from '../ui/times.ts';
@@ -13,7 +13,7 @@ export interface ThreadFace {
   tone: '' | 'wants' | 'fresh' | 'ended' | 'past';
 }
 
-export function faceOf(thread: Thread, cards: readonly WaitingCard[], now: number, pause?: Pause): ThreadFace {
+export function faceOf(thread: ShownThread, cards: readonly WaitingCard[], now: number, pause?: Pause): ThreadFace {
   switch (thread.status) {
     case 'awaiting_approval':
       return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };

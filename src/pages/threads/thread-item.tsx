@@ -56,7 +56,7 @@ export const ThreadItem = memo(function ThreadItem({
   const counts = isAtWork(shown);
   const pause = usePause(thread);
   const own = faceOf(shown, cards, useNow(counts ? SECOND : MINUTE), pause);
-  const isLeading = useSelected(workspace.threads.all, (all) => restsForWorkers(thread, all));
+  const isLeading = useSelected(workspace.threads.known, (all) => restsForWorkers(thread, all));
   const face = isLeading ? { ...own, mark: 'run' as const, tone: '' } : own;
   const failure = thread.status === 'failed' || brokeOff(thread) ? thread.lastError : undoneBy(thread);
   const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;

@@ -24,9 +24,9 @@ export function AgentReports({ repository, bundle, onHandOver }: HandingProps) {
   const { workspace, api, projectId, changes } = repository;
   const { number } = bundle.detail;
   const now = useNow(60_000);
-  const threads = useStore(workspace.threads.all);
+  const threads = useStore(workspace.threads.known);
   // A report is written by the time its agent stops.
-  const working = useSelected(workspace.threads.all, (all) => [...all.values()].filter(isAtWork).length);
+  const working = useSelected(workspace.threads.known, (all) => [...all.values()].filter(isAtWork).length);
   const reports =
     useAnswer(String(number), () => api.invoke('pr:agentReports', projectId, number), `${working} ${useStore(changes)}`)
       ?.value ?? [];

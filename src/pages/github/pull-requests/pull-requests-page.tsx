@@ -130,7 +130,7 @@ function useItems(
   pulls: readonly PullRequestSummary[],
 ): ListItem[] {
   const nameOf = useNameOf('you');
-  const threads = useStore(workspace.threads.all);
+  const threads = useStore(workspace.threads.known);
   const numbers = pulls.slice(0, MOST_BADGED).map(({ number }) => number);
   const assignments = useAnswer(
     '',
