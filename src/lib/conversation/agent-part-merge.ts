@@ -1,4 +1,4 @@
-import type { AgentPart, ReasoningPart } from '../types/agent-message.ts';
+import type { AgentPart, ReasoningPart, ToolPart } from '../types/agent-message.ts';
 
 /**
  * Drivers report a part both as snapshots and as appended text. Whoever assembles a stream does it here, so that a
@@ -29,6 +29,14 @@ export function mergeParts(existing: readonly AgentPart[], incoming: readonly Ag
   }
   return [...parts.values()];
 }
+
+/** What a turn's log says beside stored parts. A call that ended with a run of the app goes on there for ever. */
+export function withoutEndedCalls(logged: readonly AgentPart[], stored: readonly AgentPart[]): AgentPart[] {
+  const ended = new Set(stored.flatMap((part) => (part.type === 'tool' && !isOpen(part) ? [part.id] : [])));
+  return logged.filter((part) => part.type !== 'tool' || !isOpen(part) || !ended.has(part.id));
+}
+
+const isOpen = ({ state: { status } }: ToolPart): boolean => status === 'running' || status === 'pending';
 
 /** The summary to carry over into a snapshot, if the accumulated one says more. */
 function streamedSummaryPatch(existing: AgentPart, incoming: AgentPart): { summary: string } | undefined {

@@ -1,6 +1,6 @@
-import { appendPartDelta, mergeParts } from '../../lib/conversation/agent-part-merge.ts';
+import { appendPartDelta, mergeParts, withoutEndedCalls } from '../../lib/conversation/agent-part-merge.ts';
 import type { PartDeltaEvent } from '../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart, ToolPart } from '../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 
 export type Messages = readonly AgentMessage[];
 /** Messages of the running turn, as far as their parts have arrived. */
@@ -43,20 +43,18 @@ export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
     byId.set(
       message.id,
       known
-        ? { ...known, parts: known.role === 'user' ? known.parts : mergeParts(known.parts, stillTrue(message, known)) }
+        ? {
+            ...known,
+            parts:
+              known.role === 'user'
+                ? known.parts
+                : mergeParts(known.parts, withoutEndedCalls(message.parts, known.parts)),
+          }
         : message,
     );
   }
   return [...byId.values()].sort(inOrder);
 }
-
-/** A call that ended with a run of the app still runs in the stream, which the resumed turn continues. */
-function stillTrue({ parts }: AgentMessage, stored: AgentMessage): AgentPart[] {
-  const ended = new Set(stored.parts.flatMap((part) => (part.type === 'tool' && !isOpen(part) ? [part.id] : [])));
-  return parts.filter((part) => part.type !== 'tool' || !isOpen(part) || !ended.has(part.id));
-}
-
-const isOpen = ({ state: { status } }: ToolPart): boolean => status === 'running' || status === 'pending';
 
 export function inOrder(a: AgentMessage, b: AgentMessage): number {
   return a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));

@@ -1,6 +1,6 @@
-import { mergeParts } from '../../../../lib/conversation/agent-part-merge.ts';
+import { mergeParts, withoutEndedCalls } from '../../../../lib/conversation/agent-part-merge.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
@@ -75,7 +75,9 @@ function rebuildMessages({ stored, answer, streamed, startTs = 0, provenance }: 
     answer?.completedAt === undefined ? streamed.find(({ id }) => id !== undefined && id === answer?.id) : undefined;
   const coveredUntil = answer && (answer.completedAt ?? (unfinished ? answer.createdAt : Infinity));
   const rebuilt: AgentMessage[] =
-    answer && unfinished ? [{ ...answer, parts: mergeParts(answer.parts, stillTrue(unfinished, answer)) }] : [];
+    answer && unfinished
+      ? [{ ...answer, parts: mergeParts(answer.parts, withoutEndedCalls(unfinished.parts, answer.parts)) }]
+      : [];
   let previous = answer?.createdAt ?? -Infinity;
   for (const { id = `streamed-${streamedPartId(streamed)}`, parts, startedAt = -Infinity } of streamed) {
     if (storedIds.has(id) || (coveredUntil !== undefined && startedAt <= coveredUntil)) continue;
@@ -91,14 +93,6 @@ function rebuildMessages({ stored, answer, streamed, startTs = 0, provenance }: 
     });
   }
   return rebuilt;
-}
-
-/** A call that ended with the app goes on in the log for ever. */
-function stillTrue({ parts }: StreamedMessage, answer: AgentMessage): AgentPart[] {
-  const aborted = new Set(
-    answer.parts.flatMap((part) => (part.type === 'tool' && part.state.status === 'aborted' ? part.id : [])),
-  );
-  return parts.filter(({ id }) => !aborted.has(id));
 }
 
 /** Parts that name no message form one group, which its first part identifies. */

@@ -14,7 +14,7 @@ export function mergeAgentMessages(
   for (const message of incoming) {
     const stored = merged.get(message.id);
     if (!stored || !staysAsStored(stored, message))
-      merged.set(message.id, stored ? withRetriedAgents(withStreamedWork(message, stored), stored) : message);
+      merged.set(message.id, stored ? withKnownEnds(withStreamedWork(message, stored), stored) : message);
   }
   return [...merged.values()].toSorted((left, right) => left.createdAt - right.createdAt);
 }
@@ -28,12 +28,31 @@ function withStreamedWork(message: AgentMessage, stored: AgentMessage): AgentMes
   return { ...message, origin: 'harness', parts: mergeParts(stored.parts, message.parts) };
 }
 
-/** A harness knows how a sub-agent ended for its parent, and nothing of what the user had it do since. */
-function withRetriedAgents(message: AgentMessage, { parts }: AgentMessage): AgentMessage {
-  const retried = parts.filter((part) => part.type === 'subagent' && part.activity.retriedAt !== undefined);
-  if (retried.length === 0) return message;
-  return { ...message, parts: message.parts.map((part) => retried.find(({ id }) => id === part.id) ?? part) };
+/** Keeps the ends of calls and sub-agents that the app saw and their harness did not. */
+function withKnownEnds(message: AgentMessage, { parts }: AgentMessage): AgentMessage {
+  const stored = new Map(parts.map((part) => [part.id, part]));
+  return {
+    ...message,
+    parts: message.parts.map((part) => {
+      const known = stored.get(part.id);
+      return known && isBetterKnown(known, part) ? known : part;
+    }),
+  };
 }
+
+/**
+ * A harness knows how a sub-agent ended for its parent, and nothing of what the user had it do since. And where the app
+ * ended before a result was in its transcript, it takes a finished call for one that was cut off.
+ */
+function isBetterKnown(stored: AgentPart, reported: AgentPart): boolean {
+  if (stored.type === 'subagent' && stored.activity.retriedAt !== undefined) return true;
+  const [known, told] = [outcomeOf(stored), outcomeOf(reported)];
+  const hasEnded = known?.status === 'completed' || known?.status === 'error';
+  return hasEnded && told?.status === 'aborted' && told.output === undefined && told.error === undefined;
+}
+
+const outcomeOf = (part: AgentPart) =>
+  part.type === 'tool' ? part.state : part.type === 'subagent' ? part.activity : undefined;
 
 function staysAsStored(stored: AgentMessage, incoming: AgentMessage): boolean {
   if (stored.role !== incoming.role) return false;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
-import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import type { ActivityStatus, AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { TokenRates, UsageEvent } from '../../../../lib/types/usage.ts';
 import { testDatabase } from '../../../database/test-database.ts';
@@ -214,6 +214,37 @@ test('an answer that was copied while it was written gets the rest of its words,
   ]);
   await persistStreamedTurnWork(engine, 'p', 't', 's');
   expect(said(await fixture.stored())).toEqual(['user: Go', 'assistant: Final']);
+});
+
+test('a call that ended is not taken for one that was cut off, whoever did not hear of its end', async () => {
+  const call = (id: string, status: ActivityStatus, output?: string): AgentPart => ({
+    id,
+    messageID: 'a1',
+    type: 'tool',
+    callID: id,
+    tool: 'Bash',
+    state: { status, input: {}, ...(output !== undefined && { output }) },
+  });
+  const cutOff = { id: 'a1', role: 'assistant' as const, parts: [call('x', 'aborted'), call('y', 'aborted')] };
+  // The app ended before either result was in the transcript.
+  const driver = harness();
+  await using fixture = await app(driver);
+  const { write, load, engine } = fixture.start();
+  const { createdAt } = await prompt(write, 'u1', 'Go');
+  const answer: AgentMessage = { ...cutOff, createdAt: createdAt + 1 };
+  driver.loadMessages = async () => structuredClone([{ ...answer, completedAt: createdAt + 2 }]);
+  await aMoment();
+  for (const part of [call('x', 'completed', 'one'), call('y', 'running')])
+    await write.persistTurnStreamEvent(
+      { projectId: 'p', threadId: 't', activeTurnId: 'turn' },
+      { type: 'message.part.updated', sessionId: 's', part },
+    );
+  const ends = (messages: readonly AgentMessage[]) =>
+    messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'tool' ? part.state.status : [])));
+  await fixture.threadManager.upsertMessages('p', 't', [answer]);
+  await persistStreamedTurnWork(engine, 'p', 't', 's');
+  expect(ends(await fixture.stored())).toEqual(['completed', 'aborted']);
+  expect(ends(await load.loadMessages('p', 't'))).toEqual(['completed', 'aborted']);
 });
 
 test('the log keeps the order and form its readers rely on, and nothing brings back a deleted thread', async () => {
