@@ -13,14 +13,24 @@ const THREAD = { id: 't', projectId: 'p', status: 'completed', settings: {} } as
 function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Promise<boolean>, thread = THREAD) {
   const storage = { setItem() {}, removeItem() {}, getItem: () => null };
   const nothing = () => {};
+  const stored: { id: unknown }[] = [];
+  let tellOfMessages: (projectId: string, threadId: string) => void = nothing;
   const browser = { sessionStorage: storage, localStorage: storage, addEventListener: nothing };
   for (const [name, value] of Object.entries({ ...browser, cancelAnimationFrame: nothing })) vi.stubGlobal(name, value);
   const api = {
-    on: nothing,
+    on(channel: string, listener: typeof tellOfMessages) {
+      if (channel === 'thread:messagesChanged') tellOfMessages = listener;
+    },
     async invoke(channel: string, ...request: unknown[]) {
-      if (channel === 'agent:sendPrompt') return sendPrompt(String(request[3]));
+      if (channel === 'agent:sendPrompt') {
+        const taken = sendPrompt(String(request[3]));
+        stored.push({ id: request[6] });
+        tellOfMessages(thread.projectId, thread.id);
+        return taken;
+      }
       if (channel === 'agent:sendNext') return sendPrompt(`Next: ${String(request[2])}`);
       if (channel === 'agent:sendDirectReply') return sendPrompt((request[0] as { text: string }).text);
+      if (channel === 'thread:loadMessagesAround') return { messages: stored };
       return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
     },
   };
@@ -75,3 +85,16 @@ test.each(['executing', 'awaiting_approval'] as const)(
     expect(said).toEqual(['Next: And the chimney']);
   },
 );
+
+test('a message for the next turn does not wait in its window for an agent that is long in taking the first', async () => {
+  const said: string[] = [];
+  const { drafts, outbox } = composer((text) => {
+    said.push(text);
+    return text.startsWith('Next') ? undefined : new Promise(() => {});
+  });
+  drafts.change(THREAD, { text: 'Tidy the ledger', files: [] });
+  void outbox.send(THREAD);
+  drafts.change(THREAD, { text: 'Then the notes', files: [] });
+  await outbox.send(THREAD, true);
+  expect(said).toEqual(['Tidy the ledger', 'Next: Then the notes']);
+});

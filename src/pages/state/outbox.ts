@@ -1,6 +1,7 @@
 import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRecord } from '../../lib/validation.ts';
 import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
@@ -12,6 +13,13 @@ import { isAtWork } from './threads.ts';
 import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
+
+/** A message on its way. */
+interface Sending {
+  id: string;
+  /** Whether its agent has it, or at least the conversation. */
+  taken: Promise<boolean>;
+}
 
 /** One that takes the place of an earlier message ends what followed that, and one that names tasks goes to their workers at once. */
 const canWait = ({ replaces, references = [], ...draft }: Draft): boolean =>
@@ -27,8 +35,8 @@ export class Outbox {
   /** By thread: why its message waits. */
   readonly held = new Store<ReadonlyMap<string, ThreadResourceGate>>(new Map());
   readonly #workspace: Workspace;
-  /** By thread: whether its newest message on the way is taken. The first may open the turn that the next ones join. */
-  readonly #sending = new Map<string, Promise<boolean>>();
+  /** By thread: its newest message on the way. The first may open the turn that the next ones join. */
+  readonly #sending = new Map<string, Sending>();
   #isLooking = false;
 
   constructor(workspace: Workspace) {
@@ -50,9 +58,9 @@ export class Outbox {
     const id = messageId();
     const draft = drafts.letGo(thread, id);
     const waits = isNext || (takesNoWords(thread) && canWait(draft));
-    const sent = this.#deliver(thread, id, draft, waits, this.#sending.get(thread.id));
+    const sent = { id, taken: this.#deliver(thread, id, draft, waits, this.#sending.get(thread.id)) };
     this.#sending.set(thread.id, sent);
-    const isTaken = await sent;
+    const isTaken = await sent.taken;
     drafts.settle(thread.id, id);
     if (isTaken)
       for (const { messageSent } of this.#workspace.features.all)
@@ -74,7 +82,25 @@ export class Outbox {
 
   /** Whether the newest message that left the thread's composer is taken; otherwise it is back there. */
   async isTaken(threadId: string): Promise<boolean> {
-    return (await this.#sending.get(threadId)) ?? true;
+    return (await this.#sending.get(threadId)?.taken) ?? true;
+  }
+
+  /**
+   * Whether a message can go out behind this one. An agent may take minutes to answer, and the window may be closed by
+   * then: it is enough that the conversation has the message.
+   */
+  async #canFollow({ projectId, id: threadId }: Thread, { id, taken }: Sending): Promise<boolean> {
+    const { api } = this.#workspace;
+    const { promise: isStored, resolve } = Promise.withResolvers<true>();
+    const look = async (): Promise<void> => {
+      const page = await api.invoke('thread:loadMessagesAround', projectId, threadId, id, 1).catch(() => undefined);
+      if (page?.messages.some((message) => isRecord(message) && message.id === id)) resolve(true);
+    };
+    const unfollow = api.on('thread:messagesChanged', (_projectId, changed) => {
+      if (changed === threadId) void look();
+    });
+    void look();
+    return Promise.race([taken, isStored]).finally(unfollow);
   }
 
   /** Answers whether the message was taken. */
@@ -83,17 +109,18 @@ export class Outbox {
     id: string,
     draft: Draft,
     isNext: boolean,
-    earlier: Promise<boolean> | undefined,
+    earlier: Sending | undefined,
   ): Promise<boolean> {
     const { api, drafts, notices, threads } = this.#workspace;
     const next = drafts.of(thread).get();
+    const follows = earlier ? this.#canFollow(thread, earlier) : Promise.resolve(true);
     try {
       const isMarked = draft.files.some(({ marks }) => marks?.length);
       const files = isMarked ? await withMarksBurned(api, thread, draft.files) : draft.files;
       await this.#conversationOf(thread.id).send(
         { ...draft, files, text: draft.text.trim() },
         async () => {
-          if ((await earlier) === false) throw new Error('The message before this one was not sent.');
+          if (!(await follows)) throw new Error('The message before this one was not sent.');
           return this.#workspace.requireModel(threads.get(thread.id) ?? thread);
         },
         id,
@@ -101,7 +128,7 @@ export class Outbox {
       );
       return true;
     } catch (error) {
-      if ((await earlier) === false) {
+      if (!(await follows)) {
         // It stands behind the one before, and waits or goes with it.
         const now = drafts.of(thread).get();
         drafts.change(thread, { ...now, ...joined(now, draft) });
