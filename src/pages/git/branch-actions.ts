@@ -1,4 +1,9 @@
-import type { GitBranch } from '../../lib/types/source-control/git.ts';
+import { isManagedScopeRoot } from '../../lib/types/scope.ts';
+import type { GitBranch, GitCommit } from '../../lib/types/source-control/git.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { someOf } from '../scopes/scope-facts.ts';
+import { type FilePlace, keyOfPlace, placeOfThread } from '../state/file-place.ts';
+import { isAtWork } from '../state/threads.ts';
 import type { Checkout } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
@@ -16,28 +21,53 @@ export function switchTo(checkout: Checkout, { kind, name, remote }: GitBranch):
       ),
     );
   const [last] = snapshot?.recent ?? [];
-  if (!snapshot?.status.detached || last?.refs.length !== 1) return leavingBranch(checkout, go);
-  checkout.askThen(
-    `Leave the commit ${last.shortHash}?`,
-    'This checkout is on no branch. Commits that were made here are left behind, unless you make a branch of them first.',
-    `Switch to ${name}`,
-    go,
-  );
+  const isLost = snapshot?.status.detached && last?.refs.length === 1;
+  void leavingBranch(checkout, go, isLost ? last : undefined);
 }
 
-/** A scope's work tree counts only while it is on its own branch. */
-export function leavingBranch(checkout: Checkout, leave: () => unknown): void {
-  const { workspace, projectId, scope } = checkout;
-  const bucket = workspace.scopes.boards
+/** Asks first where that has a price. `lost` is on no branch. */
+export async function leavingBranch(checkout: Checkout, leave: () => unknown, lost?: GitCommit): Promise<void> {
+  const { workspace, projectId, scope, snapshot } = checkout;
+  const { boards } = workspace.scopes;
+  if (!boards.get().has(projectId)) await workspace.scopes.load(projectId);
+  const bucket = boards
     .get()
     .get(projectId)
     ?.buckets.find(({ id }) => id === scope);
-  if (bucket?.root.kind !== 'worktree') return void leave();
-  checkout.askThen(
-    `Leave the branch of “${bucket.name}”?`,
-    `This scope works on ${bucket.root.branch}. On any other branch its threads and its Git wait until you repair it under Scopes, which switches back.`,
-    'Leave it',
-    leave,
+  const working = threadsAtWorkIn(checkout);
+  const prices: { title: string; text: string }[] = [];
+  if (lost)
+    prices.push({
+      title: `Leave the commit ${lost.shortHash}?`,
+      text: 'This checkout is on no branch. Commits that were made here are left behind, unless you make a branch of them first.',
+    });
+  // A scope's work tree counts only while it is on its own branch.
+  if (bucket?.root.kind === 'worktree' && bucket.root.branch === snapshot?.status.branch)
+    prices.push({
+      title: `Leave the branch of “${bucket.name}”?`,
+      text: `This scope works on ${bucket.root.branch}. On any other branch its threads and its Git wait until you repair it under Scopes, which switches back.`,
+    });
+  if (working.length > 0)
+    prices.push({
+      title: 'Leave the branch while an agent works on it?',
+      text: `At work in this folder: ${someOf(working.map(({ title }) => `“${title}”`))}. What is written and committed from now on lands on the other branch.`,
+    });
+  const [first] = prices;
+  if (!first) return void leave();
+  checkout.askThen(first.title, prices.map(({ text }) => text).join(' '), 'Leave it', leave);
+}
+
+function threadsAtWorkIn({ workspace, place }: Checkout): Thread[] {
+  const boards = workspace.scopes.boards.get();
+  /** Scopes without a work tree share the project's folder. */
+  const folderOf = (each: FilePlace): string => {
+    const { projectId, scopeBucketId } = each;
+    const bucket = boards.get(projectId)?.buckets.find(({ id }) => id === scopeBucketId);
+    return keyOfPlace(bucket && !isManagedScopeRoot(bucket.root) ? { projectId } : each);
+  };
+  const folder = folderOf(place);
+  return [...workspace.threads.all.get().values()].filter(
+    (thread) => isAtWork(thread) && folderOf(placeOfThread(thread)) === folder,
   );
 }
 

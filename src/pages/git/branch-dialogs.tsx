@@ -40,9 +40,9 @@ export function NewBranchDialog({ checkout, snapshot: { status }, onClose }: Dia
     )
       onClose();
   };
-  const submit = () => {
-    leavingBranch(checkout, create);
-    return Promise.resolve(false);
+  const submit = async () => {
+    await leavingBranch(checkout, create);
+    return false;
   };
   return (
     <FormDialog

@@ -3,6 +3,7 @@ import type { PrResolveSession } from '../../lib/types/source-control/git.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { Decide } from '../ui/patterns/frame.tsx';
+import { leavingBranch } from './branch-actions.ts';
 import type { Checkout, GitProps } from './checkout.ts';
 
 const LOSS = 'What you have resolved or staged since it began is lost.';
@@ -92,7 +93,7 @@ function FinishPullRequest({
       question={`Resolving pull request #${pullNumber}.`}
       note={`Its commits go to ${headBranch} on ${remote}; then you are back on ${returnBranch}.`}
     >
-      <button type="button" className="primary" disabled={isBusy} onClick={() => void finish()}>
+      <button type="button" className="primary" disabled={isBusy} onClick={() => void leavingBranch(checkout, finish)}>
         Push and finish
       </button>
     </Decide>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { MERGE_METHODS, type MergeMethod, type ReviewEvent } from '../../../lib/types/source-control/pull-request.ts';
+import { leavingBranch } from '../../git/branch-actions.ts';
 import { checkoutOf } from '../../git/checkout.ts';
 import { openGit } from '../../git/git-subject.ts';
 import { Choices } from '../../ui/choices.tsx';
@@ -107,14 +108,16 @@ async function resolveLocally({
   repository: { workspace, api, projectId },
   bundle: { detail },
 }: PullProps): Promise<void> {
-  const isPrepared = await checkoutOf(workspace, { projectId }).act('Checking out the pull request', async () => {
+  const checkout = checkoutOf(workspace, { projectId });
+  const show = () => openGit(workspace, { projectId });
+  await checkout.act('Looking at the project’s folder', async () => {
     const { branch, detached, conflictState, prResolveSession, stagedChanges, unstagedChanges } = await api.invoke(
       'git:status',
       projectId,
     );
     // After an aborted merge the branch is still checked out, and the merge begins anew.
     const begun = prResolveSession?.pullNumber === detail.number ? prResolveSession : undefined;
-    if (begun && conflictState !== 'none') return;
+    if (begun && conflictState !== 'none') return show();
     if (!branch || detached)
       throw new Error('Switch to a branch first, to which the project’s folder returns afterwards.');
     if (stagedChanges + unstagedChanges > 0)
@@ -126,9 +129,9 @@ async function resolveLocally({
       headBranch: detail.headRef,
       returnBranch: begun?.returnBranch ?? branch,
     };
-    await api.invoke('git:preparePrResolve', projectId, options);
+    const prepare = () => api.invoke('git:preparePrResolve', projectId, options);
+    void leavingBranch(checkout, async () => (await checkout.act('Checking out the pull request', prepare)) && show());
   });
-  if (isPrepared) openGit(workspace, { projectId });
 }
 
 function EndedBar({ repository, bundle: { detail } }: PullProps) {

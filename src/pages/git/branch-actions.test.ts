@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Asked, Workspace } from '../state/workspace.ts';
+import { leavingBranch } from './branch-actions.ts';
+import { Checkout } from './checkout.ts';
+
+test('whoever leaves a branch is asked first while an agent works in the same folder', async () => {
+  const buckets = [
+    { id: 'side', name: 'Side', root: { kind: 'project' } },
+    { id: 'tree', name: 'Tree', root: { kind: 'worktree', branch: 'tree' } },
+  ];
+  const thread = { projectId: 'p', status: 'executing' };
+  const threads: Partial<Thread>[] = [
+    { ...thread, id: '1', title: 'At rest', status: 'completed' },
+    { ...thread, id: '2', title: 'Elsewhere', projectId: 'q' },
+    { ...thread, id: '3', title: 'In the tree', scopeBucketId: 'tree' },
+    { ...thread, id: '4', title: 'On a machine', settings: { vantleId: 'attic' } },
+    { ...thread, id: '5', title: 'Beside', scopeBucketId: 'side', status: 'awaiting_approval' },
+  ] as Partial<Thread>[];
+  const all = new Map(threads.map((each) => [each.id, each]));
+  let asked: Asked | undefined;
+  let left = 0;
+  const workspace = {
+    scopes: { boards: { get: () => new Map([['p', { buckets }]]) } },
+    threads: { all: { get: () => all } },
+    asked: { set: (question: Asked) => (asked = question) },
+  } as unknown as Workspace;
+  const leave = () => leavingBranch(new Checkout(workspace, { projectId: 'p' }), () => (left += 1));
+
+  await leave();
+  expect([asked?.text.match(/“.*”/)?.[0], left]).toEqual(['“Beside”', 0]);
+  asked?.run();
+  all.delete('5');
+  await leave();
+  expect(left).toBe(2);
+});
