@@ -18,6 +18,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['answers a card', 0.9, 500],
     ['answers a card', 0, 1_000],
   ],
+  'a second message, and the window loaded again as that arrives': [
+    ['begins a thread', 0, 2_450],
+    ['refuses a card', 0, 10],
+    ['sends a message', 0.96, 2],
+    ['waits', 0, 87],
+    ['sends another at once', 0.92, 0],
+    ['loads the window again', 0, 0],
+  ],
   'a question that is answered, and one that is refused': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

@@ -60,9 +60,10 @@ export function isKeptElsewhere(journal: Journal, word: string): boolean {
   });
 }
 
-/** A message takes a few milliseconds each way, and none overtakes another. */
+const ways = { there: Promise.resolve(), back: Promise.resolve() };
+
+/** A message takes a few milliseconds each way, and none overtakes another, nor one of the page before. */
 export function lineTo(page: ReturnType<FakeShell['windows']['create']>['contents']['page']): PageApi {
-  const ways = { there: Promise.resolve(), back: Promise.resolve() };
   const travel = (way: keyof typeof ways, channel: string): Promise<void> => {
     const ms = 1 + chance(`${channel} ${Date.now()}`) * 12;
     return (ways[way] = ways[way].then(() => pause(ms)));

@@ -104,6 +104,8 @@ export const invokeAgentContract = {
   /** Takes a message out of the conversation. False when an agent has read it already. */
   'agent:discardSteer': channel<(projectId: string, threadId: string, userMessageId: string) => boolean>(),
   'agent:sendDirectReply': channel<(reply: DirectReply) => AgentMessage>(),
+  /** Whether a message has reached the conversation. The answer to one that is on its way there waits for it. */
+  'agent:hasMessage': channel<(projectId: string, threadId: string, userMessageId: string) => boolean>(),
   'agent:listArtifacts': channel<(projectId: string, threadId: string) => GeneratedArtifact[]>(),
   'agent:readPlanArtifact': channel<(path: string) => PlanArtifact | null>(),
   'agent:listProcesses': channel<(projectId: string, threadId: string) => ThreadProcess[]>(),

@@ -138,7 +138,10 @@ export const invokeThreadContract = {
   'thread:markRead': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:markUnread': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:draftActivity': channel<(projectId: string, threadId: string, transition: unknown) => void>(),
-  /** `isWrittenElsewhere`: this window has not changed the words; all that it tells is what is on its way. */
+  /**
+   * What a window has on its way stays with the draft until a window names it as `settled`. `isWrittenElsewhere`: this
+   * window has not changed the words.
+   */
   'thread:setDraftState':
     channel<
       (
@@ -146,7 +149,7 @@ export const invokeThreadContract = {
         threadId: string,
         drafting: boolean,
         draftJson: string | null,
-        isWrittenElsewhere?: boolean,
+        more?: { isWrittenElsewhere?: boolean; settled?: readonly string[] },
       ) => void
     >(),
   'thread:listDrafting': channel<() => Thread[]>(),

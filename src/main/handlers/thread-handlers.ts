@@ -202,14 +202,17 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
     return threadManager.setIndependentAudit(ids.projectId, ids.threadId, enabled);
   });
 
-  ipc.handle('thread:setDraftState', async (_event, projectId, threadId, drafting, draftJson, isWrittenElsewhere) => {
+  ipc.handle('thread:setDraftState', async (_event, projectId, threadId, drafting, draftJson, more) => {
     const isDrafting = validateBoolean(drafting, 'Drafting');
     if (typeof draftJson !== 'string' && draftJson !== null) throw new TypeError('Draft JSON must be a string or null');
     if (draftJson && draftJson.length > MAX_DRAFT_LENGTH)
       throw new TypeError('Draft JSON exceeds the persistence limit');
     const ids = await waitForThreadReady(projectId, threadId);
-    const keepsWords = isWrittenElsewhere === true;
-    await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null, keepsWords);
+    const { isWrittenElsewhere, settled = [] } = given(more, (value) => assertRecord(value, 'Draft')) ?? {};
+    await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null, {
+      keepsWords: isWrittenElsewhere === true,
+      settled: validateStringList(settled, 'Settled messages'),
+    });
   });
 
   // Nothing follows what a person does between two stored drafts.

@@ -30,7 +30,7 @@ import type { MessagePage, MessageWindow } from '../database/repositories/agent-
 import type { MessagePosition } from '../database/repositories/agent-message-statements.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
-import type { ThreadListOptions } from '../database/repositories/thread-repo.ts';
+import type { DraftOptions, ThreadListOptions } from '../database/repositories/thread-repo.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { EngineeringLifecycleEngine } from './engineering-lifecycle-engine.ts';
@@ -461,11 +461,11 @@ export class ThreadManager {
     threadId: string,
     isDrafting: boolean,
     json: string | null,
-    keepsWords = false,
+    more?: DraftOptions,
   ): Promise<void> {
     validateEntityId(threadId, 'Thread ID');
     const write = this.#rows.exclusive(`${threadId}:draft`, () =>
-      this.#repo.setDraftStateViaWorker(projectId, threadId, isDrafting, json, keepsWords),
+      this.#repo.setDraftStateViaWorker(projectId, threadId, isDrafting, json, more),
     );
     this.#draftWrites.add(write);
     try {

@@ -24,7 +24,7 @@ test('a message that left the composer does not come back with the echo of its l
               resolve();
             });
           })
-        : Promise.resolve({ messages: [] }),
+        : Promise.resolve(false),
   };
   const drafts = new Drafts(api as unknown as PageApi, new Notices());
   const thread = { id: 't', projectId: 'p' } as Thread;
@@ -131,18 +131,11 @@ test('what was on its way comes back only once it is known that the conversation
   vi.stubGlobal('sessionStorage', storage);
   vi.stubGlobal('localStorage', storage);
   vi.stubGlobal('addEventListener', () => {});
-  const answers = [
-    () => Promise.reject(new Error('The database is busy.')),
-    async () => ({ messages: [{ id: 'there' }] }),
-  ];
+  const answers = [() => Promise.reject(new Error('The database is busy.')), async () => true];
   const api = {
     on: () => {},
     invoke: async (channel: string, ...[, , id]: string[]) =>
-      channel !== 'thread:loadMessagesAround'
-        ? channel === 'app:isAlone'
-        : id === 'there'
-          ? answers.shift()?.()
-          : { messages: [] },
+      id === 'there' ? answers.shift()?.() : channel === 'app:isAlone',
   };
   const sent = ['there', 'lost'].map((id) => ({ id, draft: { text: `Words that are ${id}`, files: [] } }));
   const drafts = new Drafts(api as unknown as PageApi, new Notices());

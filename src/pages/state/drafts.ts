@@ -71,6 +71,8 @@ interface Entry {
   projectId: string;
   draft: Store<Draft>;
   sent: readonly SentDraft[];
+  /** Messages that are on their way no more, which the main process has not been told. */
+  settled: readonly string[];
   /** What the main process has or is being sent; absent while that is not known. */
   saved?: string | null;
   /** The words of it. */
@@ -120,7 +122,8 @@ export class Drafts {
     if (!news || entry.timer || entry.saving > 0) return;
     delete entry.news;
     const { json, drafting } = news;
-    if (json === entry.saved) return;
+    // Other windows have messages of their own on the way.
+    if (entry.saved !== undefined && wordsIn(json) === wordsIn(entry.saved)) return;
     entry.saved = json;
     entry.drafting = drafting;
     entry.savedDraft = parseDraft(json);
@@ -174,32 +177,31 @@ export class Drafts {
       projectId,
       draft: new Store(draft),
       sent: [],
+      settled: [],
       savedDraft: draft,
       saving: 0,
       drafting: !isEmpty(draft),
     };
     this.#entries.set(threadId, entry);
-    this.#takeLeft(threadId, entry, readSentDrafts(readSent(threadId)));
+    this.#takeLeft(threadId, entry, readSentDrafts(readSent(threadId, sentIn(json))));
     return entry;
   }
 
   /** What was on its way when the app ended comes back, unless the conversation has it. */
   async #recover(threadId: string, entry: Entry, left: readonly SentDraft[]): Promise<void> {
     for (const { id, draft } of left.toReversed()) {
-      const page = await this.#api
-        .invoke('thread:loadMessagesAround', entry.projectId, threadId, id, 2)
-        .catch(() => undefined);
+      const { projectId = entry.projectId, threadId: addressee = threadId } = draft.answers ?? {};
+      const isThere = await this.#api.invoke('agent:hasMessage', projectId, addressee, id).catch(() => undefined);
       if (this.#entries.get(threadId) !== entry) return;
-      if (!page) {
+      if (isThere === undefined) {
         // Back in the composer it would be sent a second time, should the conversation have it.
         const rest = left.filter((each) => entry.sent.includes(each));
         setTimeout(() => void this.#recover(threadId, entry, rest), RETRY_MS);
         return;
       }
       const rest = entry.draft.get();
-      const isStored = page.messages.some((message) => isRecord(message) && message.id === id);
-      if (!isStored && draft.replaces) entry.draft.set({ ...draft, ...(!isEmpty(rest) && { before: rest }) });
-      else if (!isStored) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
+      if (!isThere && draft.replaces) entry.draft.set({ ...draft, ...(!isEmpty(rest) && { before: rest }) });
+      else if (!isThere) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
       this.settle(threadId, id);
     }
   }
@@ -230,6 +232,7 @@ export class Drafts {
     const entry = this.#entries.get(threadId);
     if (!entry) return;
     entry.sent = entry.sent.filter((each) => each.id !== id);
+    entry.settled = [...entry.settled, id];
     this.#saveNow(threadId, entry);
   }
 
@@ -296,8 +299,9 @@ export class Drafts {
     delete entry.timer;
     const draft = entry.draft.get();
     const json = jsonOf(entry);
+    const { settled } = entry;
     entry.drafting = !isEmpty(draft);
-    if (json === entry.saved) {
+    if (json === entry.saved && settled.length === 0) {
       // One that is on its way may still fail.
       if (entry.saving === 0) this.#forgetKept(threadId, entry);
       return;
@@ -307,19 +311,16 @@ export class Drafts {
     entry.savedDraft = draft;
     entry.saving++;
     try {
-      await this.#api.invoke(
-        'thread:setDraftState',
-        entry.projectId,
-        threadId,
-        entry.drafting,
-        json ?? '',
+      await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '', {
         isWrittenElsewhere,
-      );
+        settled,
+      });
     } catch (error) {
       return this.#retry(threadId, entry, error);
     } finally {
       entry.saving--;
     }
+    entry.settled = entry.settled.filter((id) => !settled.includes(id));
     // The words may have been in the save before this one, which failed.
     if (entry.saved === json && jsonOf(entry) === json) this.#forgetKept(threadId, entry);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
@@ -330,7 +331,7 @@ export class Drafts {
   /** The main process has it all. Until then, a message that came back to the composer is also kept where it was on its way. */
   #forgetKept(threadId: string, entry: Entry): void {
     forgetUnsaved(entry.projectId, threadId);
-    keepSent(threadId, entry.sent);
+    keepSent(threadId, entry.sent, true);
   }
 
   #retry(threadId: string, entry: Entry, error: unknown): void {
@@ -384,6 +385,11 @@ function parseDraft(json: string | null): Draft {
   } catch {
     return EMPTY_DRAFT;
   }
+}
+
+function wordsIn(json: string | null): string {
+  const saved = parseJson(json ?? '{}');
+  return JSON.stringify({ ...EMPTY_DRAFT, ...(isRecord(saved) && saved), sent: undefined });
 }
 
 function sentIn(json: string | null): SentDraft[] {

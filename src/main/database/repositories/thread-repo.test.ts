@@ -13,7 +13,7 @@ import {
   IS_UNREAD_NEWS,
   USES_ACCOUNT,
 } from './thread-repo-queries.ts';
-import { ThreadRepo } from './thread-repo.ts';
+import { ThreadRepo, type DraftOptions } from './thread-repo.ts';
 
 async function threads() {
   const database = await testDatabase();
@@ -117,6 +117,24 @@ test('an upsert leaves the pin time, the draft and the stored meter alone, and a
   fixture.repo.upsert({ ...thread, sortOrder: 5, lastActivity: thread.lastActivity + 1 });
   expect(fixture.repo.get('t')).not.toHaveProperty('sortOrder');
   await expect(fixture.repo.insertViaWorker(thread)).rejects.toThrow();
+});
+
+test('what one window has on its way stays with the draft while another writes there', async () => {
+  using fixture = await threads();
+  fixture.add('t');
+  const [mine, yours] = ['mine', 'yours'].map((id) => ({ id, draft: { text: id, files: [] } }));
+  const save = async (text: string, sent?: object, more?: DraftOptions) => {
+    const json = text || sent ? JSON.stringify({ text, files: [], ...(sent && { sent: [sent] }) }) : null;
+    const thread = await fixture.repo.setDraftStateViaWorker('p', 't', text !== '', json, more);
+    return thread?.draftJson && JSON.parse(thread.draftJson);
+  };
+  await save('', mine);
+  expect(await save('Half a', yours)).toEqual({ text: 'Half a', files: [], sent: [mine, yours] });
+  expect(await save('', undefined, { keepsWords: true, settled: ['mine'] })).toMatchObject({
+    text: 'Half a',
+    sent: [yours],
+  });
+  expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
 });
 
 test("the meter's cost follows the ledger's primary work, and a foreign project writes nothing", async () => {

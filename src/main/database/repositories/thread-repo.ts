@@ -13,6 +13,7 @@ import type {
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
 import type { Thread, ThreadContextUsage } from '../../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { readRows } from '../read-rows.ts';
 import { ledgerContextUsageSql } from '../thread-context-usage-sql.ts';
@@ -50,6 +51,14 @@ export interface ThreadDatabase extends StatementExecutor {
     options?: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>>;
   executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
+}
+
+/** Two windows may show one composer. */
+export interface DraftOptions {
+  /** The window has not written there: the words stay as they are. */
+  keepsWords?: boolean;
+  /** Messages that are no longer on their way. All others stay, whoever has sent them. */
+  settled?: readonly string[];
 }
 
 /** What the bound on a project's threads needs to know of each. */
@@ -148,19 +157,25 @@ export class ThreadRepo {
     };
   }
 
-  /** Two windows may show one composer. Who has not written there `keepsWords`, and changes only what is on its way. */
   async setDraftStateViaWorker(
     projectId: string,
     id: string,
     isDrafting: boolean,
     json: string | null,
-    keepsWords = false,
+    { keepsWords = false, settled = [] }: DraftOptions = {},
   ): Promise<Thread | undefined> {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
     const now = Date.now();
     const drafting = keepsWords ? row['drafting'] === 1 : isDrafting;
-    const draftJson = keepsWords ? withSent(optionalText(row['draft_json']), drafting, json) : json;
+    const [stored, told] = [draftIn(optionalText(row['draft_json'])), draftIn(json)];
+    const { words } = keepsWords ? stored : told;
+    const known = new Set([...settled, ...told.sent.map(({ id: message }) => message)]);
+    const sent = [...stored.sent.filter(({ id: message }) => !known.has(message)), ...told.sent];
+    const draftJson =
+      drafting || words['comment'] || sent.length > 0
+        ? JSON.stringify({ ...words, ...(sent.length > 0 && { sent }) })
+        : null;
     await this.#write(
       'UPDATE threads SET drafting = ?, draft_json = ?, updated_at = ? WHERE id = ? AND project_id = ?',
       [Number(drafting), draftJson, now, id, projectId],
@@ -434,13 +449,10 @@ function optionalText(value: SqlValue | undefined): string | undefined {
   return typeof value === 'string' ? value : undefined;
 }
 
-/** The words of one draft with what the other has on its way. */
-function withSent(words: string | undefined, hasWords: boolean, json: string | null): string | null {
-  const { sent } = parseRecord(json ?? '') ?? {};
-  const { sent: _earlier, ...draft } = parseRecord(words ?? '') ?? { text: '', files: [] };
-  return sent || hasWords || draft['comment']
-    ? JSON.stringify({ ...draft, ...(sent !== undefined && { sent }) })
-    : null;
+/** What stands in a composer, and the messages that are on their way from there. */
+function draftIn(json: string | null | undefined): { words: UnknownRecord; sent: UnknownRecord[] } {
+  const { sent, ...words } = parseRecord(json ?? '') ?? { text: '', files: [] };
+  return { words, sent: Array.isArray(sent) ? sent.filter(isRecord) : [] };
 }
 
 function groupHarnesses(rows: Row[]): Map<string, string[]> {

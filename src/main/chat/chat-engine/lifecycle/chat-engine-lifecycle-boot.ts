@@ -44,6 +44,9 @@ const DELETE_MODES = ['down', 'single', 'up'] as const;
 
 /** The engine's request channels and the registration of sessions. */
 export class ChatEngineLifecycleBoot extends EngineUnit {
+  /** By their ids: what pages have sent or take back, until it is known whether a conversation has it. */
+  readonly #arriving = new Map<unknown, Promise<unknown>>();
+
   /** Serves the pages' requests. Returns at once; every request is answered by the unit that owns it. */
   registerChannels(ipc: Ipc): void {
     this.#registerTurnChannels(ipc);
@@ -59,35 +62,55 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
   #registerTurnChannels(ipc: Ipc): void {
     const { host } = this;
 
-    ipc.handle('agent:sendPrompt', (_event, ...prompt) => this.#sendPrompt(prompt));
+    ipc.handle('agent:sendPrompt', (_event, ...prompt) => this.#follow(prompt[6], () => this.#sendPrompt(prompt)));
     ipc.handle('agent:sendInstead', (_event, replaces, ...prompt) =>
-      host.units['threads-delete'].replaceFrom(
-        ...threadIds(prompt[0], prompt[1]),
-        validateMessageId(replaces),
-        validateUserMessageId(prompt[6]),
-        (instead) => this.#sendPrompt(prompt, instead),
+      this.#follow(prompt[6], () =>
+        host.units['threads-delete'].replaceFrom(
+          ...threadIds(prompt[0], prompt[1]),
+          validateMessageId(replaces),
+          validateUserMessageId(prompt[6]),
+          (instead) => this.#sendPrompt(prompt, instead),
+        ),
       ),
     );
 
-    ipc.handle('agent:steerPrompt', async (_event, projectId, threadId, text, ...options) => {
-      const ids = threadIds(projectId, threadId);
-      const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
-      return {
-        message,
-        held: host.threadManager.transcripts.unread(ids[1], 'step').some(({ id }) => id === message.id),
-      };
-    });
-    ipc.handle('agent:sendNext', async (_event, projectId, threadId, text, ...options) => {
-      const ids = threadIds(projectId, threadId);
-      return host.units['turns-steer'].sendNext(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
-    });
+    ipc.handle('agent:steerPrompt', (_event, projectId, threadId, text, ...options) =>
+      this.#follow(options[1], async () => {
+        const ids = threadIds(projectId, threadId);
+        const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
+        return {
+          message,
+          held: host.threadManager.transcripts.unread(ids[1], 'step').some(({ id }) => id === message.id),
+        };
+      }),
+    );
+    ipc.handle('agent:sendNext', (_event, projectId, threadId, text, ...options) =>
+      this.#follow(options[1], async () => {
+        const ids = threadIds(projectId, threadId);
+        return host.units['turns-steer'].sendNext(
+          ...ids,
+          validatePrompt(text),
+          await this.#promptOptions(ids, options),
+        );
+      }),
+    );
     ipc.handle('agent:sendUnread', (_event, projectId, threadId, userMessageId) =>
       host.units['turns-steer'].sendUnread(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
     );
 
-    ipc.handle('agent:sendDirectReply', (_event, reply) => host.units['direct-reply'].send(reply));
+    ipc.handle('agent:sendDirectReply', (_event, reply) =>
+      this.#follow(isRecord(reply) && reply['userMessageId'], () => host.units['direct-reply'].send(reply)),
+    );
+    ipc.handle('agent:hasMessage', async (_event, projectId, threadId, id) => {
+      const [, thread] = threadIds(projectId, threadId);
+      const message = validateMessageId(id);
+      await this.#arriving.get(message)?.catch(() => {});
+      return Boolean(await host.threadManager.transcripts.loadMessageRecord(thread, message));
+    });
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>
-      host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
+      this.#follow(userMessageId, () =>
+        host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
+      ),
     );
     ipc.handle('agent:abort', (_event, project, thread, askedAt, untold) =>
       host.abort(...threadIds(project, thread), {
@@ -96,6 +119,17 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       }),
     );
     ipc.handle('agent:retry', (_event, ...ids) => this.#retry(...threadIds(...ids)));
+  }
+
+  /** The page may be gone before it hears what became of its message. The next one asks. */
+  async #follow<T>(id: unknown, deliver: () => Promise<T>): Promise<T> {
+    const delivery = deliver();
+    this.#arriving.set(id, delivery);
+    try {
+      return await delivery;
+    } finally {
+      this.#arriving.delete(id);
+    }
   }
 
   async #sendPrompt(

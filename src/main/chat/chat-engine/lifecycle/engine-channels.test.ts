@@ -56,6 +56,23 @@ test('a page speaks for the user alone, and what it sends is checked', async () 
   await expect(call('replyPermission', TEST_PROJECT, 'r', 'yes')).rejects.toThrow('Invalid permission reply');
 });
 
+test('a page that is loaded again hears what became of a message that is still on its way', async () => {
+  await using fixture = await app();
+  const { call, engine } = fixture;
+  const delivered = Promise.withResolvers<void>();
+  vi.spyOn(engine, 'steerPrompt').mockImplementation(async (projectId, threadId) => {
+    await delivered.promise;
+    await engine.threadManager.upsertMessages(projectId, threadId, [message('kept')]);
+    return message('kept');
+  });
+  const steer = call('steerPrompt', TEST_PROJECT, 't', 'More', [], 'kept');
+  const has = ['kept', 'lost'].map((id) => call('hasMessage', TEST_PROJECT, 't', id));
+  expect(await has[1]).toBe(false);
+  delivered.resolve();
+  expect(await has[0]).toBe(true);
+  await steer;
+});
+
 test('the newest messages, a held steer, and answers of services that are not there', async () => {
   await using fixture = await app();
   const { call, engine } = fixture;

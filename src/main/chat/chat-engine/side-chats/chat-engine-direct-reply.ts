@@ -63,7 +63,7 @@ export class ChatEngineDirectReply extends EngineUnit {
         reply: replyPart(target, userMessageId, `direct-reply-${userMessageId}`),
       });
     }
-    await this.#withoutReport(target.threadId, () => deliver());
+    await this.#withoutReport(target.threadId, () => deliver({ userMessageId: reply.userMessageId }));
     const message = groupReply(target, text, options);
     await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [message]);
     return message;
