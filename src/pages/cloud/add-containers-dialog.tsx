@@ -48,7 +48,7 @@ export function AddContainersDialog({ projectId, attached, active, monitored, on
       title="Add containers"
       confirm="Add"
       ready={added.length > 0}
-      onSubmit={() => cloud.change(add)}
+      onSubmit={() => add().finally(cloud.refresh)}
       onClose={onClose}
     >
       {attached.length > 1 && (

@@ -156,7 +156,7 @@ function MappingDialog({ projectId, container, onClose }: ContainerProps & { onC
       confirm="Save"
       ready={patch.label !== '' && patch.id !== ''}
       onSubmit={() =>
-        cloud.change(() => cloud.api.invoke('cloudDeploy:updateContainer', projectId, KIND, container.id, patch))
+        cloud.api.invoke('cloudDeploy:updateContainer', projectId, KIND, container.id, patch).finally(cloud.refresh)
       }
       onClose={onClose}
     >

@@ -57,7 +57,9 @@ export function Heartbeats() {
           />
         )}
         onRemove={(heartbeat) => void remove(heartbeat)}
-        dialog={(heartbeat, close) => <HeartbeatDialog heartbeat={heartbeat} change={change} onClose={close} />}
+        dialog={(heartbeat, close) => (
+          <HeartbeatDialog heartbeat={heartbeat} onSaved={() => setChanges((count) => count + 1)} onClose={close} />
+        )}
       />
       {list?.failure && <FailedAnswer of={list} />}
     </>
@@ -86,20 +88,15 @@ interface HeartbeatForm {
 
 function HeartbeatDialog({
   heartbeat,
-  change,
+  onSaved,
   onClose,
 }: {
   heartbeat: Heartbeat | undefined;
-  change: (work: () => Promise<unknown>) => Promise<boolean>;
+  onSaved: () => void;
   onClose: () => void;
 }) {
   const { api } = useWorkspace();
-  const {
-    form,
-    change: write,
-    drop,
-    settle,
-  } = useUnsavedForm<HeartbeatForm>(`heartbeat ${heartbeat?.id ?? 'new'}`, {
+  const { form, change, drop, settle } = useUnsavedForm<HeartbeatForm>(`heartbeat ${heartbeat?.id ?? 'new'}`, {
     name: heartbeat?.name ?? '',
     selection: heartbeat,
     times: heartbeat?.times ?? ['08:00'],
@@ -117,11 +114,10 @@ function HeartbeatDialog({
       ...(thinkingLevel && { thinkingLevel }),
       times: [...times],
     };
-    return change(() =>
-      heartbeat
-        ? api.invoke('heartbeat:update', heartbeat.id, input)
-        : api.invoke('heartbeat:create', { ...input, enabled: true }),
-    );
+    await (heartbeat
+      ? api.invoke('heartbeat:update', heartbeat.id, input)
+      : api.invoke('heartbeat:create', { ...input, enabled: true }));
+    return onSaved();
   };
   return (
     <FormDialog
@@ -138,7 +134,7 @@ function HeartbeatDialog({
         maxLength={100}
         placeholder="Morning"
         value={name}
-        onChange={(next) => write({ name: next })}
+        onChange={(next) => change({ name: next })}
       />
       <div className="line">
         Model
@@ -146,10 +142,10 @@ function HeartbeatDialog({
           label="Model of the heartbeat"
           none="Choose a model"
           value={selection}
-          onChange={(next) => write({ selection: next })}
+          onChange={(next) => change({ selection: next })}
         />
       </div>
-      <TimeLines label="Times" times={times} onChange={(next) => write({ times: next })} />
+      <TimeLines label="Times" times={times} onChange={(next) => change({ times: next })} />
     </FormDialog>
   );
 }

@@ -92,16 +92,21 @@ export class Scopes {
   }
 
   /** Answers whether the scope has got it; a set-up that failed can be run again. */
-  async makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<boolean> {
+  makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<boolean> {
+    return this.#notices.succeeds(() => this.checkOut(target, title, worktree));
+  }
+
+  /** The same for a form, which tells itself why it failed. */
+  async checkOut(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
     this.progress.update((now) => withEntry(now, scopeKey(target), { stage: 'discovering-repository' }));
-    const made = await this.#notices.attempt(() =>
-      'sourcePath' in worktree
+    try {
+      await ('sourcePath' in worktree
         ? this.#api.invoke('scope:worktree:adopt', target, worktree)
-        : this.#api.invoke('scope:worktree:create', target, { ...worktree, title }),
-    );
-    this.progress.update((now) => withEntry(now, scopeKey(target), undefined));
-    await this.load(target.projectId);
-    return made !== undefined;
+        : this.#api.invoke('scope:worktree:create', target, { ...worktree, title }));
+    } finally {
+      this.progress.update((now) => withEntry(now, scopeKey(target), undefined));
+      await this.load(target.projectId);
+    }
   }
 
   /** For whatever answers the changed board. Answers whether it did. */

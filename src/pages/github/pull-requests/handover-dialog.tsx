@@ -31,19 +31,16 @@ export function HandoverDialog({
   handover,
   onClose,
 }: PullProps & { handover: Handover; onClose: () => void }) {
-  const { workspace } = repository;
   const [settings, setSettings] = useAgentChoice(repository);
   const [wishes = '', setWishes] = useDraft(repository, `handover ${detail.number}`);
   const looked = useAnswer('', () => checkoutOfBranch(repository, detail));
   const own = looked?.value;
   const [chosen, choose] = useState<'own' | 'new'>(handover.kind === 'triage' ? 'new' : 'own');
   const submit = async () => {
-    const isStarted = await workspace.notices.attempt(async () => {
-      const checkout = (chosen === 'own' && own) || (await makeReviewWorktree(repository, detail));
-      return checkout && startAgent(repository, detail, handover, { checkout, settings, wishes });
-    });
+    const checkout = (chosen === 'own' && own) || (await makeReviewWorktree(repository, detail));
+    const isStarted = await startAgent(repository, detail, handover, { checkout, settings, wishes });
     if (isStarted) setWishes(undefined);
-    return isStarted === true;
+    return isStarted;
   };
   return (
     <FormDialog
@@ -98,17 +95,19 @@ async function checkoutOfBranch(
 async function makeReviewWorktree(
   { workspace, api, projectId }: GitHubRepository,
   { number }: PullRequestDetail,
-): Promise<Checkout | undefined> {
+): Promise<Checkout> {
   const { scopes } = workspace;
-  const title = `Pull request ${number}`;
-  const bucket = await scopes.create(projectId, title);
-  if (!bucket) return undefined;
+  const name = `Pull request ${number}`;
+  const { bucket } = await api.invoke('scope:create', projectId, { name });
   const target = { projectId, scopeBucketId: bucket.id };
   const worktree = { runSetup: false, environmentMode: 'copy', pullRequest: { number, remote: 'origin' } } as const;
-  if (await scopes.makeWorktree(target, title, worktree))
-    return { scopeBucketId: bucket.id, folder: (await api.invoke('git:status', projectId, bucket.id)).repositoryRoot };
-  await scopes.change(projectId, () => api.invoke('scope:delete', projectId, bucket.id));
-  return undefined;
+  try {
+    await scopes.checkOut(target, name, worktree);
+  } catch (error) {
+    await scopes.change(projectId, () => api.invoke('scope:delete', projectId, bucket.id));
+    throw error;
+  }
+  return { scopeBucketId: bucket.id, folder: (await api.invoke('git:status', projectId, bucket.id)).repositoryRoot };
 }
 
 async function startAgent(
