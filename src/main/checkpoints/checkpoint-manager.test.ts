@@ -22,6 +22,7 @@ import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
+import { changeByHand } from './changes-by-hand.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
 import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
@@ -513,7 +514,33 @@ test.each([false, true])(
   },
 );
 
-test.each(['--no-rebase', '--rebase'])('so it is with a pull %s in a terminal', async (how) => {
+test('what the user makes, renames and deletes in the file tree while a turn runs is not credited to it', async () => {
+  write({ '.gitignore': 'built', 'old/a.txt': 'a', 'old/built/b.js': 'b', gone: '1', kept: '1' });
+  git('init', '-q');
+  const running = await begin();
+  const byHand = (change: () => void, ...entries: string[]) =>
+    changeByHand(
+      manager,
+      'p',
+      project,
+      async () => {
+        // The agent writes at the same moment.
+        write({ kept: `${read('kept')}2` });
+        change();
+      },
+      () => entries,
+    );
+  await byHand(() => renameSync(join(project, 'old'), join(project, 'new')), 'old', 'new');
+  await byHand(() => remove('gone'), 'gone');
+  await byHand(() => write({ made: '' }), 'made');
+  write({ 'new/a.txt': 'by the agent' });
+  const ended = await end(running);
+  expect(changesOf(ended)).toEqual(['modified kept', 'modified new/a.txt']);
+  await manager.rollback('p', 't', ended.id);
+  expect([read('kept'), read('new/a.txt'), existsSync(join(project, 'gone'))]).toEqual(['1', 'a', false]);
+});
+
+test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', async (how) => {
   const repo = TestRepository.create(project);
   repo.commit('Start', { shared: '1', both: '1', gone: '1', made: '1', own: '1', edited: '1' });
   const other = repo.publish(join(root, 'remote.git')).clone(join(root, 'other'));

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { Project } from '../../lib/types/project.ts';
+import type { HandChangeRecorder } from '../checkpoints/changes-by-hand.ts';
 import { ProjectFilesService } from '../editor/project-files-service.ts';
 import { moveToTrash } from '../editor/system-trash.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
@@ -44,7 +45,8 @@ beforeEach(async () => {
     }),
     moveToTrash: (path) => moveToTrash(path, { env: { HOME: home }, platform: 'linux' }),
     openInEditor: async (_editor, path) => void opened.push(path),
-    recordUserFileSave: (_projectId, path) => void saves.push(path),
+    recordUserFileSave: async (_projectId, folder, path) => void saves.push(join(folder, path)),
+    checkpointManager: { activeTurnThreadIds: async () => new Set() } as unknown as HandChangeRecorder,
     directoryPreviewService: { open: async (directory) => ({ url: `http://127.0.0.1:1${directory}/` }) },
   });
   invoke = async (channel, ...args) =>
@@ -62,7 +64,7 @@ test('a draft is never written over what came to the disk meanwhile', async () =
   expect(saves).toEqual([]);
   const current = (await invoke('read', 'p', 'src/main.ts')) as { revision: string };
   expect(await invoke('save', 'p', 'src/main.ts', 'draft', current.revision)).toMatchObject({ content: 'draft' });
-  expect(saves).toEqual(['src/main.ts']);
+  expect(saves).toEqual([join(home, 'app/src/main.ts')]);
   expect(await invoke('saveAs', 'p', 'src/main.ts')).toBe(join(home, 'copy.ts'));
   expect(await readFile(join(home, 'copy.ts'), 'utf8')).toBe('draft');
   await expect(invoke('save', 'p', 'src/main.ts', '', current.revision.toUpperCase())).rejects.toThrow(

@@ -4,6 +4,7 @@ import type { FileTransferMode } from '../../lib/types/project-file.ts';
 import { requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import { mapConcurrent, mapInBatches } from '../../lib/async/work-queue.ts';
 import type { PageContents, Shell } from '../../shell/index.ts';
+import { changeByHand, type HandChangeRecorder } from '../checkpoints/changes-by-hand.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import { externalCitationPathExists } from '../editor/project-files/citation-paths.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
@@ -21,8 +22,9 @@ export interface ProjectFileHandlerContext {
   moveToTrash(path: string): Promise<void>;
   /** Opens a file in the editor of this id, or with the desktop's own choice. */
   openInEditor(editorId: string, path: string): Promise<void>;
-  /** A person's own save is never counted as an agent's change. */
-  recordUserFileSave(projectId: string, relativePath: string): void;
+  /** A person's own save is never counted as a change of an agent that works in the same folder. */
+  recordUserFileSave(projectId: string, folder: string, relativePath: string): Promise<void>;
+  checkpointManager: HandChangeRecorder;
   /** Without it no files are put on the clipboard. */
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
   /** Serves a folder to the app's browser, at an address that ends in `/`. */
@@ -79,13 +81,8 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
   registerDirectoryPreview(context);
 }
 
-function registerEditing({
-  ipc,
-  shell,
-  projectFilesService: files,
-  moveToTrash,
-  recordUserFileSave,
-}: ProjectFileHandlerContext): void {
+function registerEditing(context: ProjectFileHandlerContext): void {
+  const { ipc, shell, projectFilesService: files, moveToTrash, recordUserFileSave } = context;
   ipc.handle('projectFiles:read', async (_event, project, path, ...where) => {
     try {
       const [projectId, ...tree] = treeOf(project, ...where);
@@ -106,7 +103,7 @@ function registerEditing({
       String(revision),
       ...tree,
     );
-    recordUserFileSave(projectId, relativePath);
+    await recordUserFileSave(projectId, await files.resolveMountRoot(projectId, ...tree), relativePath);
     return saved;
   });
   ipc.handle('projectFiles:saveAs', async (_event, project, path, ...where) => {
@@ -129,26 +126,58 @@ function registerEditing({
   ] as const) {
     ipc.handle(channel, (_event, project, directory, name, ...where) => {
       const [projectId, ...tree] = treeOf(project, ...where);
-      return files[create](
-        projectId,
-        requireString(directory, 'Project directory', true),
-        requireString(name, 'File name', true),
-        ...tree,
+      const into = requireString(directory, 'Project directory', true);
+      const newName = requireString(name, 'File name', true);
+      return byHand(
+        context,
+        [projectId, ...tree],
+        () => files[create](projectId, into, newName, ...tree),
+        ({ path }) => [path],
       );
     });
   }
   ipc.handle('projectFiles:rename', (_event, project, path, name, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    return files.renameEntry(projectId, filePath(path), requireString(name, 'File name', true), ...tree);
+    const from = filePath(path);
+    const newName = requireString(name, 'File name', true);
+    return byHand(
+      context,
+      [projectId, ...tree],
+      () => files.renameEntry(projectId, from, newName, ...tree),
+      (renamed) => [from, renamed.path],
+    );
   });
   ipc.handle('projectFiles:delete', async (_event, project, path, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    await moveToTrash(await files.resolveForTrash(projectId, filePath(path), ...tree));
+    const gone = filePath(path);
+    await byHand(
+      context,
+      [projectId, ...tree],
+      async () => moveToTrash(await files.resolveForTrash(projectId, gone, ...tree)),
+      () => [gone],
+    );
     files.invalidateProject(projectId, tree[0]);
   });
 }
 
-function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: ProjectFileHandlerContext): void {
+/** No agent that works in the same tree meanwhile is credited with it. */
+async function byHand<T>(
+  { projectFilesService, checkpointManager }: ProjectFileHandlerContext,
+  tree: Tree,
+  change: () => Promise<T>,
+  entriesOf: (done: T) => readonly string[],
+): Promise<T> {
+  return changeByHand(
+    checkpointManager,
+    tree[0],
+    await projectFilesService.resolveMountRoot(...tree),
+    change,
+    entriesOf,
+  );
+}
+
+function registerTransfers(context: ProjectFileHandlerContext): void {
+  const { ipc, privilegedIpc, projectFilesService: files } = context;
   const offerDragged = async (
     page: PageContents,
     project: unknown,
@@ -171,18 +200,29 @@ function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: P
     'projectFiles:paste',
     (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
       const transferMode = transferModeOf(mode);
-      const [sourceId, sourceScope, sourceThread] = treeOf(fromProject, fromScope, fromThread);
-      const [destinationId, destinationScope, destinationThread] = treeOf(toProject, toScope, toThread);
-      return files.pasteEntry(
-        sourceId,
-        requireString(fromPath, 'Source file path'),
-        destinationId,
-        requireString(toDirectory, 'Destination directory', true),
-        transferMode,
-        sourceScope,
-        destinationScope,
-        sourceThread,
-        destinationThread,
+      const source = treeOf(fromProject, fromScope, fromThread);
+      const destination = treeOf(toProject, toScope, toThread);
+      const [sourceId, sourceScope, sourceThread] = source;
+      const [destinationId, destinationScope, destinationThread] = destination;
+      const from = requireString(fromPath, 'Source file path');
+      const into = requireString(toDirectory, 'Destination directory', true);
+      const paste = () =>
+        files.pasteEntry(
+          sourceId,
+          from,
+          destinationId,
+          into,
+          transferMode,
+          sourceScope,
+          destinationScope,
+          sourceThread,
+          destinationThread,
+        );
+      return byHand(
+        context,
+        destination,
+        transferMode === 'move' ? () => byHand(context, source, paste, () => [from]) : paste,
+        ({ path }) => [path],
       );
     },
   );
@@ -194,20 +234,25 @@ function registerTransfers({ ipc, privilegedIpc, projectFilesService: files }: P
     );
   ipc.handle('projectFiles:importPaths', async (_event, project, sources, directory, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    return files.importPaths(
-      projectId,
-      await admitted(sources),
-      requireString(directory, 'Destination directory', true),
-      ...tree,
+    const paths = await admitted(sources);
+    const into = requireString(directory, 'Destination directory', true);
+    return byHand(
+      context,
+      [projectId, ...tree],
+      () => files.importPaths(projectId, paths, into, ...tree),
+      (entries) => entries.map(({ path }) => path),
     );
   });
   ipc.handle('projectFiles:dropPaths', async (_event, project, sources, directory, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
-    return files.dropPaths(
-      projectId,
-      await admitted(sources),
-      requireString(directory, 'Destination directory', true),
-      ...tree,
+    const paths = await admitted(sources);
+    const into = requireString(directory, 'Destination directory', true);
+    return byHand(
+      context,
+      [projectId, ...tree],
+      () => files.dropPaths(projectId, paths, into, ...tree),
+      (dropped) =>
+        dropped.flatMap(({ entry, movedFrom }) => [entry.path, ...(movedFrom === undefined ? [] : [movedFrom])]),
     );
   });
 }

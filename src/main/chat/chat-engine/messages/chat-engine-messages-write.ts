@@ -13,6 +13,7 @@ import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
+import { canonicalPath } from '../../../base/contained-path.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
@@ -102,13 +103,14 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     await waiting.finally(() => unwrittenStreamLines.delete(waiting));
   }
 
-  /** What the user changes by hand is never a running turn's work. */
-  recordUserFileSave(projectId: string, relativePath: string): void {
+  /** What the user changes by hand is never the work of a turn that runs in the same folder. */
+  async recordUserFileSave(projectId: string, folder: string, relativePath: string): Promise<void> {
     const path = relativePath.trim().replaceAll('\\', '/');
     if (path === '' || path === '..' || path.startsWith('../')) return;
     for (const record of this.host.sessionRegistry.values()) {
-      if (record.projectId === projectId && record.activeTurnId !== undefined)
-        (record.userTouchedPaths ??= new Set()).add(path);
+      if (record.projectId !== projectId || record.activeTurnId === undefined) continue;
+      const workedIn = await canonicalPath(record.projectPath).catch(() => record.projectPath);
+      if (workedIn === folder) (record.userTouchedPaths ??= new Set()).add(path);
     }
   }
 }

@@ -404,7 +404,8 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   });
   const beside = engine.sessionRegistry.get('beside');
   if (beside) beside.preciseChangedPaths = new Map([['b.ts', 1]]);
-  for (const path of ['./mine.ts', '../outside', ' ']) write.recordUserFileSave('p', path);
+  for (const path of ['./mine.ts', '../outside', ' ']) await write.recordUserFileSave('p', fixture.root, path);
+  await write.recordUserFileSave('p', join(fixture.root, 'other-scope'), 'elsewhere.ts');
   const record = engine.sessionRegistry.get('s');
   recordUserTerminalInput(engine, 'p', fixture.root);
   if (record) record.preciseChangedPaths = new Map([['written.ts', 1]]);

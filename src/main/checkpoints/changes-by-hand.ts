@@ -1,0 +1,39 @@
+import { errorText } from '../../lib/error-text.ts';
+import { isWithinDirectory } from '../../lib/path-text.ts';
+import { Logger } from '../base/logger.ts';
+import type { CheckpointManager } from './checkpoint-manager.ts';
+
+export type HandChangeRecorder = Pick<
+  CheckpointManager,
+  'activeTurnThreadIds' | 'fingerprint' | 'diffFingerprints' | 'noteUserChanges'
+>;
+
+/**
+ * Makes, moves or removes entries of a folder for the user. The turns that run there are not credited with it.
+ * `entriesOf` names the entries, files and folders, by their paths in the folder.
+ */
+export async function changeByHand<T>(
+  checkpoints: HandChangeRecorder,
+  projectId: string,
+  folder: string,
+  change: () => Promise<T>,
+  entriesOf: (done: T) => readonly string[],
+): Promise<T> {
+  const warn = (error: unknown) => Logger.error(`What the user moved in ${folder} is not known: ${errorText(error)}`);
+  const look = async () =>
+    (await checkpoints.activeTurnThreadIds(projectId)).size > 0
+      ? checkpoints.fingerprint(projectId, folder, { reuseRecent: true })
+      : undefined;
+  const before = await look().catch(warn);
+  const done = await change();
+  if (!before) return done;
+  try {
+    const entries = entriesOf(done);
+    const moved = checkpoints.diffFingerprints(projectId, before, await checkpoints.fingerprint(projectId, folder));
+    const own = moved.filter((path) => entries.some((entry) => isWithinDirectory(entry, path)));
+    if (own.length > 0) await checkpoints.noteUserChanges(projectId, folder, own);
+  } catch (error) {
+    warn(error);
+  }
+  return done;
+}
