@@ -181,7 +181,7 @@ test('a turn that met a usage limit waits for its end, or for the user who knows
   const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
   model.script(limit, limit, limit);
   await say(page, 'Count the francs');
-  await page.getByText(/Goes on by itself at/).waitFor();
+  await page.getByText(/Goes on by itself \w+ at/).waitFor();
   await app.screenshot('usage-limit');
   model.script({ text: 'There are twelve.' });
   await page.getByRole('button', { name: 'Try again' }).click();

@@ -113,7 +113,7 @@ test('a thread that met a usage limit goes on at its reset, also in the next run
     const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
     model.script(limit, limit, limit);
     await say(app.page, 'Count the francs');
-    await app.page.getByText(/Goes on by itself at/).waitFor({ timeout: 90_000 });
+    await app.page.getByText(/Goes on by itself \w+ at/).waitFor({ timeout: 90_000 });
     await app.stop();
   }
   expect(readdirSync(scheduler(home))).toContainEqual(expect.stringMatching(/^retry-scheduler\.json\.damaged-/));

@@ -61,13 +61,3 @@ export function atMoment(time: number, now: number): string {
   const day = moment(time, now);
   return day === atTime(time) ? `at ${day}` : day;
 }
-
-const DAY_MS = 86_400_000;
-
-/** For a sentence: `today at 4:00 PM`, `tomorrow at 8:00 AM`, `on Tue at 8:00 AM`. */
-export function inWords(time: number, now: number): string {
-  const day = new Date(time).toDateString();
-  const isOn = (distance: number) => new Date(now + distance * DAY_MS).toDateString() === day;
-  const name = isOn(0) ? 'today' : isOn(1) ? 'tomorrow' : `on ${moment(time, now)}`;
-  return `${name} at ${atTime(time)}`;
-}

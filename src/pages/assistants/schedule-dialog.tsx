@@ -9,8 +9,8 @@ import { Pick } from '../ui/pick.tsx';
 import type { Choice } from '../ui/segments.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { TimeLines } from '../ui/time-lines.tsx';
+import { inWords } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
-import { inWords } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
 
 type Cadence = AssistantSchedule['cadence'] | 'never';

@@ -4,7 +4,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { atTime } from '../ui/times.ts';
+import { useWhen } from '../ui/use-now.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isWhollyUndone, stateOf } from './change-names.ts';
@@ -64,6 +64,7 @@ function ChangesWide({ changes }: { changes: Changes }) {
 
 function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; shown: ShownChanges }) {
   const all = useStore(changes.turns);
+  const when = useWhen();
   if (!turn) return all && <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>;
   return (
     <>
@@ -79,7 +80,7 @@ function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; sho
             title={each.label}
             onClick={() => changes.choose(each.id)}
           >
-            <span className="fact">{atTime(each.createdAt)}</span>
+            <span className="fact">{when(each.createdAt)}</span>
             <span className="name">{each.label || stateOf(each)}</span>
             {isWhollyUndone(each) && <span className="fact">undone</span>}
           </button>

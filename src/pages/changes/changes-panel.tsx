@@ -7,7 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { atTime } from '../ui/times.ts';
+import { useWhen } from '../ui/use-now.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isRunning, isWhollyUndone, stateOf } from './change-names.ts';
 import { begins } from './changes-of-turns.ts';
@@ -124,13 +124,14 @@ function TurnPick({
   /** The latest message that began a turn. This may have changed nothing, and then it is not among the turns. */
   asked: string | undefined;
 }) {
+  const when = useWhen();
   const title = !turn
     ? 'The whole thread'
     : isRunning(turn)
       ? 'This turn'
       : turn === turns[0] && turn.sourceMessageId === asked
         ? 'Last turn'
-        : `Turn of ${atTime(turn.createdAt)}`;
+        : `Turn of ${when(turn.createdAt)}`;
   return (
     <Pick
       label="Turn"
@@ -141,7 +142,7 @@ function TurnPick({
         ...turns.map((each) => ({
           value: each.id,
           label: each.label || stateOf(each),
-          fact: isWhollyUndone(each) ? 'undone' : atTime(each.createdAt),
+          fact: isWhollyUndone(each) ? 'undone' : when(each.createdAt),
         })),
         { value: WHOLE, label: 'The whole thread', fact: 'commits, commands' },
       ]}

@@ -2,19 +2,20 @@ import { Undo2 } from 'lucide-react';
 import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
-import { atTime } from '../ui/times.ts';
+import { useWhen } from '../ui/use-now.ts';
 import { keptInWords } from './change-names.ts';
 
 /** Stands below the changes until somebody decides. */
 export function UndoBar({ changes }: { changes: Changes }) {
   const question = useStore(changes.undoing);
+  const when = useWhen();
   if (!question) return null;
   const { turn, paths, kept } = question;
   const close = () => changes.undoing.set(null);
   return (
     <div className="undo" role="alertdialog" aria-label="Undo this turn?">
       <p>
-        <b>{paths.length ? `Undo the turn of ${atTime(turn.createdAt)}?` : 'There is nothing to undo.'}</b>{' '}
+        <b>{paths.length ? `Undo the turn of ${when(turn.createdAt)}?` : 'There is nothing to undo.'}</b>{' '}
         {kept.length > 0 && keptInWords(kept, 'it')}
         {paths.length > 0 && turn.gitHeadMoved && ' Commits that were made meanwhile stay.'}
       </p>

@@ -23,7 +23,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dropSecondClick } from '../ui/patterns/frame.tsx';
 import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
-import { atTime, clock, wait } from '../ui/times.ts';
+import { clock, inWords, wait } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
 import { Failure } from './failure.tsx';
@@ -155,6 +155,7 @@ function Standstill({
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const paused = thread.status === 'working-paused';
+  const now = useNow(paused ? 60_000 : null);
   const broken = brokeOff(thread);
   if (useStageFailed(thread)) return null;
   if (!paused && !broken && status?.state !== 'error' && thread.status !== 'failed') return null;
@@ -164,7 +165,7 @@ function Standstill({
     (issue?.message === told ? undefined : issue?.message) ??
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
-  const again = issue?.autoResumeAt ?? issue?.retryAt;
+  const again = issue?.autoResumeAt ?? issue?.retryAt ?? 0;
   const { harnessId, accountId, vantleId } = thread.settings ?? {};
   const isSignedOut = (issue?.kind ?? classifyProviderIssue(told ?? reason)) === 'authentication';
   const isKeyRefused = [told, reason].includes(REFUSED_KEY_MESSAGE);
@@ -181,7 +182,7 @@ function Standstill({
         <Failure
           text={reason}
           raw={reason === issue?.message ? issue.rawError : undefined}
-          then={paused && again ? ` Goes on by itself at ${atTime(again)}.` : ''}
+          then={paused && again > now ? ` Goes on by itself ${inWords(again, now)}.` : ''}
         />
       </span>
       <span className="push" />

@@ -9,7 +9,8 @@ import type { Changes } from '../changes/changes.ts';
 import type { WordsProps } from '../feature.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
-import { atTime } from '../ui/times.ts';
+import { inWords } from '../ui/times.ts';
+import { useNow, useWhen } from '../ui/use-now.ts';
 import { AgentRow } from './steps/agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
 import { DidRow } from './steps/did-row.tsx';
@@ -71,6 +72,7 @@ export const StretchView = memo(function StretchView({
   actions,
   children,
 }: Props) {
+  const now = useNow(leftAt === null ? null : 60_000);
   const all = useMemo(() => asRead(stretch.items), [stretch]);
   const items = asked?.size ? all.filter((item) => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
   const unseen = leftAt === null ? -1 : items.findIndex((item) => item.time > leftAt);
@@ -91,7 +93,7 @@ export const StretchView = memo(function StretchView({
         {items.map((item, index) => [
           index === unseen && leftAt !== null && (
             <p key="left-off" className="left-off">
-              You left here at {atTime(leftAt)}
+              You left here {inWords(leftAt, now)}
             </p>
           ),
           <Item
@@ -158,12 +160,13 @@ const remarksOf = ({ text, message: { references = [] } }: Ask): string[] =>
 
 /** The first line of the question, in view while the reader is anywhere in its answer. */
 function Passed({ ask }: { ask: Ask }) {
+  const when = useWhen();
   return (
     <div className="passed" aria-hidden="true">
       <div className="in">
         <div className="col">
           <p data-text={wordsOf(ask).split('\n', 1)[0]} />
-          <span className="fact" data-text={atTime(ask.message.createdAt)} />
+          <span className="fact" data-text={when(ask.message.createdAt)} />
         </div>
       </div>
     </div>
@@ -172,6 +175,7 @@ function Passed({ ask }: { ask: Ask }) {
 
 function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: boolean; actions: ReactNode }) {
   const { ask } = turn;
+  const when = useWhen();
   const [isWhole, setWhole] = useState(false);
   const [words, whole] = [wordsOf(ask), withoutApiAccess(ask.text)];
   return (
@@ -188,7 +192,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
           title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}
         >
           {aside ? actions : <AskActions turn={turn} />}
-          {atTime(ask.message.createdAt)}
+          {when(ask.message.createdAt)}
         </span>
         {ask.files.length > 0 && (
           <div className="files">

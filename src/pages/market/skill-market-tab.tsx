@@ -8,7 +8,7 @@ import { UnderWay } from '../ui/patterns/frame.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { atTime } from '../ui/times.ts';
+import { inWords } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { marketIdOf, SkillDetail } from './skill-detail.tsx';
 import { useWork } from './use-work.ts';
@@ -124,7 +124,7 @@ function installedItem(id: string, places: readonly SkillLocation[], status: Ski
 function statusLine({ error, lastFinishedAt, updated, tracked }: SkillUpdateStatus): string {
   if (error) return error;
   if (lastFinishedAt === null) return `${count(tracked, 'copy', 'copies')} from the market`;
-  return `${updated > 0 ? `${updated} updated` : 'Checked'} at ${atTime(lastFinishedAt)}`;
+  return `${updated > 0 ? `${updated} updated` : 'Checked'} ${inWords(lastFinishedAt, Date.now())}`;
 }
 
 /** The market is asked once the reader pauses. */

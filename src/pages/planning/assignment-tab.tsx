@@ -7,9 +7,8 @@ import { Board, type BoardGroup } from '../ui/patterns/board.tsx';
 import { UnderWay } from '../ui/patterns/frame.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { atTime } from '../ui/times.ts';
 import { useKept } from '../ui/use-kept.ts';
-import { useNow } from '../ui/use-now.ts';
+import { useNow, useWhen } from '../ui/use-now.ts';
 import { AssignmentDocument } from './assignment-document.tsx';
 import { useWhoWorks } from './crew.ts';
 import { decisionOn } from './decisions.ts';
@@ -173,12 +172,13 @@ function TaskBoard({
 
 function WorkersBar({ plan, work }: { plan: AssignmentPlan; work: PlanWork }) {
   const { tasks } = plan.content;
+  const when = useWhen();
   return (
     <UnderWay
       what={useWhoWorks(plan)}
       steps={{ done: tasks.filter(({ status }) => status === 'completed').length, of: tasks.length }}
     >
-      <span className="fact">since {atTime(plan.approvedAt ?? plan.createdAt)}</span>
+      <span className="fact">since {when(plan.approvedAt ?? plan.createdAt)}</span>
       <button type="button" className="quiet" onClick={() => work.stopAssignment(plan)}>
         Stop all
       </button>

@@ -18,7 +18,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { atTime } from '../ui/times.ts';
+import { useWhen } from '../ui/use-now.ts';
 import type { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
@@ -149,6 +149,7 @@ function SignedOff({ plan, isOld }: Pick<SideProps, 'plan' | 'isOld'>) {
 /** What a task asks for, who does it, and what became of it. */
 export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boolean }) {
   const { lead, plan, task, work, isOld, isDraft } = props;
+  const when = useWhen();
   const workspace = useWorkspace();
   const { api, threads, navigation } = workspace;
   const worker = useSelected(threads.all, (all) => (task.threadId ? all.get(task.threadId) : undefined));
@@ -265,7 +266,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           <h2 className="label">
             Report
             <span className="fact">
-              {atTime(report.reportedAt)}
+              {when(report.reportedAt)}
               {report.status !== 'ready_for_audit' && `, ${report.status}`}
             </span>
           </h2>

@@ -22,7 +22,7 @@ export function faceOf(thread: ShownThread, cards: readonly WaitingCard[], now: 
     case 'planning':
       return { mark: 'plan', fact: clock(now - thread.statusAt), tone: '' };
     case 'working-paused':
-      return { mark: 'pause', fact: pause?.until ? until(pause.until, now) : 'Paused', tone: '' };
+      return { mark: 'pause', fact: pause?.until && pause.until > now ? until(pause.until, now) : 'Paused', tone: '' };
     case 'spec':
       return { mark: 'review', fact: 'Review', tone: 'ended' };
     case 'failed':

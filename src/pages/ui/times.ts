@@ -35,6 +35,14 @@ export function atTime(time: number): string {
   return `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')} ${hours < 12 ? 'AM' : 'PM'}`;
 }
 
+/** For a sentence: `today at 4:00 PM`, `tomorrow at 8:00 AM`, `on Tue at 8:00 AM`. */
+export function inWords(time: number, now: number): string {
+  const day = new Date(time).toDateString();
+  const isOn = (distance: number) => new Date(now + distance * DAY).toDateString() === day;
+  const name = isOn(0) ? 'today' : isOn(1) ? 'tomorrow' : isOn(-1) ? 'yesterday' : `on ${moment(time, now)}`;
+  return `${name} at ${atTime(time)}`;
+}
+
 /** A moment to the minute: `2:06 PM` today, `Tue 2:06 PM` less than a week away, `Nov 9, 2:06 PM` beyond. */
 export function dayAndTime(time: number, now: number): string {
   const day = moment(time, now);
