@@ -18,13 +18,14 @@ export function RailReviews() {
   const openId = useSelected(navigation.place, (place) => place.threadId);
   return ids
     .split(' ')
-    .filter((id) => id && id !== openId)
-    .map((id) => <Review key={id} threadId={id} />);
+    .filter(Boolean)
+    .map((id) => <Review key={id} threadId={id} open={id === openId} />);
 }
 
-function Review({ threadId }: { threadId: string }) {
+function Review({ threadId, open }: { threadId: string; open: boolean }) {
   const { threads, navigation } = useWorkspace();
   const thread = useStore(threads.all).get(threadId);
+  const floats = useStore(navigation.floats);
   return (
     thread && (
       <section aria-label={thread.title}>
@@ -32,7 +33,7 @@ function Review({ threadId }: { threadId: string }) {
           <span className="name">{thread.title}</span>
           <span className="fact">{needOf(thread) === 'review' ? 'Review' : 'Stopped'}</span>
         </button>
-        <ReviewCard thread={thread} />
+        {open && !floats ? <p className="fact">Open at the left</p> : <ReviewCard thread={thread} />}
       </section>
     )
   );
