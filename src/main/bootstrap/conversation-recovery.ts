@@ -18,7 +18,7 @@ import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-s
 import type { ShutdownPipeline } from './shutdown.ts';
 import { threadsInTurn } from '../chat/chat-engine/sessions/session-activity.ts';
 import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
-import { resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
+import { leaveWorkflowsToUser, resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
 import { resumeRecoveredThreads, sendWaitingMessages } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
 import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
@@ -129,6 +129,7 @@ export class ConversationRecovery {
           .catch((error: unknown) => Logger.error('The workflows of an instance that is gone are not ready:', error));
       },
       resumePendingWork: () => resumePendingWork(chatEngine),
+      leaveWorkflowsToUser: () => leaveWorkflowsToUser(chatEngine),
       resumeRecoveredThreads: (threads: readonly Thread[]) => resumeRecoveredThreads(chatEngine, threads),
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),

@@ -29,6 +29,8 @@ export interface LiveInstances {
 export interface InterruptedWork {
   recovery: Pick<RestartRecoveryService, 'findWorkingThreads' | 'recover'>;
   resumePendingWork(): Promise<void>;
+  /** Offers to go on with those that stand still. */
+  leaveWorkflowsToUser(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
   /** Those of threads at rest, whichever instance they were written in. */
   sendWaitingMessages(): Promise<void>;
@@ -103,6 +105,7 @@ export async function takeOverWork(
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
+  await work.leaveWorkflowsToUser();
   // A live instance may be about to send them itself.
   if (!instances.hasOtherLiveInstance()) await work.sendWaitingMessages();
   failWithWhatMayPass(result);

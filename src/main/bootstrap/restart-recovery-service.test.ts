@@ -240,6 +240,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     prepareTakeOver: async () => {},
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => void resumed.push('workflows'),
+    leaveWorkflowsToUser: async () => {},
     resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
     sendWaitingMessages: async () => void resumed.push('messages'),
   };
@@ -290,6 +291,7 @@ test('what a full disk kept from being taken over is taken over once there is ro
     prepareTakeOver: async () => {},
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => {},
+    leaveWorkflowsToUser: async () => {},
     resumeRecoveredThreads: async () => {},
     sendWaitingMessages: async () => {},
   });

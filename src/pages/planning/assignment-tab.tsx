@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import { useState } from 'react';
 import type { AssignmentPhase, AssignmentPlan, AssignmentTask } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -15,7 +16,7 @@ import { decisionOn } from './decisions.ts';
 import { DocumentActions, DocumentBar } from './document-tab.tsx';
 import type { Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
-import { isUnderWay, isWriting } from './stages.ts';
+import { isWriting } from './stages.ts';
 import { AssignmentSide, TaskSide } from './task-side.tsx';
 import { faceOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName, useVersions } from './use-versions.ts';
@@ -47,7 +48,7 @@ export function AssignmentTab({
   const isBeingWritten = assignment.status === 'draft' && isWriting(thread);
   const decision = decisionOn('assignment', { thread, planned, work });
   const bar =
-    !isOld && !decision && isUnderWay(assignment) ? (
+    !isOld && !decision && isAssignmentUnderWay(assignment) ? (
       <WorkersBar plan={assignment} work={work} />
     ) : (
       <DocumentBar

@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
@@ -12,7 +13,7 @@ import { decisionNow } from './decisions.ts';
 import { hasPlanning, usePlanned, type Planned } from './planned.ts';
 import { openPlan } from './open-plan.ts';
 import { PlanWork } from './plan-work.ts';
-import { isUnderWay, tabName } from './stages.ts';
+import { tabName } from './stages.ts';
 import './planning.css';
 
 /** The thread itself rests meanwhile. */
@@ -87,7 +88,7 @@ export function ReviewCard({ thread }: { thread: Thread }) {
   const work = new PlanWork(workspace, thread);
   const decision = decisionNow({ thread, planned, work });
   const { assignment } = planned;
-  if (!decision && assignment && isUnderWay(assignment))
+  if (!decision && assignment && isAssignmentUnderWay(assignment))
     return <WorkersAtIt plan={assignment} work={work} open={() => openPlan(workspace, thread.id, 'assignment')} />;
   if (!decision) return <Passed thread={thread} planned={planned} />;
   const { tab, mark, title, question, note, summary, answers } = decision;

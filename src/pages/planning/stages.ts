@@ -1,4 +1,3 @@
-import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { EngineeringLifecycleGate, EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import { ENGINEERING_LIFECYCLE_STAGE_VALUES } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -105,10 +104,6 @@ export function stoppedIn(thread: Thread, { assignment, crew }: Planned): 'lead'
   const isLeft = crew === 'stopped' && !isWriting(thread) && thread.status !== 'awaiting_approval';
   return isLeft ? 'workers' : undefined;
 }
-
-/** Signed off, and neither done nor stopped. */
-export const isUnderWay = ({ status }: AssignmentPlan): boolean =>
-  status === 'approved' || status === 'running' || status === 'attention';
 
 export const isWriting = ({ status }: Thread): boolean => status === 'planning' || status === 'executing';
 

@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import { useEffect, useState } from 'react';
 import { SIGNED_OFF_PLAN } from '../../lib/assignment/assignment-error.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
@@ -22,7 +23,6 @@ import { useWhen } from '../ui/use-now.ts';
 import type { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
-import { isUnderWay } from './stages.ts';
 import { canChooseModels, hasBegun, isStuck, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName } from './use-versions.ts';
 
@@ -100,7 +100,7 @@ export function AssignmentSide(props: SideProps) {
             label="Workers run in"
             none="The Sr. Engineer’s scope"
             value={workerScope}
-            isFixed={isOld || !(plan.status === 'draft' || isUnderWay(plan))}
+            isFixed={isOld || !(plan.status === 'draft' || isAssignmentUnderWay(plan))}
             onChange={choices.scope}
           />
         </div>
@@ -230,7 +230,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           </dd>
           <dt>Works in</dt>
           <dd className="side-choice">
-            {canChoose && (plan.status === 'draft' || isUnderWay(plan)) ? (
+            {canChoose && (plan.status === 'draft' || isAssignmentUnderWay(plan)) ? (
               <ScopeChoice
                 projectId={plan.projectId}
                 label="This task runs in"

@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
 import { AssignmentEngineError, invalidTransition, SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
 import { requireValidAssignment } from '../../../lib/assignment/assignment-validation.ts';
 import type {
@@ -87,7 +88,7 @@ export class AssignmentRework {
     const plan = plans.requireActive(projectId, coordinatorThreadId);
     const { content, auditCycle: cycle } = plan;
     if (plan.status === 'draft' && cycle?.status === 'awaiting_rework_approval') return plan;
-    const scopeRepair = isAtWork(plan) && content.tasks.some(({ status }) => status === 'rework');
+    const scopeRepair = isAssignmentUnderWay(plan) && content.tasks.some(({ status }) => status === 'rework');
     if (!scopeRepair && !(plan.status === 'completed' && cycle?.status === 'planning_rework')) {
       throw invalidTransition(
         `The Sr. Engineer can propose rework only for an active rework task or after audit feedback is submitted. ${SIGNED_OFF_PLAN}`,
@@ -161,10 +162,6 @@ export class AssignmentRework {
       }),
     );
   }
-}
-
-function isAtWork({ status }: AssignmentPlan): boolean {
-  return status === 'approved' || status === 'running' || status === 'attention';
 }
 
 function reworkCycleOf({ auditCycle }: AssignmentPlan): number {

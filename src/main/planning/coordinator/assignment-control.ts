@@ -1,4 +1,5 @@
 import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
+import { isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
@@ -123,7 +124,7 @@ export class AssignmentControl {
     await assignmentRun.ensureAssignmentApi();
 
     const cycle = assignment.auditCycle?.status;
-    if (isOpen(assignment) || cycle === 'planning_rework' || cycle === 'reworking') {
+    if (isAssignmentUnderWay(assignment) || cycle === 'planning_rework' || cycle === 'reworking') {
       const prompt = await this.#turns.resume(assignment);
       await this.#turns.send(assignment, settings, prompt, { action: 'Resume Assignment' }, true);
     } else if (cycle === 'available') {
@@ -223,10 +224,6 @@ export async function endThread(host: ChatEngine, projectId: string, threadId: s
     if (status && (isThreadBusyStatus(status) || OPEN_STATUSES.includes(status)))
       await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
   }
-}
-
-function isOpen({ status }: AssignmentPlan): boolean {
-  return status === 'approved' || status === 'running' || status === 'attention';
 }
 
 /** Each once: the coordinator does tasks, too. */

@@ -237,6 +237,27 @@ test('after a restart failed workers are tried again, and the coordinator is wok
   expect(driver.steers).toHaveLength(0);
 });
 
+test('where nothing goes on by itself after a restart, the user is offered to wake a coordinator that a report waits for', async () => {
+  await using started = await testCoordinator(new ScriptedDriver());
+  const { unit, host, threads, assignments, status } = started;
+  await host.storage.saveConfig({ ...(await host.storage.getConfig()), resumeWorkOnRestart: false });
+  await started.draft(testTask('a'), testTask('b'));
+  const { id } = await assignments.activate(...HERE);
+  const [a, b] = await Promise.all(
+    ['a', 'b'].map(async (task) => (await assignments.tasks.assignTask(id, task, task)).thread!.id),
+  );
+  const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: 1 };
+  await unit.reportTask(id, 'a', a!, report, 'report');
+  await threads.setStatus(TEST_PROJECT, b!, 'working-paused');
+  await threads.setStatus(...HERE, 'completed');
+  await resumePendingWork(host);
+  // Its other worker goes on at its time, and then wakes it.
+  expect(await status()).toBe('completed');
+  await threads.setStatus(TEST_PROJECT, b!, 'interrupted');
+  await resumePendingWork(host);
+  expect(await status()).toBe('interrupted');
+});
+
 test('a worker that is told more after its report works on its task again, and its last words are no new work', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);

@@ -1,5 +1,7 @@
+import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-status.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
+import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { DRIVES_WORKFLOW } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { atMostAStart } from '../threads/thread-resume.ts';
@@ -14,13 +16,41 @@ export async function resumePendingWork(host: ChatEngine): Promise<void> {
     const resumes = (await host.storage.getConfig()).resumeWorkOnRestart !== false;
     const { assignment, spec } = host.units;
     await assignment?.recoverAssignmentDrafts(resumes);
-    if (!resumes) return;
+    if (!resumes) return await leaveWorkflowsToUser(host);
     await spec?.recoverReadyInitialSpecs();
     for (const thread of await host.threadManager.listAllThreads(DRIVES_WORKFLOW))
       await atMostAStart(resumeOrLog(host, thread));
     await assignment?.restoreCoordinatorHandoffQueues();
   } catch (error) {
     host.log.error('Achievement recovery failed:', error);
+  }
+}
+
+/**
+ * The app does not go on by itself with what a process that is gone drove. A coordinator that rests although something waits
+ * for it counts as interrupted, so that the user is offered to have it go on. Never fails.
+ */
+export async function leaveWorkflowsToUser(host: ChatEngine): Promise<void> {
+  const { threadManager, units, state, log } = host;
+  try {
+    for (const thread of await threadManager.listAllThreads(DRIVES_WORKFLOW)) {
+      const { projectId, id, status } = thread;
+      const active = status === 'completed' && units.assignment?.getActive(projectId, id);
+      if (!active || !isAssignmentUnderWay(active) || !units.assignment?.assignmentHasActionableTask(active)) continue;
+      // A worker that waits for its time, or for an answer, wakes it when it has gone on.
+      const workers = active.content.tasks.flatMap(({ threadId = '' }) => threadManager.findThread(threadId) ?? []);
+      if (workers.some((worker) => isUnderWay(worker.status))) continue;
+      // One that this process drives is about to be woken.
+      if (state.workflowOwnership.ownerPid(projectId, id) === process.pid) continue;
+      if (await claimWorkflowForDrive(host, thread, REASON))
+        await threadManager.setStatus(projectId, id, 'interrupted', {
+          read: false,
+          notify: false,
+          touchActivity: false,
+        });
+    }
+  } catch (error) {
+    log.error('Workflows that stand still could not be told of:', error);
   }
 }
 

@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -16,7 +17,7 @@ export async function driveWorkflow(host: ChatEngine, { projectId, id: threadId,
   };
   await attempt('Assignment continuation failed', async () => {
     const active = assignment.getActive(projectId, threadId);
-    if (settings && active && ['approved', 'running', 'attention'].includes(active.status)) {
+    if (settings && active && isAssignmentUnderWay(active)) {
       await continueAssignment(host, assignment, active, { projectId, threadId, settings });
     }
   });
