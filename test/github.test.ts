@@ -290,9 +290,14 @@ test('an agent’s draft is repaired, unpushed work is published with it, and a 
 
   model.script({ text: 'Nothing to add.' });
   await press(page, 'Hand to an agent');
+  const address = repo.git('remote', 'get-url', 'origin');
+  repo.git('remote', 'set-url', 'origin', `${repo.path}-gone`);
   await answer(page, 'Hand it over');
   // The repository names a program of its own to reach GitHub by.
   await answer(page, 'Allow always');
+  await dialogOf(page).getByRole('alert').getByText('git fetch failed').waitFor();
+  repo.git('remote', 'set-url', 'origin', address);
+  await answer(page, 'Hand it over');
   await expect.poll(() => work.heard, PATIENCE).toContain('Review pull request acme/ledger-api#1');
   const checkout = new TestRepository(/checked out at (\S+);/.exec(work.heard)?.[1] ?? '');
   expect([checkout.git('branch', '--show-current'), checkout.read('faq.md')]).toEqual([
