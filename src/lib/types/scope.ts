@@ -42,6 +42,9 @@ export interface ProjectScopeRoot {
   kind: 'project';
 }
 
+/** Begins the name of the branch on which a pull request is looked at. */
+export const REVIEW_BRANCH = 'tdl-pr-review-';
+
 /** A git worktree the app created or adopted for one scope. */
 export interface WorktreeScopeRoot {
   kind: 'worktree';
@@ -141,6 +144,10 @@ export interface WorktreeRegistration {
 export function isManagedScopeRoot(root: ScopeRoot): root is WorktreeScopeRoot {
   return root.kind === 'worktree';
 }
+
+/** Began with what somebody proposes, or goes on from there. */
+export const holdsPullRequest = ({ branch, baseBranch }: WorktreeScopeRoot): boolean =>
+  baseBranch.startsWith('refs/pull/') || [branch, baseBranch].some((name) => name.startsWith(REVIEW_BRANCH));
 
 /** Two scopes work in the same folder exactly when their identities are equal. */
 export function scopeRootIdentity(root: ScopeRoot | null | undefined): string | null {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -5,10 +6,13 @@ import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import { findPrograms, type FoundPrograms } from './project-program-search.ts';
 
 const ALLOWED_FILE = 'allowed-project-programs.json';
+const CHECKOUTS = 'checkouts';
+/** Branches differ in their files, and each was allowed. */
+const MOST_ALLOWED = 50;
 
 /** What a project's own files tell a harness to start: hooks, tool servers, plugins. Whoever wrote the project chose them. */
 export class ProjectPrograms {
-  /** Fingerprints that the user allowed for good, by harness and folder. */
+  /** Fingerprints that the user allowed for good, by harness and folder; and by checkout, the project that it belongs to. */
   readonly #allowed: JsonStore<Record<string, unknown>>;
   /** Folders where a turn has run with Full Access last. */
   readonly #unrestricted = new Set<string>();
@@ -30,11 +34,33 @@ export class ProjectPrograms {
 
   /** For good. */
   async isAllowed(harnessId: string, projectPath: string, fingerprint: string): Promise<boolean> {
-    return (await this.#allowed.read())[keyOf(harnessId, projectPath)] === fingerprint;
+    const allowed = await this.#allowed.read();
+    return listOf(allowed[keyOf(harnessId, projectOf(allowed, projectPath))]).includes(fingerprint);
   }
 
   async allowAlways(harnessId: string, projectPath: string, fingerprint: string): Promise<void> {
-    await this.#allowed.update((allowed) => ({ ...allowed, [keyOf(harnessId, projectPath)]: fingerprint }));
+    await this.#allowed.update((allowed) => {
+      const key = keyOf(harnessId, projectOf(allowed, projectPath));
+      const others = listOf(allowed[key]).filter((each) => each !== fingerprint);
+      return { ...allowed, [key]: [...others, fingerprint].slice(-MOST_ALLOWED) };
+    });
+  }
+
+  /**
+   * What is allowed in a project holds for the same files in its other checkouts, and the other way round. Without a project,
+   * the checkout stands for itself: somebody else's scripts may lie beside these files.
+   */
+  async joinCheckout(checkout: string, projectPath: string | undefined): Promise<void> {
+    await this.#allowed.update((allowed) => {
+      const known = checkoutsIn(allowed);
+      if (known[checkout] === projectPath) return undefined;
+      const { [checkout]: _former, ...others } = known;
+      const kept = Object.entries(others).filter(([path]) => existsSync(path));
+      return {
+        ...allowed,
+        [CHECKOUTS]: { ...Object.fromEntries(kept), ...(projectPath !== undefined && { [checkout]: projectPath }) },
+      };
+    });
   }
 
   /**
@@ -42,7 +68,9 @@ export class ProjectPrograms {
    * all that the user can.
    */
   async isTrusted(projectPath: string): Promise<boolean> {
-    return Object.keys(await this.#allowed.read()).some((key) => key.slice(key.indexOf(':') + 1) === projectPath);
+    const allowed = await this.#allowed.read();
+    const project = projectOf(allowed, projectPath);
+    return Object.keys(allowed).some((key) => key.slice(key.indexOf(':') + 1) === project);
   }
 
   /** Whether a process of the harness may read the project's files; without a turn it is one that only looks something up. */
@@ -58,3 +86,12 @@ export class ProjectPrograms {
 }
 
 const keyOf = (harnessId: string, projectPath: string): string => `${harnessId}:${projectPath}`;
+/** Earlier versions of the app kept a single one. */
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [value]);
+const checkoutsIn = ({ [CHECKOUTS]: value }: Record<string, unknown>): Record<string, unknown> =>
+  isRecord(value) ? value : {};
+
+function projectOf(allowed: Record<string, unknown>, path: string): string {
+  const project = checkoutsIn(allowed)[path];
+  return typeof project === 'string' ? project : path;
+}

@@ -1,5 +1,11 @@
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
-import type { ScopeTarget, ScopeWorktreeHealth, WorktreeRegistration } from '../../../lib/types/scope.ts';
+import {
+  holdsPullRequest,
+  isManagedScopeRoot,
+  type ScopeTarget,
+  type ScopeWorktreeHealth,
+  type WorktreeRegistration,
+} from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import type { Windows } from '../../../shell/index.ts';
 import { reportAutoAnswer } from '../../chat/chat-engine/cards/card-thread.ts';
@@ -15,6 +21,7 @@ import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { ScopeThreads } from '../../workspaces/scope-worktree/scope-threads.ts';
 import { ScopeWorktreeService } from '../../workspaces/scope-worktree/scope-worktree-service.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import { getScopeRootPath } from '../../base/config-root.ts';
 import { Logger } from '../../base/logger.ts';
 import { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
 import { ScopeConfirmations } from '../../workspaces/scope-confirmations.ts';
@@ -89,9 +96,19 @@ export function createScopeServices({
     windows,
     recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
   });
-  const projectTrust = new ProjectTrust(new ProjectPrograms(storage), (...question) =>
+  const projectPrograms = new ProjectPrograms(storage);
+  const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
+  const joinCheckout = async ({ projectId, scopeBucketId }: ScopeTarget): Promise<void> => {
+    const root = scopeManager.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId)?.root;
+    if (!root || !isManagedScopeRoot(root)) return;
+    const path = (await projectManager.getProject(projectId))?.path;
+    await projectPrograms.joinCheckout(
+      getScopeRootPath(projectId, root.directoryName),
+      holdsPullRequest(root) ? undefined : path,
+    );
+  };
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
     scopeThreads,
     activeProcesses: {
@@ -100,10 +117,14 @@ export function createScopeServices({
     watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
     endProcessesIn: (folder) => later.agentProcesses.endProcessesIn(folder),
     allowsPrograms: (...request) => projectTrust.request(...request),
-    onBoardChanged: (target) =>
-      void followRoot(target).catch((error: unknown) =>
+    onBoardChanged: (target) => {
+      joinCheckout(target).catch((error: unknown) =>
+        Logger.error('A checkout did not join what is allowed in its project:', error),
+      );
+      followRoot(target).catch((error: unknown) =>
         Logger.error('Threads could not follow their scope to its folder:', error),
-      ),
+      );
+    },
   });
   const scopeRoots = scopeRootProvider(new ScopeRootResolver(projectManager, scopeManager, scopeWorktrees));
 

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
+import { REVIEW_BRANCH, type ScopeTarget, type WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../../lib/types/scope-worktree.ts';
 import { withNote } from './interrupted-work.ts';
 import {
@@ -40,7 +40,7 @@ export async function createManagedWorktree(
   const { pullRequest, environmentMode, runsPrograms = false } = input;
   const base = await chooseBase(host, project, input);
   const { directoryName, branch } = pullRequest
-    ? await deriveNames(host, projectId, project.path, `tdl-pr-review-${pullRequest.number}`, progress, '')
+    ? await deriveNames(host, projectId, project.path, `${REVIEW_BRANCH}${pullRequest.number}`, progress, '')
     : await deriveNames(host, projectId, project.path, input.title, progress);
 
   const setupCommands = input.runSetup
