@@ -10,6 +10,7 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
+import { piProviderNames } from './accounts/provider-names.ts';
 import { AGENT_DIR_VARIABLE, readAgentFile } from './pi-agent-files.ts';
 import { piEnvironment, startPiProcess } from './pi-process.ts';
 import { piCustomProvidersExtension } from './pi-providers-extension.ts';
@@ -39,11 +40,13 @@ export class PiModelCatalog {
   async listProviders(projectPath: string): Promise<ProviderCatalog[]> {
     const [connected, fingerprint] = await Promise.all([this.#connected(), this.providerCatalogFingerprint()]);
     if (connected?.size === 0) return [];
+    const names = await piProviderNames();
+    const nameOf = (id: string) => connected?.get(id)?.name ?? names[id] ?? id;
     const catalogsOf = (models: readonly UnknownRecord[]) =>
       [...Map.groupBy(models.flatMap(mapPiModel), ({ providerId }) => providerId)]
         // Connections that could not be read hide nothing.
         .filter(([id]) => connected?.has(id) ?? true)
-        .map(([id, listed]) => ({ id, name: connected?.get(id)?.name ?? id, harnessId: PI_ID, models: listed }));
+        .map(([id, listed]) => ({ id, name: nameOf(id), harnessId: PI_ID, models: listed }));
     try {
       const catalogs = catalogsOf(await this.#askPi(projectPath, (client) => client.getAvailableModels()));
       this.#known = { fingerprint, catalogs };

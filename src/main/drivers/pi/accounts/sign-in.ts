@@ -15,11 +15,12 @@ import {
   text,
 } from '../../sign-in-status.ts';
 import { piAccounts, type PiAccounts } from './pi-accounts.ts';
+import { piProviderNames } from './provider-names.ts';
 
 /** Its sign-ins run inside the app. */
 export function piSignIn(pi: PiAccounts = piAccounts): SignIn {
   return {
-    readStatus: async (projectPath, environment) => withNames(await readPiStatus(projectPath, environment), pi),
+    readStatus: async (projectPath, environment) => withNames(await readPiStatus(projectPath, environment)),
     credentialsFile: (environment) =>
       join(environment['PI_CODING_AGENT_DIR'] || join(homedir(), '.pi/agent'), 'auth.json'),
     loginArgs: () => [],
@@ -34,11 +35,9 @@ export function piSignIn(pi: PiAccounts = piAccounts): SignIn {
   };
 }
 
-async function withNames(status: HarnessAuthStatus, pi: PiAccounts): Promise<HarnessAuthStatus> {
-  if (status.accounts.length === 0) return status;
-  const catalog = await pi.listProviders().catch(() => []);
-  const names = new Map(catalog.map(({ id, name }) => [id, name]));
-  const accounts = status.accounts.map((entry) => ({ ...entry, label: names.get(entry.providerId) ?? entry.label }));
+async function withNames(status: HarnessAuthStatus): Promise<HarnessAuthStatus> {
+  const names = await piProviderNames();
+  const accounts = status.accounts.map((entry) => ({ ...entry, label: names[entry.providerId] ?? entry.label }));
   return { ...status, accounts };
 }
 
