@@ -61,6 +61,8 @@ async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
 
 /** A rebase also notes the branch's own commits, which it makes anew. */
 const PULL = /^pull\b(?![^:]*\(pick\))/;
+/** One that stopped on conflicts is noted only with the commit that ends it, by the message that git had prepared. */
+const SETTLED_PULL = /^commit \(merge\): Merge branch '.*' of /;
 const MOST_MOVES = 200;
 
 /** Files of a folder that pulls have brought, replaced or taken away since it was at a commit, and nobody else has changed. */
@@ -69,7 +71,9 @@ export async function pulledSince(folder: string, head: string): Promise<string[
   const log = await git.ask('reflog', `--max-count=${MOST_MOVES}`, '--format=%H %gs', 'HEAD');
   const moves = log.split('\n').map((line) => {
     const [commit = ''] = line.split(' ', 1);
-    return { commit, isPull: PULL.test(line.slice(commit.length + 1)) };
+    const what = line.slice(commit.length + 1);
+    const isSettled = SETTLED_PULL.test(what);
+    return { commit, isSettled, isPull: isSettled || PULL.test(what) };
   });
   const start = moves.findIndex(({ commit }) => commit === head);
   const later = moves.slice(0, Math.max(start, 0));
@@ -78,9 +82,11 @@ export async function pulledSince(folder: string, head: string): Promise<string[
   // What a pull took away may have been made anew.
   const untracked = await git.read('ls-files', '--others', '--exclude-standard', '-z');
   const others = new Set([...(await namesOf(git, '--relative', 'HEAD')), ...untracked.split('\0')]);
-  for (const [index, { commit, isPull }] of later.entries()) {
+  for (const [index, { commit, isPull, isSettled }] of later.entries()) {
+    // What differs from the remote's side, too, was written here.
+    const written = new Set(isSettled ? await namesOf(git, '--relative', `${commit}^2..${commit}`) : []);
     for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`))
-      (isPull ? pulled : others).add(path);
+      (isPull && !written.has(path) ? pulled : others).add(path);
   }
   return [...pulled.difference(others)];
 }
