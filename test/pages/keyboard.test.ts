@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { message, open, soon, threads } from './steps.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -133,6 +133,16 @@ test('of many projects those near the view are drawn, and keyboard and search re
   await soon(() => found.getByRole('option').count()).toBeLessThan(titles.length / 2);
   await found.evaluate((element) => element.scrollTo(0, element.scrollHeight));
   await found.getByRole('option', { name: 'project-t: Archive' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  // One of them is looked for by its name, where a few would stand beside the menu.
+  await threads(page).getByRole('button', { name: 'Task 0 in project-a' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copy to another project…' }).click();
+  await hasFocus(page.getByRole('combobox', { name: 'Copy to another project' }));
+  await page.keyboard.type('project r');
+  await soon(() => found.getByRole('option').count()).toBe(1);
+  await page.keyboard.press('Enter');
+  await soon(async () => (await callsOf(page, 'thread:fork')).at(-1)?.at(-1)).toBe('project-r');
 });
 
 test('a notification leads to the card that waits', async () => {

@@ -29,11 +29,13 @@ interface Props {
   query: string;
   onQuery: (query: string) => void;
   hits: readonly Hit[];
+  /** What Enter does. */
+  does?: string;
   onClose: () => void;
 }
 
 /** One field in front of everything, and what fits to it below. */
-export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onClose }: Props) {
+export function Chooser({ label, placeholder, nothing, query, onQuery, hits, does = 'goes there', onClose }: Props) {
   const [at, setAt] = useState<number | null>(null);
   const [reached, setReached] = useState(DRAWN_AT_ONCE);
   const list = useRef<HTMLUListElement>(null);
@@ -112,7 +114,7 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, onC
         {!hits.length && <p className="none">{nothing}</p>}
         {hits.length > 0 && (
           <footer>
-            <span>Enter goes there</span>
+            <span>Enter {does}</span>
           </footer>
         )}
       </section>

@@ -118,8 +118,12 @@ function otherScopes({ scopes, threads }: Workspace, thread: Thread): MenuEntry[
 }
 
 function otherProjects(workspace: Workspace, thread: Thread): MenuEntry[] {
-  const entries = (workspace.projects.list.get() ?? [])
-    .filter(({ id }) => id !== thread.projectId)
-    .map(({ id, name }) => ({ label: name, run: () => void workspace.copyThread(thread, id) }));
+  const others = (workspace.projects.list.get() ?? []).filter(({ id }) => id !== thread.projectId);
+  const entries = others.map(({ id, name, path }, key) => ({
+    key,
+    label: name,
+    note: others.some((other) => other.id !== id && other.name === name) ? path : undefined,
+    run: () => void workspace.copyThread(thread, id),
+  }));
   return entries.length ? [{ label: 'Copy to another project', entries }] : [];
 }

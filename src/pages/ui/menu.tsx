@@ -1,7 +1,8 @@
 import { ContextMenu as BaseContextMenu } from '@base-ui/react/context-menu';
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { ChevronRight } from 'lucide-react';
-import { memo, type ReactElement, type ReactNode } from 'react';
+import { createContext, memo, use, useState, type ReactElement, type ReactNode, type RefObject } from 'react';
+import { EntryChooser } from '../palette/entry-chooser.tsx';
 import { Mark } from './mark.tsx';
 import { useFocusAfterList } from './use-returning-focus.ts';
 
@@ -28,12 +29,37 @@ export interface MenuEntry {
 /** A list, or what makes it when it is opened. */
 type EntryList = readonly MenuEntry[] | (() => readonly MenuEntry[]);
 
+/** Of more, one is looked for by its name. */
+const MOST_BESIDE = 15;
+
+type LongEntry = MenuEntry & Required<Pick<MenuEntry, 'entries'>>;
+const ChooseIn = createContext<((entry: LongEntry) => void) | undefined>(undefined);
+
+const isLong = (entry: MenuEntry): entry is LongEntry =>
+  entry.entries !== undefined && entry.entries.length > MOST_BESIDE && !entry.entries.some(({ entries }) => entries);
+
+/** What a menu draws, and what takes its place once it has led to a long list. */
+function useLongLists(
+  trigger: RefObject<HTMLElement | null>,
+): [within: (popup: ReactNode) => ReactNode, list: ReactNode] {
+  const [open, setOpen] = useState<LongEntry | null>(null);
+  return [
+    (popup) => <ChooseIn value={setOpen}>{popup}</ChooseIn>,
+    open && <EntryChooser label={open.label} entries={open.entries} trigger={trigger} onClose={() => setOpen(null)} />,
+  ];
+}
+
 export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
   const entries = typeof given === 'function' ? given() : given;
   const hasTicks = entries.some(({ checked }) => checked !== undefined);
+  const chooseIn = use(ChooseIn);
   return entries.map((entry) => (
     <div key={entry.key ?? entry.label} role="presentation" className={entry.apart ? 'apart' : undefined}>
-      {entry.entries ? (
+      {chooseIn && isLong(entry) ? (
+        <BaseMenu.Item className="entry" onClick={() => chooseIn(entry)}>
+          <span className="cut">{entry.label}…</span>
+        </BaseMenu.Item>
+      ) : entry.entries ? (
         <Submenu label={entry.label} entries={entry.entries} />
       ) : (
         <BaseMenu.Item
@@ -91,17 +117,19 @@ export const Menu = memo(function Menu({
   align?: 'start' | 'end';
 }) {
   const from = useFocusAfterList();
+  const [within, longList] = useLongLists(from.trigger);
   return (
     <BaseMenu.Root modal={false}>
       <BaseMenu.Trigger ref={from.trigger} render={trigger} />
       <BaseMenu.Portal>
         <BaseMenu.Positioner className="floating" sideOffset={4} align={align}>
           <BaseMenu.Popup className="menu" finalFocus={from.finalFocus}>
-            <Entries entries={entries} />
+            {within(<Entries entries={entries} />)}
             {about && <p className="apart about">{about}</p>}
           </BaseMenu.Popup>
         </BaseMenu.Positioner>
       </BaseMenu.Portal>
+      {longList}
     </BaseMenu.Root>
   );
 });
@@ -109,16 +137,18 @@ export const Menu = memo(function Menu({
 /** The same list at the pointer, or at the element when the keyboard asks for it. */
 export function ContextMenu({ children, entries }: { children: ReactElement; entries: EntryList }) {
   const from = useFocusAfterList();
+  const [within, longList] = useLongLists(from.trigger);
   return (
     <BaseContextMenu.Root>
       <BaseContextMenu.Trigger ref={from.trigger} render={children} />
       <BaseContextMenu.Portal>
         <BaseContextMenu.Positioner className="floating">
           <BaseContextMenu.Popup className="menu" finalFocus={from.finalFocus}>
-            <Entries entries={entries} />
+            {within(<Entries entries={entries} />)}
           </BaseContextMenu.Popup>
         </BaseContextMenu.Positioner>
       </BaseContextMenu.Portal>
+      {longList}
     </BaseContextMenu.Root>
   );
 }
