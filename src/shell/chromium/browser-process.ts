@@ -2,10 +2,15 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import { errorCode } from '../../lib/error-code.ts';
 import { DevToolsConnection } from './devtools-connection.ts';
 
 const ENOUGH_SHARED_MEMORY = 4e9;
+/** A page that asks whether it may be left does not close by itself. */
+const PAGES_LIMIT_MS = 1_000;
+/** So long after a page has gone the browser is still writing what the page had stored. */
+const WRITING_MS = 100;
 
 interface BrowserProcessOptions {
   readonly program: string;
@@ -22,6 +27,8 @@ export class BrowserProcess {
   /** Settles with a sentence when the process has ended, for whatever reason. */
   readonly ended: Promise<string>;
   readonly #child: ChildProcess;
+  /** By target: pages that were told to close and are still there. */
+  readonly #closing = new Map<string, PromiseWithResolvers<void>>();
   #complaint = '';
 
   constructor({ program, profile, flags, preferences, environment }: BrowserProcessOptions) {
@@ -34,6 +41,7 @@ export class BrowserProcess {
       detached: true,
     });
     this.connection = new DevToolsConnection(this.#child.stdio[3] as Duplex, this.#child.stdio[4] as Duplex);
+    this.connection.root.on('Target.detachedFromTarget', ({ targetId }) => this.#pageGone(targetId));
     this.#child.stderr?.on('data', (data: Buffer) => {
       this.#complaint = (this.#complaint + data.toString()).slice(-2000);
     });
@@ -64,13 +72,26 @@ export class BrowserProcess {
     throw new Error(`${reason} ${this.#complaint.trim().split('\n').at(-1) ?? ''}`.trim());
   }
 
+  closePage(targetId: string): void {
+    this.#closing.getOrInsertComputed(targetId, () => Promise.withResolvers());
+    this.connection.root.send('Target.closeTarget', { targetId }).catch(() => this.#pageGone(targetId));
+  }
+
+  /** What pages have stored in the last minute is written when they close. A browser that ends at the same time may not get to it. */
   async close(): Promise<void> {
+    const pages = Promise.all(this.#closing.values().map(({ promise }) => promise));
+    await Promise.race([pages.then(() => pause(WRITING_MS)), pause(PAGES_LIMIT_MS), this.ended]);
     this.connection.root.tell('Browser.close', {});
     await this.ended;
   }
 
   kill(): void {
     this.#child.kill('SIGKILL');
+  }
+
+  #pageGone(targetId: string): void {
+    this.#closing.get(targetId)?.resolve();
+    this.#closing.delete(targetId);
   }
 }
 

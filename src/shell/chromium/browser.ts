@@ -83,6 +83,10 @@ export class Browser {
     return (await this.root.send('Browser.getVersion', {})).product;
   }
 
+  closePage(targetId: string): void {
+    this.#process.closePage(targetId);
+  }
+
   close(): Promise<void> {
     return this.#process.close();
   }
@@ -113,7 +117,7 @@ export class Browser {
     const opened = await Promise.allSettled(this.#openings);
     if (opened.some((each) => each.status === 'fulfilled' && each.value === windowId))
       this.#page(windowId).resolve({ windowId, targetId, session });
-    else this.root.tell('Target.closeTarget', { targetId });
+    else this.closePage(targetId);
   }
 }
 

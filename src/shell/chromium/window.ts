@@ -109,7 +109,7 @@ export class ChromiumWindow extends WindowBase implements AppWindow {
 
   destroy(): void {
     if (this.#destroyed) return;
-    this.#command(({ browser, page }) => browser.root.send('Target.closeTarget', { targetId: page.targetId }));
+    this.#shown?.browser.closePage(this.#shown.page.targetId);
     this.#destroyed = true;
     this.contents.destroyed();
     this.#owner.closed(this);

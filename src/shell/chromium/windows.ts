@@ -108,7 +108,7 @@ export class ChromiumWindows implements Windows, WindowList, WindowOwner {
         focusMoved: (focused) => this.#focusMoved(window, focused),
       });
       if (window.isDestroyed()) {
-        browser.root.tell('Target.closeTarget', { targetId: page.targetId });
+        browser.closePage(page.targetId);
         return;
       }
       await window.attach({ browser, page, desktop });

@@ -84,14 +84,14 @@ export class JarExtensions implements SessionExtensions {
     this.#hidden.set(targetId, ended.resolve);
     session.on('Inspector.targetCrashed', () => {
       ended.resolve('crashed');
-      process.root.tell('Target.closeTarget', { targetId });
+      process.browser.closePage(targetId);
     });
     void process.browser.ended.then(() => this.#ended(targetId));
     session.tell('Runtime.runIfWaitingForDebugger', {});
     return {
       ended: ended.promise,
       evaluate: (source) => session.evaluate(source),
-      close: () => process.root.tell('Target.closeTarget', { targetId }),
+      close: () => process.browser.closePage(targetId),
     };
   }
 

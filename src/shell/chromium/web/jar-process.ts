@@ -11,7 +11,7 @@ import { letUnseenPageCopy } from './unseen-page.ts';
 
 const SCREEN = { width: 1920, height: 1080 };
 const START_LIMIT_MS = 30_000;
-const CLOSE_LIMIT_MS = 3_000;
+const CLOSE_LIMIT_MS = 6_000;
 const ASK_AGAIN_MS = 20;
 
 export interface JarProgram {
@@ -113,7 +113,7 @@ export class JarProcess {
     try {
       return await session.evaluate(await source());
     } finally {
-      this.root.tell('Target.closeTarget', { targetId });
+      this.browser.closePage(targetId);
     }
   }
 

@@ -332,7 +332,7 @@ export class Jar implements WebSession {
     if (adopt) return adopt(this.addView(page));
     // A page that is closed while it stands still holds its opener for ever.
     page.session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
-    page.process.root.tell('Target.closeTarget', { targetId: page.targetId });
+    page.process.browser.closePage(page.targetId);
     page.session.tell('Runtime.runIfWaitingForDebugger', {});
   }
 

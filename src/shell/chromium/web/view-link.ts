@@ -71,14 +71,14 @@ export class ViewLink {
 
   close(): void {
     this.isClosed = true;
-    this.page?.process.root.tell('Target.closeTarget', { targetId: this.page.targetId });
+    this.page?.process.browser.closePage(this.page.targetId);
     this.lose();
   }
 
   #attach(page: PageTarget): PageTarget {
     if (this.isClosed) {
       page.session.tell('Runtime.runIfWaitingForDebugger', {});
-      page.process.root.tell('Target.closeTarget', { targetId: page.targetId });
+      page.process.browser.closePage(page.targetId);
       throw new Error('The page was destroyed');
     }
     this.page = page;
