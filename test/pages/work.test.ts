@@ -81,6 +81,47 @@ describe('files', () => {
     await page.keyboard.press('Escape');
     await soon(() => find.count()).toBe(0);
   });
+
+  test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      standIn.world.texts['tax/rates.txt'] = 'Low';
+    });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('tab', { name: 'Files' }).click();
+    await page.getByRole('treeitem', { name: 'tax' }).click();
+    const line = page.getByRole('treeitem', { name: 'rates.txt' });
+    const text = page.getByRole('textbox', { name: 'Text of tax/rates.txt' });
+    const question = page.getByRole('alertdialog', { name: 'Move rates.txt to the trash?' });
+    await line.click();
+    await text.waitFor();
+    await page.keyboard.press('Delete');
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    await line.dblclick();
+    await page.keyboard.type('Too ');
+    await soon(() => text.innerText()).toBe('Too Low');
+    await line.click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Move to the trash' }).click();
+    await question.getByText('What is not saved there is lost.').waitFor();
+    await question.getByRole('button', { name: 'Cancel' }).click();
+
+    await page.evaluate(() => {
+      standIn.world.texts['tax/rates.txt'] = 'High';
+    });
+    await text.press('Control+s');
+    await page.getByRole('alert').getByRole('button', { name: 'Take the file’s' }).click();
+    await soon(() => text.innerText()).toBe('High');
+    await text.press('Control+z');
+    await soon(() => text.innerText()).toBe('Too Low');
+
+    await page.getByRole('button', { name: 'Close the file' }).click();
+    await page.evaluate(() => {
+      delete standIn.world.texts['tax/rates.txt'];
+      standIn.emit('projectFiles:changed', { projectId: 'ledger-api', scopeBucketId: 'fastify', directories: [''] });
+    });
+    await page.getByRole('button', { name: 'rates.txt' }).getByText('gone, not saved').click();
+    await soon(() => text.innerText()).toContain('Too Low');
+  });
 });
 
 test('an office document is shown as it reads', async () => {

@@ -110,6 +110,27 @@ test('a text outlives its file, and is never written over another one', async ()
   expect([read(), state()?.dirty]).toEqual(['mine', false]);
 });
 
+test('a mark before the text stays in the file, and is not edited with it', async () => {
+  const { files, write, state, read, put } = openFile();
+  put('\uFEFFone');
+  await files.show('a.txt');
+  expect(state()?.saved?.content).toBe('one');
+  write('zero one');
+  expect(await files.save('a.txt', 'zero one')).toBe(true);
+  expect([read(), state()?.saved?.content, state()?.dirty]).toEqual(['\uFEFFzero one', 'zero one', false]);
+});
+
+test('a file that went with its folders is made again with them', async () => {
+  const there = ['src'];
+  const invoke = async (_channel: string, _project: string, folder: string, name: string) => {
+    const path = folder ? `${folder}/${name}` : name;
+    if (there.includes(path) || (folder && !there.includes(folder))) throw new Error(path);
+    there.push(path);
+  };
+  await treeDisk({ invoke, on } as unknown as PageApi, { projectId: 'p' }).create?.('src/tax/eu/rates.ts');
+  expect(there).toEqual(['src', 'src/tax', 'src/tax/eu', 'src/tax/eu/rates.ts']);
+});
+
 test('what the app did not live to save is there again, beside what was written to the file since', async () => {
   const { files, start, write, put } = openFile();
   await files.show('a.txt');

@@ -148,9 +148,11 @@ export class EditedFiles {
     });
   }
 
-  /** Lets go of what is not saved. */
+  /** Lets go of what is not saved. An editor that shows it takes the file's text, and one step back brings the other. */
   async giveUp(path: string): Promise<void> {
-    this.#change(path, undefined);
+    const { editor, theirs, saved } = this.all.get().get(path) ?? {};
+    const text = theirs ?? saved;
+    this.#change(path, editor && text ? { saved: { ...text }, editor, dirty: false } : undefined);
     await this.refresh(path);
   }
 

@@ -62,6 +62,8 @@ const surfaces = EditorView.theme({
   '.cm-changedText': { background: 'var(--add-word) !important' },
   '.cm-deletedChunk': { backgroundColor: 'var(--del-line) !important', paddingLeft: '4px' },
   '.cm-deletedChunk .cm-deletedText, .cm-deletedText': { background: 'var(--del-word) !important' },
+  // On a line of their own: beside the text they would cover it.
+  '.cm-deletedChunk .cm-chunkButtons': { position: 'static !important', textAlign: 'right' },
   '.cm-chunkButtons button': {
     font: 'var(--t-note)',
     color: 'var(--ink) !important',

@@ -57,6 +57,12 @@ declare global {
 const askEditor = (wish: 'save-file' | 'save-mine' | 'add-text', detail?: AddedText) =>
   document.querySelector('.text-editor .cm-content')?.dispatchEvent(new CustomEvent(wish, { detail }));
 
+/** The keyboard goes on in the text, or in that which is about to be shown. */
+export function enterText(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  document.querySelector<HTMLElement>('.text-editor .cm-content')?.focus();
+}
+
 export const askToSave = () => askEditor('save-file');
 export const askToAdd = (text: AddedText) => askEditor('add-text', text);
 

@@ -1,6 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
+import { folderOf, nameOf } from './path-names.ts';
 
 /** Where an editor reads and writes its files. */
 export interface FileDisk {
@@ -14,26 +15,51 @@ export interface FileDisk {
   merges?: true;
 }
 
+/** Some programs begin a text with a mark that nobody sees or writes. It stays in the file, before all that is typed. */
+const MARK = '\uFEFF';
+
+function withoutMark(disk: FileDisk): FileDisk {
+  const shown = (file: ProjectTextFile) =>
+    file.content.startsWith(MARK) ? { ...file, content: file.content.slice(MARK.length) } : file;
+  return {
+    ...disk,
+    read: async (path) => {
+      const file = await disk.read(path);
+      return file && shown(file);
+    },
+    write: async (path, text, revision) => {
+      const isMarked = (await disk.read(path))?.content.startsWith(MARK);
+      return shown(await disk.write(path, isMarked ? MARK + text : text, revision));
+    },
+  };
+}
+
 export function treeDisk(api: PageApi, place: FilePlace): FileDisk {
   const { projectId } = place;
   const rest = restOf(place);
-  return {
+  return withoutMark({
     read: (path) => api.invoke('projectFiles:read', projectId, path, ...rest),
     write: (path, text, revision) => api.invoke('projectFiles:save', projectId, path, text, revision, ...rest),
-    create(path) {
-      const name = path.split('/').at(-1) ?? path;
-      return api.invoke('projectFiles:createFile', projectId, path.slice(0, -name.length - 1), name, ...rest);
+    async create(path) {
+      // Its folders may be gone, too.
+      for (let folder = path.indexOf('/'); folder >= 0; folder = path.indexOf('/', folder + 1)) {
+        const above = path.slice(0, folder);
+        await api
+          .invoke('projectFiles:createDirectory', projectId, folderOf(above), nameOf(above), ...rest)
+          .catch(() => undefined);
+      }
+      return api.invoke('projectFiles:createFile', projectId, folderOf(path), nameOf(path), ...rest);
     },
     changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
-  };
+  });
 }
 
 /** Files that the person opened and no project holds, by their whole paths. */
 export function openedDisk(api: PageApi): FileDisk {
   const read = (path: string) => api.invoke('file:readText', path);
-  return {
+  return withoutMark({
     read,
     write: (path, text, revision) => api.invoke('file:writeText', path, text, revision),
     changedAt: async (path) => (await read(path))?.modifiedAt,
-  };
+  });
 }

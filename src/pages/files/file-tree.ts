@@ -74,6 +74,15 @@ export class FileTree {
     return kind === 'directory' && this.#open.has(path);
   }
 
+  /** Whether the lists that were read show that nothing is there. */
+  lacks(path: string): boolean {
+    const names = path.split('/');
+    return names.some((name, depth) => {
+      const entries = this.#folders.get(names.slice(0, depth).join('/'));
+      return entries !== undefined && !entries.some((entry) => entry.name === name);
+    });
+  }
+
   async toggle(path: string, open = !this.#open.has(path)): Promise<void> {
     if (open) this.#open.add(path);
     else this.#open.delete(path);

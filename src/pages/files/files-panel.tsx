@@ -5,6 +5,7 @@ import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { FileView } from './file-view.tsx';
 import { FileSearch } from './file-search.tsx';
 import { TreeView } from './tree-view.tsx';
+import { folderOf, nameOf } from './path-names.ts';
 import { useOpenFolder } from './use-open-folder.ts';
 import type { WorkFolder } from './work-folder.ts';
 import './files.css';
@@ -48,8 +49,39 @@ function Tree({ folder, halved = false }: { folder: WorkFolder; halved?: boolean
   return (
     <div className={halved ? 'files-pane halved' : 'files-pane'}>
       <FileSearch folder={folder}>
+        <GoneFiles folder={folder} />
         <TreeView folder={folder} />
       </FileSearch>
     </div>
+  );
+}
+
+/** Files that are no longer in the tree, with text that only this window has. */
+function GoneFiles({ folder: { tree, files } }: { folder: WorkFolder }) {
+  useStore(tree.rows);
+  useStore(files.all);
+  const shown = useStore(files.shown);
+  const gone = files.unsaved().filter((path) => tree.lacks(path));
+  return (
+    gone.length > 0 && (
+      <div role="group" aria-label="Not saved, and no longer there">
+        {gone.map((path) => (
+          <button
+            key={path}
+            type="button"
+            className="item change"
+            aria-current={path === shown || undefined}
+            title={path}
+            onClick={() => void files.show(path)}
+          >
+            <span className="name">
+              {nameOf(path)}
+              <span className="dir">{folderOf(path)}</span>
+            </span>
+            <span className="fact">gone, not saved</span>
+          </button>
+        ))}
+      </div>
+    )
   );
 }

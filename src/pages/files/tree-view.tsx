@@ -21,6 +21,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { RenameField } from '../ui/rename-field.tsx';
 import { ContextMenu } from '../ui/menu.tsx';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { enterText } from './file-body.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';
 import { DRAGGED_PATH, useTreeDrop } from './use-tree-drop.ts';
 
@@ -89,7 +90,10 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
         if (isOpen) void tree.toggle(entry.path, false);
         else go(rows.findIndex((each) => each.path === folderOf(entry.path)));
       },
-      Enter: () => actions.open(entry),
+      Enter: () => {
+        actions.open(entry);
+        if (entry.kind === 'file') enterText();
+      },
       F2: () => setNaming({ kind: 'rename', path: entry.path }),
       Delete: () => actions.remove(entry),
     };
@@ -223,6 +227,7 @@ function TreeLine({
       data-chosen={chosen || undefined}
       data-over={over || undefined}
       onClick={onClick}
+      onDoubleClick={entry.kind === 'file' ? enterText : undefined}
       draggable
       onPointerDown={offer}
       onDragStart={(event) => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}

@@ -1,7 +1,9 @@
 import { useState } from 'react';
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
+import { enterText } from './file-body.tsx';
 import { folderOf } from './path-names.ts';
 import { useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -29,9 +31,12 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
     void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
   const remove = (entry: ProjectFileEntry) => {
     const isFolder = entry.kind === 'directory';
+    const loss = files.unsaved().some((path) => isWithinDirectory(entry.path, path))
+      ? ' What is not saved there is lost.'
+      : '';
     const question = {
       title: `Move ${entry.name} to the trash?`,
-      text: isFolder ? 'The folder goes with everything in it.' : entry.path,
+      text: (isFolder ? 'The folder goes with everything in it.' : `${entry.path}${loss && '.'}`) + loss,
       confirm: 'Move it',
       run: () => void tree.delete(entry.path),
     };
@@ -39,7 +44,8 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
     // A large folder takes a moment to count, and the question stands without it.
     if (isFolder)
       api.invoke('projectFiles:measure', place.projectId, entry.path, ...restOf(place)).then(
-        (held) => workspace.asked.update((now) => (now === question ? { ...question, text: everythingIn(held) } : now)),
+        (held) =>
+          workspace.asked.update((now) => (now === question ? { ...question, text: everythingIn(held) + loss } : now)),
         () => undefined,
       );
   };
@@ -110,7 +116,10 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
       if (naming.kind === 'rename') return tree.rename(naming.path, name);
       const entry = await tree.create(naming.kind, naming.path, name);
       if (entry) await tree.reveal(entry.path);
-      if (entry?.kind === 'file') await files.show(entry.path);
+      if (entry?.kind === 'file') {
+        await files.show(entry.path);
+        enterText();
+      }
       return entry;
     },
     entries: (entry: ProjectFileEntry | undefined): MenuEntry[] => [
