@@ -161,7 +161,7 @@ test('whoever lets it out of its sandbox sees for what, and it gets no more', as
   ]);
 });
 
-test('runs a skill by its name, and keeps a setting without a model', async () => {
+test('runs a skill by its name, also one that the project has got since, and keeps a setting without a model', async () => {
   const skill = join(home.folder, 'home/.codex/skills/notes');
   mkdirSync(skill, { recursive: true });
   writeFileSync(join(skill, 'SKILL.md'), '---\nname: notes\ndescription: Takes notes\n---\nBegin with the harvest.');
@@ -171,6 +171,16 @@ test('runs a skill by its name, and keeps a setting without a model', async () =
   await run({ name: 'notes', source: 'skill' }, 'of today', settings);
   await codex.next('session.idle');
   expect(model.lastRequest.text).toContain('Begin with the harvest.');
+  const own = join(home.project, '.codex/skills/press');
+  mkdirSync(own, { recursive: true });
+  writeFileSync(join(own, 'SKILL.md'), '---\nname: press\ndescription: Presses apples\n---\nWash them first.');
+  codex.events.length = 0;
+  model.script({ text: 'Pressed' });
+  await run({ name: 'press', source: 'skill' }, 'all', settings);
+  await codex.next('session.idle');
+  expect(model.lastRequest.text).toContain('Wash them first.');
+  expect(model.lastRequest.text).toContain('Begin with the harvest.');
+  rmSync(join(home.project, '.codex'), { recursive: true });
 
   const asked = model.requests.length;
   codex.events.length = 0;

@@ -26,7 +26,7 @@ export interface AppServerHost {
 }
 
 export interface LoadedThread {
-  /** Stands for the provider, tools and limits it was loaded with; empty when no turn wanted it. */
+  /** Stands for the provider, tools, limits and folders it was loaded with; empty when no turn wanted it. */
   setup: string;
   /** Those of the project that it was loaded with: Codex does not read them again. */
   instructions?: string;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
@@ -20,6 +21,10 @@ export async function projectTrust(projectPath: string, isTrusted: boolean): Pro
   const level = { trust_level: isTrusted ? 'trusted' : 'untrusted' } as const;
   return { projects: Object.fromEntries(folders.map((folder) => [folder, level])) };
 }
+
+/** Where the project may keep settings and skills. A conversation knows those folders alone that were there as it was loaded. */
+export const settingsFolders = (projectPath: string): string[] =>
+  projectFolders(projectPath).filter((folder) => existsSync(join(folder, '.codex')));
 
 /** For a process that leaves the project's settings out, but for the conversations that are loaded with trust. */
 export async function withoutProjectSettings(projectPath: string): Promise<string[]> {
