@@ -533,6 +533,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['turns to another window of the app', 0, 10],
     ['sends another at once', 0.02, 0],
   ],
+  'an answer that both windows of the app show, and that one of them takes out with its question': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.81, 3_000],
+    ['stops', 0, 1_000],
+    ['sends a message', 0.93, 1_000],
+    ['turns to another window of the app', 0, 100],
+    ['sleeps until limits have passed', 0, 0],
+    ['sends a message again', 0, 3_000],
+    ['turns to another window of the app', 0, 100],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -321,7 +321,12 @@ export class Conversation {
     this.#stored = withNewestPage(this.#stored, messages, page.hasOlder);
     // What the thread had taken is in the store now, or gone from there.
     for (const { id } of taken) this.#forget(id);
-    if (!this.#isBusy() && messages.at(-1)?.role === 'assistant') this.#live = this.#unsent();
+    if (!this.#isBusy()) {
+      // The end of an answer may still be missing there. What it has is its own: another window may take it out again.
+      const isWhole = messages.at(-1)?.role === 'assistant';
+      const kept = new Set(messages.map(({ id }) => id));
+      this.#live = new Map([...this.#live].filter(([id]) => this.#sending.has(id) || !(isWhole || kept.has(id))));
+    }
     this.#show();
   }
 

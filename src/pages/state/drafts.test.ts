@@ -44,6 +44,12 @@ test('a message that left the composer does not come back with the echo of its l
     expect(draft.get().text).toBe('From another window');
   });
 
+  // It goes on in a thread whose composer was not shown here yet.
+  tell('p', 'u', true, '{"text":"All of it","files":[]}');
+  expect(drafts.of({ id: 'u', projectId: 'p', draftJson: '{"text":"All","files":[]}' } as Thread).get().text).toBe(
+    'All of it',
+  );
+
   // That window is lost, with a message that it was sending, while somebody writes here.
   drafts.change(thread, { text: 'Half a thou', files: [] });
   const sent = [{ id: 'lost', draft: { text: 'Never heard of', files: [] } }];

@@ -67,6 +67,11 @@ interface SentDraft {
   draft: Draft;
 }
 
+interface DraftNews {
+  json: string | null;
+  drafting: boolean;
+}
+
 interface Entry {
   projectId: string;
   draft: Store<Draft>;
@@ -78,7 +83,7 @@ interface Entry {
   /** The words of it. */
   savedDraft?: Draft;
   /** The newest that the main process has told. */
-  news?: { json: string | null; drafting: boolean };
+  news?: DraftNews;
   /** How many saves are on their way. */
   saving: number;
   /** The last save failed, and the writer was told. */
@@ -92,6 +97,8 @@ export class Drafts {
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #entries = new Map<string, Entry>();
+  /** Of threads whose composer this page has not shown: what was written there since it read them. */
+  readonly #unread = new Map<string, DraftNews>();
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
@@ -104,8 +111,8 @@ export class Drafts {
     }
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone = false) => {
       const entry = this.#entries.get(threadId);
-      if (!entry) return;
       const json = draftJson ?? null;
+      if (!entry) return void this.#unread.set(threadId, { json, drafting });
       entry.news = { json, drafting };
       this.#takeNews(entry);
       // The next save takes the place of what tells of them.
@@ -149,6 +156,7 @@ export class Drafts {
   #forget(projectId: string, threadId: string): void {
     clearTimeout(this.#entries.get(threadId)?.timer);
     this.#entries.delete(threadId);
+    this.#unread.delete(threadId);
     forgetUnsaved(projectId, threadId);
     keepSent(threadId, []);
   }
@@ -156,11 +164,15 @@ export class Drafts {
   of(thread: Thread): Store<Draft> {
     const known = this.#entries.get(thread.id);
     if (known) return known.draft;
-    const saved = thread.draftJson ?? null;
-    const entry = this.#enter(thread.projectId, thread.id, saved);
-    entry.saved = saved;
-    entry.drafting = thread.drafting ?? false;
-    const others = sentIn(saved).filter(({ id }) => !entry.sent.some((own) => own.id === id));
+    const { json, drafting } = this.#unread.get(thread.id) ?? {
+      json: thread.draftJson ?? null,
+      drafting: thread.drafting ?? false,
+    };
+    this.#unread.delete(thread.id);
+    const entry = this.#enter(thread.projectId, thread.id, json);
+    entry.saved = json;
+    entry.drafting = drafting;
+    const others = sentIn(json).filter(({ id }) => !entry.sent.some((own) => own.id === id));
     if (others.length > 0) void this.#takeLeftOfOthers(thread.id, entry, others);
     return entry.draft;
   }
