@@ -78,6 +78,9 @@ test('the threads of an archived project go with it, and come back with who work
   threads.put([lead]);
   await threads.loadCrew(lead);
   expect([...threads.all.get().keys()]).toEqual(['stays', 'lead', 'worker']);
+  // In another window of the app.
+  threads.put([{ ...lead, archived: true }]);
+  expect([...threads.all.get().keys()]).toEqual(['stays']);
 });
 
 test('a thread that found no room is lost with the reason', async () => {

@@ -129,13 +129,10 @@ export class Threads {
       })
       .filter((thread) => !saysTheSame(this.get(thread.id), thread));
     if (!changed.length) return;
+    for (const { id, archived } of changed) if (archived) this.#forget(id);
     const next = new Map(this.all.get());
     for (const thread of changed) {
-      if (thread.archived) {
-        next.delete(thread.id);
-        continue;
-      }
-      if (this.#deleting.has(thread.id)) continue;
+      if (thread.archived || this.#deleting.has(thread.id)) continue;
       const known = next.get(thread.id);
       const moved = known && placeOf(known) !== placeOf(thread) && !this.#sorting.has(thread.id);
       if (moved || !this.#places.has(thread.id)) this.#places.set(thread.id, placeOf(thread) ?? thread.lastActivity);
