@@ -165,12 +165,9 @@ export const DEEDS = {
     const threads = world.threads.filter(({ scopeBucketId }) => scopeBucketId === scope.id);
     const losses = await world.ask('scope:worktree:mergePreflight', target, into, mode);
     if (mode !== 'merge-keep') agreeTo(world, scope, losses);
-    try {
-      await world.ask('scope:worktree:confirmMerge', target, into, mode, losses.confirmationId);
-    } finally {
-      if (mode === 'merge-delete')
-        world.journal.forgetThreads(threads.filter(({ id }) => !world.workspace.threads.get(id)));
-    }
+    // Should the app end over it, it goes on after the start.
+    if (mode === 'merge-delete') world.journal.forgetThreads(threads);
+    await world.ask('scope:worktree:confirmMerge', target, into, mode, losses.confirmationId);
   }),
   'gives up a work tree': toWorktree(1, async (world, pick, scope) => {
     const target = { projectId: world.projectId, scopeBucketId: scope.id };
