@@ -43,7 +43,7 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     super(host);
     this.#services = services;
     this.handoffs = new CoordinatorHandoffs(host);
-    this.turns = new CoordinatorTurns(host, services, this.handoffs);
+    this.turns = new CoordinatorTurns(host, services);
     this.control = new AssignmentControl(host, services, this.turns);
     this.#drafts = new AssignmentDraftRuns(host);
     this.drafting = new AssignmentDrafting(host, services, this.#drafts);

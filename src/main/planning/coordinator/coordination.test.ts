@@ -82,6 +82,41 @@ test('a report that comes in at the end of a turn is all that wakes the coordina
   expect([driver.prompts[1]?.text, driver.steers]).toEqual(['News of a', []]);
 });
 
+test('a report that came in while the coordinator waited for its provider is not told once it was seen to', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, assignments, threads } = started;
+  await started.draft(testTask('a'));
+  const plan = await assignments.activate(...HERE);
+  const { thread } = await assignments.tasks.assignTask(plan.id, 'a', '1');
+  let finish = (): void => {};
+  driver.play((turn) => {
+    turn.accept();
+    finish = () => {
+      turn.complete(turn.say('The rest is with the workers.'));
+      turn.idle();
+    };
+  });
+  await host.sendInternalPrompt(...HERE, SETTINGS, 'Begin');
+  const sessionId = threads.findThread(COORDINATOR)?.sessionId ?? '';
+  const issue = { kind: 'quota', message: 'Limit reached', retryable: true, ...SETTINGS } as const;
+  host.sessionStatuses.set(sessionId, { state: 'waiting', issue });
+  const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: Date.now() };
+  await unit.reportTask(plan.id, 'a', thread!.id, report, '2');
+  expect(await unit.turns.send(plan, SETTINGS, 'News of a')).toBe(true);
+
+  host.sessionStatuses.set(sessionId, { state: 'working' });
+  const review = { decision: 'fail' as const, checklistResults: [], notes: 'Again', reviewedAt: 1 };
+  await assignments.tasks.reviewTask(plan.id, 'a', COORDINATOR, review, '3');
+  await assignments.tasks.assignTask(plan.id, 'a', '4');
+  driver.play((turn) => turn.accept());
+  finish();
+  // It is told how things stand by then.
+  await soon(() => expect(driver.prompts).toHaveLength(2));
+  expect(driver.prompts[1]?.text).toMatch(/^# Assignment: Totals\n/);
+  expect((await unit.handoffs.read(...HERE)).items).toEqual([]);
+});
+
 test('reports break off no step of an agent that keeps them until it is over', async () => {
   const driver = new ScriptedDriver({ capabilities: { patientWords: true } });
   await using started = await testCoordinator(driver);

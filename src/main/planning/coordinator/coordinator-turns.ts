@@ -5,7 +5,6 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import type { Planning } from '../planning.ts';
-import type { CoordinatorHandoffs } from './coordinator-handoffs.ts';
 import { coordinatorBrief, coordinatorDelegationPolicy, coordinatorDelta } from './coordinator-prompts.ts';
 
 /** Opens the brief, so that a later run of the app can tell whether the coordinator holds it. */
@@ -17,17 +16,15 @@ type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'specs'>;
 export class CoordinatorTurns {
   readonly #host: ChatEngine;
   readonly #services: Services;
-  readonly #handoffs: CoordinatorHandoffs;
   /** By coordinator thread, the session that holds the brief. */
   readonly #briefed = new Map<string, string>();
 
-  constructor(host: ChatEngine, services: Services, handoffs: CoordinatorHandoffs) {
+  constructor(host: ChatEngine, services: Services) {
     this.#host = host;
     this.#services = services;
-    this.#handoffs = handoffs;
   }
 
-  /** One state of the Assignment wakes its coordinator once, unless it is forced. Whether the prompt was sent. */
+  /** One state of the Assignment wakes its coordinator once, unless it is forced. False for one that has woken it before. */
   async send(
     assignment: AssignmentPlan,
     settings: ThreadSettings,
@@ -37,14 +34,13 @@ export class CoordinatorTurns {
   ): Promise<boolean> {
     const { assignments } = this.#services;
     const { id, projectId, coordinatorThreadId: threadId } = assignment;
+    // It may have seen to this by itself when its turn is over. What is left then wakes it.
+    if (!force && this.#waitsForProvider(threadId)) return true;
     // What is forced counts as seen, too.
     const claimed = await assignments.claimCoordinatorSnapshot(id);
     if (claimed === null && !force) return false;
     try {
-      const options = presentation && { presentation };
-      if (!force && this.#waitsForProvider(threadId))
-        await this.#handoffs.defer({ projectId, threadId, settings, text: prompt, ...options });
-      else await this.#host.sendInternalPrompt(projectId, threadId, settings, prompt, options);
+      await this.#host.sendInternalPrompt(projectId, threadId, settings, prompt, presentation && { presentation });
     } catch (error) {
       if (claimed !== null) assignments.releaseCoordinatorSnapshot(id, claimed);
       throw error;
