@@ -31,12 +31,13 @@ export function useCrewState(plan: AssignmentPlan | null | undefined): CrewState
 export function useWhoWorks(plan: AssignmentPlan): string {
   return useSelected(useWorkspace().threads.all, (threads) => {
     const statuses = statusesOf(plan, threads);
-    const waiting = statuses.filter((status) => status === 'awaiting_approval').length;
-    const stopped = statuses.filter((status) => status === 'interrupted').length;
-    const working = statuses.length - waiting - stopped;
+    const those = (status: ThreadStatus): number => statuses.filter((each) => each === status).length;
+    const [waiting, paused, stopped] = [those('awaiting_approval'), those('working-paused'), those('interrupted')];
+    const working = statuses.length - waiting - paused - stopped;
     const workers = [
       working > 0 && `${count(working, 'worker')} at work`,
       waiting > 0 && `${waiting} ${waiting === 1 ? 'needs' : 'need'} you`,
+      paused > 0 && `${paused} paused`,
       stopped > 0 && `${stopped} stopped`,
     ].filter(Boolean);
     if (workers.length > 0) return workers.join(', ');
