@@ -50,14 +50,13 @@ export function dayAndTime(time: number, now: number): string {
 }
 
 /**
- * The shortest word for a moment: `2:06 PM` today and in the night before, `Tue` less than a week away, `Nov 9` beyond, and
+ * The shortest word for a moment: `2:06 PM` today and in the nights around it, `Tue` less than a week away, `Nov 9` beyond, and
  * `Nov 9, 2024` where another year could be meant.
  */
 export function moment(time: number, now: number): string {
   const date = new Date(time);
-  const ago = now - time;
-  if (date.toDateString() === new Date(now).toDateString() || (ago > 0 && ago < DAY / 4)) return atTime(time);
-  const distance = Math.abs(ago);
+  const distance = Math.abs(now - time);
+  if (date.toDateString() === new Date(now).toDateString() || distance < DAY / 4) return atTime(time);
   if (distance < 6 * DAY) return DAYS[date.getDay()] ?? '';
   const day = `${MONTHS[date.getMonth()]} ${date.getDate()}`;
   const year = date.getFullYear();

@@ -53,7 +53,8 @@ class Unattended {
 
   async runMissed({ id }: MissedRun): Promise<void> {
     const run = await this.#attempt(() => this.#workspace.api.invoke('assistant:runMissed', id));
-    if (run) await this.#workspace.openFrom(run.projectId, run.id);
+    // It takes a while to begin, and the reader has gone on with something else by then.
+    if (run) this.#workspace.threads.put([run]);
   }
 
   async dismissAnswer({ id }: AutoAnswer): Promise<void> {
