@@ -49,6 +49,19 @@ test('parts are named by their place among blocks of their kind', () => {
   expect(tokens).toEqual({ input: 1, output: 5, reasoning: 3, cacheRead: 0, cacheWrite: 0, total: 6 });
 });
 
+test('what had arrived of an answer when its connection broke is told once', () => {
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+  const text = (id: string, words: string) => {
+    const message = { id, role: 'assistant', content: [{ type: 'text', text: words }] };
+    return mapClaudeCodeRecord({ type: 'assistant', message }, context)?.events;
+  };
+  expect([text('msg_1', 'First.'), text('msg_cut_msg_1', 'And th')].flat()).toMatchObject([
+    { part: { id: 'claude-text-msg_1-0', text: 'First.' } },
+    { part: { id: 'claude-text-msg_1-1', messageID: 'msg_1', text: 'And th' } },
+  ]);
+});
+
 test('a result tells its failure in plain words and shows the pictures that no file holds', () => {
   const tool = (callID: string, input: Record<string, unknown>): ToolPart => ({
     type: 'tool',

@@ -18,7 +18,7 @@ export function isClaudeSubagentTool(name: string): boolean {
  * again keeps its parts; `counts` carries the places on when a message arrives block by block.
  */
 export function messageFromAssistant(message: UnknownRecord, counts = new Map<string, number>()): AgentMessage {
-  const id = textField(message, 'id') ?? `claude-assistant-${Date.now()}`;
+  const id = idOfMessage(message) ?? `claude-assistant-${Date.now()}`;
   const content = Array.isArray(message['content']) ? message['content'].filter(isRecord) : [];
   const model = textField(message, 'model');
   return withoutAbsent({
@@ -29,6 +29,11 @@ export function messageFromAssistant(message: UnknownRecord, counts = new Map<st
     tokens: tokenUsage(message['usage']),
     pricingModelId: model === SYNTHETIC_MODEL ? undefined : model,
   });
+}
+
+/** What had arrived of a message whose connection broke is reported once more, under a name of its own. */
+export function idOfMessage(message: UnknownRecord): string | undefined {
+  return textField(message, 'id')?.replace(/^msg_cut_/, '');
 }
 
 /** The number of earlier blocks of the same type. */

@@ -24,7 +24,14 @@ import {
   claudeSessionLimitIssue,
   issueOf,
 } from './claude-errors.ts';
-import { messageFromAssistant, nextPlace, partFromBlock, QUESTION_TOOL, textField } from './claude-messages.ts';
+import {
+  idOfMessage,
+  messageFromAssistant,
+  nextPlace,
+  partFromBlock,
+  QUESTION_TOOL,
+  textField,
+} from './claude-messages.ts';
 import { aggregateModelUsage, contextTokens, reportedRateLimits, tokenUsage } from './claude-usage.ts';
 
 /** What the records of one process have told so far; a message and its blocks come in many of them. */
@@ -185,7 +192,7 @@ function assistantMessage(
   { session, turn }: ClaudeParseContext,
 ): CliParseResult {
   const content = Array.isArray(message['content']) ? message['content'] : [];
-  const id = textField(message, 'id') ?? '';
+  const id = idOfMessage(message) ?? '';
   // Blocks come one by one, so their places are counted on; a list of several is the whole message.
   if (turn.reported?.id !== id || content.length > 1) turn.reported = { id, places: new Map() };
   const mapped = messageFromAssistant(message, turn.reported.places);
