@@ -51,6 +51,11 @@ test('the window edits by right click, zooms, widens its columns, saves what it 
   await terminal.getByText('ready', { exact: true }).dblclick({ force: true, position: { x: 8, y: 8 } });
   await page.keyboard.press('Control+Shift+C');
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('ready');
+  await terminal.click({ button: 'right' });
+  await expect
+    .poll(() => page.getByRole('menuitem').allInnerTexts())
+    .toEqual(['Copy\nCtrl Shift C', 'Paste\nCtrl Shift V']);
+  await page.keyboard.press('Escape');
 
   await message.click();
   await page.keyboard.press('Control+q');

@@ -121,6 +121,9 @@ describe('files', () => {
     });
     await page.getByRole('button', { name: 'rates.txt' }).getByText('gone, not saved').click();
     await soon(() => text.innerText()).toContain('Too Low');
+    await page.getByRole('button', { name: 'Let it go' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Let it go' }).click();
+    await soon(() => page.getByText('gone, not saved').count()).toBe(0);
   });
 });
 

@@ -2,7 +2,7 @@ import { Braces, Globe, Save, X } from 'lucide-react';
 import { OpenInEditor } from '../changes/change-actions.tsx';
 import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
-import { useSelected } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -12,8 +12,16 @@ import { isWebPage, openInBrowser } from './open-in-browser.ts';
 /** One file: its text to read and to change, or what it shows. */
 export function FileView({ folder, path }: { folder: WorkFolder; path: string }) {
   const workspace = useWorkspace();
-  const { files, place } = folder;
+  const { files, place, tree } = folder;
   const file = useShownFile(files, path);
+  useStore(tree.rows);
+  const letGo = () =>
+    workspace.asked.set({
+      title: `Let go of ${nameOf(path)}?`,
+      text: 'The file is gone from the disk, and its text is nowhere but here.',
+      confirm: 'Let it go',
+      run: () => files.forget(path),
+    });
   return (
     <>
       <div className="sum path">
@@ -26,6 +34,11 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
           <button type="button" className="quiet" onClick={askToSave}>
             <Save className="i" />
             Save
+          </button>
+        )}
+        {file?.dirty && tree.lacks(path) && (
+          <button type="button" className="quiet" onClick={letGo}>
+            Let it go
           </button>
         )}
         {isWebPage(path) && (

@@ -242,6 +242,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
   const [query, setQuery] = useState('');
   const [caseSensitive, setCaseSensitive] = useState(false);
   const found = useStore(ide.searched);
+  const search = (distinct: boolean) => void ide.search(folder.place, query, distinct);
   return (
     <>
       <form
@@ -249,7 +250,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
         role="search"
         onSubmit={(event) => {
           event.preventDefault();
-          void ide.search(folder.place, query, caseSensitive);
+          search(caseSensitive);
         }}
       >
         <input
@@ -264,7 +265,10 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
           className="quiet small"
           aria-pressed={caseSensitive}
           title="Distinguish capital letters"
-          onClick={() => setCaseSensitive(!caseSensitive)}
+          onClick={() => {
+            setCaseSensitive(!caseSensitive);
+            if (found && query) search(!caseSensitive);
+          }}
         >
           Aa
         </button>

@@ -28,9 +28,13 @@ export function EditMenu() {
   if (!asked) return null;
 
   const { at, field, editable, selected } = asked;
+  const { platform } = api.windowInfo;
+  const isTerminal = field?.closest('.xterm') != null;
+  // There the plain chord goes to the program, which Ctrl C would end.
+  const chord = isTerminal && platform !== 'darwin' ? 'Mod Shift' : 'Mod';
   const entry = (label: string, key: string, possible: boolean, run: () => unknown): MenuEntry => ({
     label,
-    keys: showKeys(`Mod ${key}`, api.windowInfo.platform),
+    keys: showKeys(`${chord} ${key}`, platform),
     disabled: !possible,
     run: () =>
       void notices.attempt(async () => {
@@ -39,12 +43,17 @@ export function EditMenu() {
       }),
   });
   const copy = () => navigator.clipboard.writeText(selected);
-  const entries = [
-    entry('Cut', 'X', editable && selected !== '', () => copy().then(() => document.execCommand('delete'))),
+  const exchange = [
     entry('Copy', 'C', selected !== '', copy),
     entry('Paste', 'V', editable, () => field && paste(field)),
-    entry('Select all', 'A', field !== undefined, () => document.execCommand('selectAll')),
   ];
+  const entries = isTerminal
+    ? exchange
+    : [
+        entry('Cut', 'X', editable && selected !== '', () => copy().then(() => document.execCommand('delete'))),
+        ...exchange,
+        entry('Select all', 'A', field !== undefined, () => document.execCommand('selectAll')),
+      ];
   return (
     <BaseMenu.Root open modal={false} onOpenChange={(open) => !open && setAsked(null)}>
       <BaseMenu.Portal>
