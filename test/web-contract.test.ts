@@ -561,9 +561,15 @@ describe('the web on Chromium', () =>
 
       test.each([
         ['before the page hung, and whose server is slow', '/late', `onclick = () => setTimeout(() => { for (;;); })`],
+        [
+          'before the page hung, and that was answered since',
+          '/soon',
+          `onclick = () => setTimeout(() => { for (;;); })`,
+        ],
         ['while it hung', '/two', 'setTimeout(() => { for (;;); })'],
       ])('an address wins over a link that was clicked %s', async (_, link, hang) => {
         site.routes['/late'] = (_request, response) => void setTimeout(() => response.end('late'), 3_000);
+        site.routes['/soon'] = (_request, response) => void setTimeout(() => response.end('soon'), 150);
         const { navigation, mainFrame, input } = await bench().open('/one');
         await mainFrame.evaluate(`document.body.innerHTML = '<a href=${link} style="position:fixed;inset:0">Link</a>'`);
         await mainFrame.evaluate(`void (${hang})`);

@@ -1,3 +1,4 @@
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -110,13 +111,14 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       return this.restore({ entries, index: entries.length - 1 });
     }
     if (url !== this.url) this.#returning = undefined;
-    await this.#carryOut(url, async ({ session }) => {
+    const job = async ({ session }: PageTarget): Promise<void> => {
       const { errorText, loaderId } = await this.#navigate(session, url);
       if (errorText?.includes(ABORTED)) throw new NavigationError(url, ABORTED);
       if (loaderId) await this.#untilStopped();
       if (errorText && !errorText.includes(HTTP_ERROR)) throw this.#failure ?? new NavigationError(url, errorText);
       await this.#putBack();
-    });
+    };
+    await this.#carryOut(url, job, () => this.load(url));
   }
 
   async restore({ entries, index }: NavigationHistory): Promise<void> {
@@ -127,7 +129,7 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     this.entries = entries;
     this.index = index;
     this.#returning = active.pageState;
-    await this.#carryOut(active.url, async ({ session }, isWanted) => {
+    const job = async ({ session }: PageTarget, isWanted: () => boolean): Promise<void> => {
       try {
         await this.#replay(session, entries, index, isWanted);
       } finally {
@@ -136,7 +138,8 @@ export class Navigation extends NavigationBase implements ViewNavigation {
       if (!isWanted()) throw new NavigationError(active.url, ABORTED);
       await this.#command(() => session.send('Page.reload', {}));
       await this.#putBack();
-    });
+    };
+    await this.#carryOut(active.url, job, () => this.restore({ entries, index }));
   }
 
   reload({ ignoreCache = false } = {}): void {
@@ -149,14 +152,13 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     const entry = this.entries[index];
     const entryId = this.#entryIds[index];
     if (!entry) return;
-    const done =
-      this.#isLost || entryId === undefined
-        ? this.restore({ entries: this.entries, index })
-        : this.#carryOut(entry.url, async ({ session }) => {
-            this.#isOwn = true;
-            this.#returning = undefined;
-            await session.send('Page.navigateToHistoryEntry', { entryId });
-          });
+    const restore = (): Promise<void> => this.restore({ entries: this.entries, index });
+    const job = async ({ session }: PageTarget): Promise<void> => {
+      this.#isOwn = true;
+      this.#returning = undefined;
+      await session.send('Page.navigateToHistoryEntry', { entryId: entryId ?? 0 });
+    };
+    const done = this.#isLost || entryId === undefined ? restore() : this.#carryOut(entry.url, job, restore);
     done.catch(() => {});
   }
 
@@ -232,21 +234,31 @@ export class Navigation extends NavigationBase implements ViewNavigation {
 
   async #reload(ignoreCache: boolean): Promise<void> {
     if (this.answersForm && !(await this.#dialogs.askToSendAgain(this.url))) return;
-    await this.#carryOut(this.url, async ({ session }) => {
+    const job = async ({ session }: PageTarget): Promise<void> => {
       await this.#command(() => session.send('Page.reload', { ignoreCache }));
       await this.#putBack();
-    });
+    };
+    await this.#carryOut(this.url, job, () => this.restore(this.history));
   }
 
-  async #carryOut(url: string, job: (page: PageTarget, isWanted: () => boolean) => Promise<void>): Promise<void> {
+  /** `anew` does it in another page, where this one can't be freed. */
+  async #carryOut(
+    url: string,
+    job: (page: PageTarget, isWanted: () => boolean) => Promise<void>,
+    anew: () => Promise<void>,
+  ): Promise<void> {
     const turn = ++this.#turn;
     const isWanted = (): boolean => turn === this.#turn && !this.#link.isClosed;
     this.#preparing += 1;
     this.changed.emit();
     try {
       const page = await this.#link.revive();
-      await this.#free(page.session);
+      const isFree = await this.#free(page.session);
       if (!isWanted()) throw new NavigationError(url, ABORTED);
+      if (!isFree) {
+        this.#link.giveUp();
+        return await anew();
+      }
       this.#isLost = this.#hasCrashed = false;
       this.#standInTitle = undefined;
       await job(page, isWanted);
@@ -256,18 +268,19 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     }
   }
 
-  /** A page that waits for an answer, or is caught in a script, would never let go. */
-  async #free(session: DevToolsSession): Promise<void> {
+  /** A page that waits for an answer, or is caught in a script, would never let go. Whether it does now. */
+  async #free(session: DevToolsSession): Promise<boolean> {
     this.#dialogs.answer({ accept: false });
-    if (this.#hasCrashed || this.#isLost || this.url === '') return;
+    if (this.#hasCrashed || this.#isLost || this.url === '') return true;
     // While another document is on its way, the engine holds every word to the page back.
     if (this.#awaitsCommit) await session.send('Page.stopLoading', {}).catch(() => {});
     const answer = (): Promise<unknown> => withTimeout(session.evaluate('0'), HANG_MS, 'The page hangs');
-    await answer().catch(async () => {
-      this.endScript();
-      // The page now follows the link that was clicked meanwhile; later, that would take the place of what is asked for.
-      await answer().catch(() => {});
-    });
+    if (await succeeds(answer())) return true;
+    this.endScript();
+    // The page now follows the link that was clicked meanwhile; later, that would take the place of what is asked for.
+    if (await succeeds(answer())) return true;
+    // Where that link was answered just before the page hung, the engine holds even the end of its script back.
+    return !this.#awaitsCommit || this.#response === undefined;
   }
 
   #navigate(session: DevToolsSession, url: string): Promise<Commands['Page.navigate']['result']> {

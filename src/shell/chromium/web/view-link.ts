@@ -69,6 +69,13 @@ export class ViewLink {
     this.ended.emit();
   }
 
+  /** Of a page that can't be freed; another one can be opened in its place. */
+  giveUp(): void {
+    const { page } = this;
+    this.lose();
+    page?.process.browser.closePage(page.targetId);
+  }
+
   close(): void {
     this.isClosed = true;
     this.page?.process.browser.closePage(this.page.targetId);
