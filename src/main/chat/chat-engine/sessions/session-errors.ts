@@ -90,7 +90,8 @@ async function keepReason(host: ChatEngine, record: SessionRecord, error: string
   const last = messages.findLast(({ visibility, createdAt }) => visibility !== 'hidden' && createdAt <= failedAt);
   if (!last || last.error || textOfParts(last.parts).includes(error)) return;
   const reason: AgentMessage = {
-    id: `${sessionId}:failure:${failedAt}`,
+    // The harness and the end of its turn may tell of it at the same moment.
+    id: `${sessionId}:failure:${last.id}`,
     role: 'assistant',
     origin: 'provider',
     visibility: 'conversation',
