@@ -5,6 +5,7 @@ import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '..
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { PendingQuestion, PendingQuestionRequest, SecretDraft } from '../../../../lib/types/pending-question.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { conversationAbove, type ThreadPlace } from '../../../../lib/workspace/dispatch-chain.ts';
 import {
   isRecord,
   validateBoundedInteger,
@@ -310,8 +311,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
     if (!thread?.sessionId) return [];
     await this.#registerHeldQuestions(thread, thread.sessionId);
-    // The conversation that started the thread shows its cards.
-    if (thread.dispatchOrigin?.initiatorThreadId) return [];
+    // The conversation that started the thread shows its cards, for as long as it is there.
+    const read = (place: ThreadPlace) => this.host.threadManager.getThread(place.projectId, place.threadId);
+    if (thread.dispatchOrigin?.initiatorThreadId && (await conversationAbove({ projectId, threadId }, read))) return [];
     return this.#cardsOf(projectId, threadId);
   }
 
