@@ -94,6 +94,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['stops', 0, 500],
     ['sends an unread message after all', 0, 0],
   ],
+  'a stop while a message waits for a step, which a full disk does not take down': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 4_000],
+    ['sends another at once', 0.02, 300],
+    ['fills the disk for a while', 0.02, 0],
+    ['stops', 0, 2_500],
+    ['sends a message', 0.02, 0],
+  ],
   'a stop while the agent thinks': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 100],
@@ -413,6 +421,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['turns to another window of the app', 0, 100],
     ['shares work out', 0.02, 3_000],
     ['loses the app', 0, 0],
+  ],
+  'work that an agent gave to another thread, whose own is deleted before that asks': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.3, 20_000],
+    ['comes to rest', 0, 0],
+    ['deletes a thread', 0, 500],
+    ['sends a message', 0.95, 8_000],
   ],
   'a message after a refused card': [
     ['begins a thread', 0, 0],

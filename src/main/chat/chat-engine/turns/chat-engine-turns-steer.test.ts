@@ -281,8 +281,9 @@ test('messages that waited are told once to the agent that takes over', async ()
   const next = new ScriptedDriver({ id: 'codex' });
   await using thread = await working(undefined, next);
   const { engine, turn } = thread;
-  for (const text of ['Test it.', 'Ship it.'])
-    await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, { userMessageId: text });
+  // Both may be stored within a millisecond: then their ids tell their order.
+  for (const [index, text] of ['Test it.', 'Ship it.'].entries())
+    await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', text, { userMessageId: `m${index}` });
   await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex' });
   turn.complete(turn.say('Built.'));
   turn.idle();

@@ -237,7 +237,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   #release({ projectId, id, sessionId = '' }: Pick<Thread, 'projectId' | 'id' | 'sessionId'>, mark: UnreadMark): void {
     const { transcripts } = this.host.threadManager;
     const held = transcripts.unread(id, mark);
-    transcripts.setUnread({ projectId, id }, held, 'stopped');
+    // Until there is room for it on a full disk, they would seem to wait.
+    for (const message of held) this.#leaving.add(message.id);
+    storeOnceThereIsRoom(this.host, sessionId, async () => transcripts.setUnread({ projectId, id }, held, 'stopped'))
+      .catch((error: unknown) => this.host.log.error('A stop could not be noted:', { threadId: id }, error))
+      .finally(() => held.forEach((message) => this.#leaving.delete(message.id)));
     for (const message of held) this.#announce('steer.released', sessionId, message);
   }
 

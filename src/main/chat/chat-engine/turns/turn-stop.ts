@@ -61,7 +61,7 @@ export async function stopTurn(
   }
   if (!sessionId) return;
 
-  await note(() => units['turns-steer'].clearHeldSteers(sessionId));
+  units['turns-steer'].clearHeldSteers(sessionId);
   endRequest(host, sessionId);
   closeCards(host, sessionId);
   await units['media-visual'].abortImageDescriptorWork(sessionId, threadId);
