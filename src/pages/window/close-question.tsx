@@ -23,12 +23,14 @@ interface CloseRequest {
   unsaved: string[];
   /** Agents that wait for an answer. */
   waiting: number;
+  /** Messages that this window sends once there is room on their machine. */
+  held: number;
 }
 
 /** Answers the app's question whether the window may close. Drafts are saved before any answer. */
 export function CloseQuestion() {
   const workspace = useWorkspace();
-  const { api, drafts, notices, folders, threads } = workspace;
+  const { api, drafts, notices, folders, outbox, threads } = workspace;
   const [request, setRequest] = useState<CloseRequest | null>(null);
 
   useEffect(() => {
@@ -45,6 +47,7 @@ export function CloseQuestion() {
             if (!(await mayLeavePages(workspace))) return void notices.attempt(() => api.invoke('app:declineClose'));
             const asked = readRequest(payload[0]);
             asked.waiting = [...threads.all.get().values()].filter((thread) => needOf(thread) === 'answer').length;
+            asked.held = outbox.held.get().size;
             // The next version begins with what is not saved.
             if (!asked.install) asked.unsaved = folders.unsaved();
             if (
@@ -65,7 +68,7 @@ export function CloseQuestion() {
       api.on('window:beforePark', saveNow),
     ];
     return () => stops.forEach((stop) => stop());
-  }, [workspace, api, drafts, notices, folders, threads]);
+  }, [workspace, api, drafts, notices, folders, outbox, threads]);
 
   if (!request) return null;
   const answer = (confirmed: boolean) => {
@@ -98,6 +101,7 @@ function reason({
   answers,
   unsaved,
   waiting,
+  held,
 }: CloseRequest): string {
   const text = unsaved.length
     ? `${unsaved.slice(0, 3).join(', ')}${unsaved.length > 3 ? ' and more' : ''} ${unsaved.length === 1 ? 'is' : 'are'} not saved`
@@ -107,6 +111,7 @@ function reason({
     return [
       waiting > 0 && `${waiting === 1 ? 'One agent waits' : `${waiting} agents wait`} for you.`,
       `${waiting > 0 ? 'The others' : 'Agents'} go on with their work, and so do exports of films. The browser, previews and terminals of this window end.`,
+      held > 0 && 'What waits for room stays in its thread, unsent.',
       running && `${running}: that is stopped.`,
       text && `${text}: that is lost.`,
     ]
@@ -145,6 +150,7 @@ function readRequest(value: unknown): CloseRequest {
     answers: typeof record.answers === 'number' ? record.answers : 0,
     unsaved: [],
     waiting: 0,
+    held: 0,
     ...(record.park === true && { park: true }),
     ...(record.install === true && { install: true }),
   };
