@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import type { HarnessCommand } from '../../../../lib/types/driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -157,6 +158,33 @@ test('a harness offers its skills and what works without its terminal', async ()
   expect(await callAgain(engine, failed!)).toBe(true);
   expect(runCommand.mock.lastCall?.slice(2, 4)).toMatchObject([{ name: 'config' }, 'x=2']);
   expect(driver.prompts).toHaveLength(2);
+});
+
+test('what an agent missed as the app ended is told with the next words when a command comes first', async () => {
+  const driver = new ScriptedDriver({ capabilities: { commands: true } });
+  const runCommand = vi.fn(async (_path: string, sessionId: string, ..._rest: unknown[]) =>
+    driver.emit({ type: 'session.idle', sessionId }),
+  );
+  Object.assign(driver, { listCommands: async () => [{ name: 'config' }], runCommand });
+  await using started = await testEngine([driver]);
+  const { engine } = started;
+  const { threadManager } = engine;
+  await started.createThread('t');
+  const send = async (text: string) => {
+    await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, text);
+    await vi.waitFor(async () => expect((await threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed'));
+  };
+  await send('Build it.');
+  const createdAt = Date.now() + 1;
+  const words = { id: 'lost-text', messageID: 'lost', type: 'text', text: 'Ship it.' } as const;
+  await threadManager.upsertMessages(TEST_PROJECT, 't', [
+    { id: 'lost', role: 'user', origin: 'user', parts: [words], createdAt },
+    { id: 'lost-end', role: 'assistant', parts: [], createdAt: createdAt + 1, error: CRASHED_TURN_MESSAGE },
+  ]);
+  await threadManager.setStatus(TEST_PROJECT, 't', 'interrupted');
+  for (const text of ['/config x=1', 'Go on.', 'And on.']) await send(text);
+  expect(runCommand.mock.lastCall?.[3]).toBe('x=1');
+  expect(driver.prompts.map(({ text }) => text.includes('Ship it.'))).toEqual([false, true, false]);
 });
 
 test('only a model that is known to read no images is denied them', async () => {

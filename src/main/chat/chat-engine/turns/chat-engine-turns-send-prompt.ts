@@ -55,6 +55,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   readonly #threads = new KeyedQueue();
   /** By the message that holds them, the threads whose agent has yet to hear words of the app's own. */
   readonly #unheard = new Map<string, string>();
+  /** By session: what its agent missed as the app ended, and was not told with a command. */
+  readonly #untold = new Map<string, string>();
 
   constructor(host: ChatEngine) {
     super(host);
@@ -211,7 +213,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const said = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
     request.unfinishedAnswer =
-      (isNew && lostRequestsNote(said)) || unfinishedAnswer(request.settings.harnessId ?? DEFAULT_AGENT_ID, said);
+      (isNew && lostRequestsNote(said)) ||
+      unfinishedAnswer(request.settings.harnessId ?? DEFAULT_AGENT_ID, said) ||
+      this.#untold.get(thread.sessionId ?? '');
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
@@ -371,6 +375,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // Only now does the harness know what it had missed. A command says nothing of that.
     if (request.command && historyRecap) parkedSessionReplay.set(sessionId, { boundary, repeat });
     else if (!repeat) parkedSessionReplay.delete(sessionId);
+    if (request.command && request.unfinishedAnswer) this.#untold.set(sessionId, request.unfinishedAnswer);
+    else this.#untold.delete(sessionId);
     startTitle?.(sessionId);
     return message;
   }
