@@ -56,6 +56,13 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
 
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await page.getByRole('textbox', { name: 'Message', exact: true }).waitFor();
+  // The text of a project is searched without a server.
+  await press('Control+Shift+F');
+  await page.keyboard.type('one currency');
+  await press('Enter');
+  await page.getByRole('button', { name: 'money.ts:7' }).press('Enter');
+  await expect.poll(() => page.locator('.cm-activeLine').innerText()).toContain('one currency');
+  await page.getByRole('button', { name: 'Close the list' }).press('Enter');
   await pick(page, 'main.ts');
   await text.waitFor();
   expect(isRunning()).toBe(false);

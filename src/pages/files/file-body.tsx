@@ -68,9 +68,11 @@ export const askToAdd = (text: AddedText) => askEditor('add-text', text);
 
 /** A file's text to read and to change, or what it shows. */
 export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefined }) {
+  const { folder, path } = shown;
   return (
     <div className="file-body">
       {file ? <Content {...shown} file={file} /> : <WorkingLine>Reading the file</WorkingLine>}
+      {folder && <IdePanel folder={folder} path={file && isShownAsText(file, path) ? path : undefined} />}
     </div>
   );
 }
@@ -115,7 +117,6 @@ function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
       <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
         <TextEditor key={path} files={files} path={path} file={{ ...file, saved }} folder={folder} />
       </Suspense>
-      {folder && <IdePanel folder={folder} path={path} />}
     </>
   );
 }

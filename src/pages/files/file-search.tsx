@@ -2,6 +2,7 @@ import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { folderOf } from './path-names.ts';
+import { ideOf } from '../ide/ide.ts';
 import { restOf } from '../state/file-place.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -9,7 +10,9 @@ import { useAnswer } from '../ui/use-answer.ts';
 
 /** Finds files by name; the tree stands below until something is typed. */
 export function FileSearch({ folder, children }: { folder: WorkFolder; children: React.ReactNode }) {
-  const { api } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api } = workspace;
+  const ide = ideOf(workspace);
   const { place, files, tree } = folder;
   const [text, setText] = useState('');
   const [at, setAt] = useState(0);
@@ -23,6 +26,12 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
     setText('');
     void tree.reveal(entry.path);
     void files.show(entry.path);
+  };
+  const searchTexts = () => {
+    ide.query.set({ ...ide.query.get(), words: query });
+    setText('');
+    ide.openSearch();
+    void ide.search(place);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && text) setText('');
@@ -48,7 +57,14 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
           onKeyDown={onKeyDown}
         />
       </label>
-      {query ? (
+      {query && answer && !found.length ? (
+        <p className="none">
+          No file is called that.{' '}
+          <button type="button" className="quiet small" onClick={searchTexts}>
+            Search their text
+          </button>
+        </p>
+      ) : query ? (
         <div className="scroll tree" role="listbox" aria-label="Found files">
           {found.map((entry, index) => (
             <button
@@ -67,7 +83,6 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
               </span>
             </button>
           ))}
-          {answer && !found.length && <p className="none">No file is called that.</p>}
         </div>
       ) : (
         children

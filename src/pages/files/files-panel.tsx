@@ -2,6 +2,7 @@ import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import { keyOfPlace } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
+import { IdePanel } from '../ide/ide-panel.tsx';
 import { FileView } from './file-view.tsx';
 import { FileSearch } from './file-search.tsx';
 import { TreeView } from './tree-view.tsx';
@@ -31,7 +32,7 @@ function Stacked({ folder }: { folder: WorkFolder }) {
   return (
     <>
       <Tree folder={folder} halved={shown !== null} />
-      {shown !== null && <FileView folder={folder} path={shown} />}
+      {shown === null ? <IdePanel folder={folder} /> : <FileView folder={folder} path={shown} />}
     </>
   );
 }
@@ -40,7 +41,7 @@ function SideBySide({ folder }: { folder: WorkFolder }) {
   const shown = useStore(folder.files.shown);
   return (
     <Frame pane={<Tree folder={folder} />} paneLabel="Files">
-      {shown !== null && <FileView folder={folder} path={shown} />}
+      {shown === null ? <IdePanel folder={folder} /> : <FileView folder={folder} path={shown} />}
     </Frame>
   );
 }

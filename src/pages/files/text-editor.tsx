@@ -87,6 +87,22 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   }, [path, files]);
 
   const ide = ideOf(workspace);
+  const goToTarget = useEffectEvent(() => {
+    const view = editor.current;
+    const target = ide.target.get();
+    if (!view || target?.path !== path) return;
+    ide.target.set(null);
+    const { line, character } = target;
+    const anchor = new TextSince(view.state.doc).offsetThen({ line: line - 1, character });
+    // An editor that gets the focus afterwards may take the place where the browser has put it.
+    view.focus();
+    view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+  });
+  useEffect(() => {
+    goToTarget();
+    return ide.target.subscribe(() => goToTarget());
+  }, [ide, path]);
+
   const isIdeMode = useSelected(ide.places, () => folder !== undefined && ide.isOn(folder.place));
   useEffect(() => {
     const view = editor.current;

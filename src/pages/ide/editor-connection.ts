@@ -59,7 +59,6 @@ export class EditorConnection implements ConnectedEditor {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #changedAt = performance.now();
   #isClosed = false;
-  #stopFollowing: (() => void) | undefined;
 
   constructor(workspace: Workspace, view: EditorView, folder: WorkFolder, path: string) {
     this.#workspace = workspace;
@@ -92,14 +91,11 @@ export class EditorConnection implements ConnectedEditor {
 
   open(): void {
     this.#ide.connect(this);
-    this.#stopFollowing = this.#ide.target.subscribe(() => this.#goToTarget());
-    this.#goToTarget();
     this.#lookIn(0);
   }
 
   close(): void {
     this.#isClosed = true;
-    this.#stopFollowing?.();
     clearTimeout(this.#timer);
     this.#ide.disconnect(this);
   }
@@ -165,17 +161,6 @@ export class EditorConnection implements ConnectedEditor {
           message: `“${action.title}” would change other files too. They are left as they are: ${new Intl.ListFormat('en').format(skippedFiles)}.`,
         });
     });
-  }
-
-  #goToTarget(): void {
-    const target = this.#ide.target.get();
-    if (target?.path !== this.path) return;
-    this.#ide.target.set(null);
-    const { line, character } = target;
-    const anchor = new TextSince(this.#view.state.doc).offsetThen({ line: line - 1, character });
-    // An editor that gets the focus afterwards may take the place where the browser has put it.
-    this.#view.focus();
-    this.#view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
   }
 
   async #find(

@@ -1,5 +1,6 @@
 import { Braces } from 'lucide-react';
 import type { Command, Feature } from '../feature.ts';
+import { hasThread } from '../state/conditions.ts';
 import { placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
@@ -59,8 +60,11 @@ export const ide: Feature = {
       title: 'Search the text of the project',
       keys: 'Mod Shift F',
       also: 'grep find in files',
-      when: hasEditor,
-      run: (workspace) => ideOf(workspace).part.set('search'),
+      when: hasThread,
+      run: (workspace) => {
+        if (!document.querySelector('.files-pane')) workspace.navigation.openDock('files');
+        ideOf(workspace).openSearch();
+      },
     },
   ],
 };

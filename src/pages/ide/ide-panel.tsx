@@ -1,6 +1,6 @@
 import { Menu as BaseMenu } from '@base-ui/react/menu';
 import { X } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode } from 'react';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
 import type { IdeLocation, IdeProblem, IdeServerState } from '../../lib/types/ide.ts';
 import { nameOf } from '../files/path-names.ts';
@@ -21,36 +21,45 @@ const NO_STATUS = new Store<DocumentStatus>({ problems: [], servers: [], capabil
 const MARKS: readonly MarkName[] = ['fail', 'fail', 'review', 'todo', 'todo'];
 const SEVERITIES = ['Error', 'Error', 'Warning', 'Remark', 'Hint'];
 
-/** Below a file in IDE Mode: its problems, what was found in the project, and how its servers are. */
-export function IdePanel({ folder, path }: { folder: WorkFolder; path: string }) {
+/**
+ * Below a file in IDE Mode: its problems, what was found in the project, and how its servers are. The text of a project is
+ * searched without them, too.
+ */
+export function IdePanel({ folder, path }: { folder: WorkFolder; path?: string | undefined }) {
   const workspace = useWorkspace();
   const ide = ideOf(workspace);
   const isOn = useSelected(ide.places, () => ide.isOn(folder.place));
   const editor = useStore(ide.editor);
-  const status = useStore(editor?.path === path ? editor.status : NO_STATUS);
+  const status = useStore(editor && editor.path === path ? editor.status : NO_STATUS);
   const part = useStore(ide.part);
   const found = useStore(ide.found);
-  if (!isOn) return null;
+  const hasServers = isOn && path !== undefined;
+  if (!hasServers && part !== 'search') return null;
   const open = part === 'found' && !found ? null : part;
+  const ofServers = [
+    { id: 'problems' as const, name: 'Problems', fact: status.problems.length || undefined },
+    ...(found ? [{ id: 'found' as const, name: 'Found', fact: found.locations?.length }] : []),
+  ];
   return (
-    <section className="ide" aria-label="IDE Mode">
+    <section className="ide" aria-label={hasServers ? 'IDE Mode' : 'Search'}>
       <div className="ide-bar">
         <Tabs
-          label="IDE Mode"
-          tabs={[
-            { id: 'problems', name: 'Problems', fact: status.problems.length || undefined },
-            ...(found ? [{ id: 'found' as const, name: 'Found', fact: found.locations?.length }] : []),
-            { id: 'search', name: 'Search' },
-          ]}
+          label="Below the file"
+          tabs={[...(hasServers ? ofServers : []), { id: 'search', name: 'Search' }]}
           value={open ?? 'none'}
-          onChange={(next) => ide.part.set(next === 'none' || next === open ? null : next)}
+          onChange={(next) => {
+            if (next === 'search' && next !== open) ide.openSearch();
+            else ide.part.set(next === 'none' || next === open ? null : next);
+          }}
         />
         <span className="push" />
-        <ServerWork ide={ide} status={status} folder={folder} />
+        {hasServers && <ServerWork ide={ide} status={status} folder={folder} />}
         {open && <IconButton label="Close the list" icon={X} onClick={() => ide.part.set(null)} />}
       </div>
-      <ServerFailure ide={ide} status={status} folder={folder} />
-      {open === 'problems' && <Problems problems={status.problems} path={path} folder={folder} ide={ide} />}
+      {hasServers && <ServerFailure ide={ide} status={status} folder={folder} />}
+      {hasServers && open === 'problems' && (
+        <Problems problems={status.problems} path={path} folder={folder} ide={ide} />
+      )}
       {open === 'found' && found && <FoundPlaces found={found} folder={folder} ide={ide} />}
       {open === 'search' && <TextSearch folder={folder} ide={ide} />}
       <FixMenu ide={ide} />
@@ -239,10 +248,15 @@ function Place({ location, folder, ide }: { location: IdeLocation; folder: WorkF
 }
 
 function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
-  const [query, setQuery] = useState('');
-  const [caseSensitive, setCaseSensitive] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const query = useStore(ide.query);
   const found = useStore(ide.searched);
-  const search = (distinct: boolean) => void ide.search(folder.place, query, distinct);
+  const isCalled = useStore(ide.searchCalled);
+  useEffect(() => {
+    if (!isCalled) return;
+    ide.searchCalled.set(false);
+    field.current?.select();
+  }, [ide, isCalled]);
   return (
     <>
       <form
@@ -250,24 +264,24 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
         role="search"
         onSubmit={(event) => {
           event.preventDefault();
-          search(caseSensitive);
+          void ide.search(folder.place);
         }}
       >
         <input
-          autoFocus
+          ref={field}
           aria-label="Search the text of the project"
           placeholder="Search the text of the project"
-          value={query}
-          onChange={({ target }) => setQuery(target.value)}
+          value={query.words}
+          onChange={({ target }) => ide.query.set({ ...query, words: target.value })}
         />
         <button
           type="button"
           className="quiet small"
-          aria-pressed={caseSensitive}
+          aria-pressed={query.caseSensitive}
           title="Distinguish capital letters"
           onClick={() => {
-            setCaseSensitive(!caseSensitive);
-            if (found && query) search(!caseSensitive);
+            ide.query.set({ ...query, caseSensitive: !query.caseSensitive });
+            if (found && query.words) void ide.search(folder.place);
           }}
         >
           Aa

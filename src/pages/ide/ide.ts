@@ -77,8 +77,11 @@ export class Ide {
   readonly work = new Store<ReadonlyMap<string, IdeProgress>>(new Map());
   readonly part = new Store<'problems' | 'found' | 'search' | null>(null);
   readonly found = new Store<Found | null>(null);
-  /** The last search of the project's text. */
+  /** What is looked for in the project's text, and the last search of it. */
+  readonly query = new Store({ words: '', caseSensitive: false });
   readonly searched = new Store<Found | null>(null);
+  /** Somebody wants to write what to look for. */
+  readonly searchCalled = new Store(false);
   readonly menu = new Store<FloatingMenu | null>(null);
   readonly installations = new Store<readonly IdeInstallation[] | null>(null);
   readonly installing = new Store<ReadonlyMap<string, Installing>>(new Map());
@@ -144,7 +147,13 @@ export class Ide {
     await folder.files.show(location.path);
   }
 
-  search(place: FilePlace, query: string, caseSensitive: boolean): Promise<Found> {
+  openSearch(): void {
+    this.part.set('search');
+    this.searchCalled.set(true);
+  }
+
+  search(place: FilePlace): Promise<Found> {
+    const { words: query, caseSensitive } = this.query.get();
     const request = { action: 'grep', path: '', query, caseSensitive } as const;
     return this.find(`“${query}”`, this.ask(place, request), this.searched);
   }
