@@ -1,11 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '../../src/lib/error-text.ts';
+import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { chance, oneByWeight, readText, wordsIn, type Journal } from './journal.ts';
-import { isDiskFull } from './played-disk.ts';
 import type { World } from './world.ts';
 
 const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ weight, play });
@@ -58,6 +58,7 @@ export class PlayedAgent extends ScriptedDriver {
   /** What the app's own tools do for it. */
   readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead'>;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
+  readonly #remembered = new Map<string, string>();
 
   constructor(journal: Journal, tools: PlayedAgent['tools']) {
     super({ id: 'pi' });
@@ -68,18 +69,36 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** What agents of another app were told. */
   recall(): void {
-    for (const [session, transcript] of Object.entries(this.journal.recall()))
-      if (!this.busySessions.has(session)) this.transcripts.set(session, transcript);
+    for (const [session, transcript] of Object.entries(this.journal.read().transcripts)) {
+      if (this.busySessions.has(session) || this.#remembered.get(session) === transcript) continue;
+      this.#remembered.set(session, transcript);
+      this.transcripts.set(session, JSON.parse(transcript));
+    }
+  }
+
+  /** On the same disk as the app's. */
+  remember(session: string): void {
+    if (computer.disk.isFull) return;
+    const transcript = JSON.stringify(this.transcripts.get(session));
+    this.#remembered.set(session, transcript);
+    this.journal.change(({ transcripts }) => (transcripts[session] = transcript));
   }
 
   override async createSession(): Promise<string> {
+    this.recall();
     const sessionId = `session-${this.transcripts.size + 1}`;
     this.transcripts.set(sessionId, []);
-    this.remember();
+    this.remember(sessionId);
     return sessionId;
   }
 
+  override loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
+    this.recall();
+    return super.loadMessages(projectPath, sessionId);
+  }
+
   override async sendPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
+    this.recall();
     this.#hear(options);
     this.play((turn) => new Work(this, turn, projectPath).play());
     await super.sendPrompt(projectPath, options);
@@ -128,11 +147,6 @@ export class PlayedAgent extends ScriptedDriver {
     return [...this.#waiting.keys()];
   }
 
-  /** On the same disk as the app's. */
-  remember(): void {
-    if (!isDiskFull()) this.journal.remember(Object.fromEntries(this.transcripts));
-  }
-
   #hear(prompt: TurnSendOptions): void {
     const { text } = prompt;
     console.log(`the agent reads ${JSON.stringify(text)}`);
@@ -175,14 +189,14 @@ class Work {
   async play(): Promise<void> {
     const { turn } = this;
     turn.accept();
-    this.agent.remember();
+    this.agent.remember(turn.sessionId);
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
     await this.agent.tools.lead(turn.sessionId);
     await HABITS[this.#habit].play(this);
-    this.agent.remember();
+    this.agent.remember(turn.sessionId);
     if (turn.stopped || !this.agent.busySessions.has(turn.sessionId)) return;
     if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));
-    this.agent.remember();
+    this.agent.remember(turn.sessionId);
     if (this.#habit === 'ends late') await this.pause(20_000);
     turn.idle();
     if (this.#habit === 'ends twice') turn.idle();

@@ -1,7 +1,9 @@
 import { fork, type ChildProcess } from 'node:child_process';
-import { existsSync, globSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, globSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Step } from './people.ts';
@@ -22,26 +24,30 @@ function ownFolder(parent: string): string {
   return join(parent, `world-${process.pid}`);
 }
 
-// Else Node.js looks for that in each file.
-writeFileSync(join(PROGRAM, 'package.json'), '{"type":"module"}');
-
-const played = (what: string): string => join(import.meta.dirname, `played-${what}.ts`);
-const LOADED_FIRST = ['time', 'disk'];
-/** The app, bundled once for all days, with what is played in the place of threads and programs. */
+/** What `computer.ts` gives each app in the place of what Node.js has. */
+const OWN = `require, process, computer, Math, setTimeout, setInterval, clearTimeout, clearInterval, localStorage, sessionStorage,
+  requestAnimationFrame, cancelAnimationFrame, addEventListener, getComputedStyle, matchMedia, document`;
+const THREADS = ['database/database', 'checkpoints/checkpoint', 'background/background-io'];
+/** The app and its threads, each bundled as one function. */
 const built = build({
   outdir: PROGRAM,
   entryNames: '[name]',
   entryPoints: [
     join(import.meta.dirname, 'life.ts'),
-    ...LOADED_FIRST.map(played),
-    ...globSync(join(ROOT, 'src/main/**/*-worker.ts')),
+    ...THREADS.map((name) => join(ROOT, `src/main/${name}-worker.ts`)),
   ],
   bundle: true,
-  splitting: true,
   packages: 'external',
   platform: 'node',
-  format: 'esm',
+  format: 'cjs',
   target: 'esnext',
+  supported: { 'dynamic-import': false },
+  define: {
+    'import.meta.url': JSON.stringify(pathToFileURL(join(PROGRAM, 'life.js'))),
+    'import.meta.dirname': JSON.stringify(PROGRAM),
+  },
+  banner: { js: `module.exports = ({ ${OWN} }) => { const module = {};` },
+  footer: { js: 'return module.exports; };' },
   sourcemap: IS_LOGGED,
   logLevel: 'error',
   plugins: [
@@ -50,15 +56,16 @@ const built = build({
       setup({ onResolve, onLoad }) {
         // Helpers of tests name it, and nothing here calls it.
         onResolve({ filter: /^vitest$/ }, () => ({ external: true, sideEffects: false }));
-        onResolve({ filter: /\/run-program\.ts$|^node:worker_threads$/ }, ({ importer }) =>
-          importer.endsWith('-worker.ts') ? { path: importer, namespace: 'thread' } : { path: played('programs') },
-        );
-        onLoad({ filter: /./, namespace: 'thread' }, () => ({
-          contents: `export * from '${played('programs')}';
-            import { threadOf } from '${played('programs')}';
-            export const { parentPort, workerData } = threadOf(import.meta.url);`,
-          resolveDir: import.meta.dirname,
-        }));
+        onLoad({ filter: /\/run-program\.ts$/ }, () => ({ contents: 'export const { runProgram } = computer;' }));
+        // A function waits for none of its imports.
+        onLoad({ filter: /\/agent-records\.ts$/ }, ({ path }) => {
+          const folders = globSync('*/agent.ts', { cwd: join(path, '..') });
+          return {
+            contents: `${folders.map((file, index) => `import { agent as agent${index} } from './${file}';`).join('\n')}
+              const RECORDS = { ${folders.map((file, index) => `'${file.split('/')[0]}': agent${index}`).join()} };
+              export const agentRecord = (id) => RECORDS[id];`,
+          };
+        });
       },
     },
   ],
@@ -66,8 +73,6 @@ const built = build({
 
 /** Days played side by side. */
 const AT_ONCE = Math.ceil(availableParallelism() / 2);
-/** Whereupon the person goes on in another app. */
-const TAKES_AN_APP = new Set<Step[0]>(['quits and comes back', 'loses the app', 'turns to another window of the app']);
 
 export interface Fault {
   /** The truth that does not hold, and what was seen in its place. */
@@ -77,95 +82,39 @@ export interface Fault {
   at: number;
 }
 
-/**
- * What an app says: which step it is at, that others may live as far as it will, when it has something to do again after the
- * person left it, or how the day ended.
- */
-export type News = { step: number } | { until: number } | { due: number } | Fault | { ended: true };
+/** Computers that have nothing to play. */
+const idle: ChildProcess[] = [];
 
-/** What an app hears: that the person goes on there, that they are elsewhere until then, or when the others have something to do. */
-export type Order = { steps: readonly Step[]; from: number; isAlone: boolean } | { until: number } | { due: number };
-
-class App {
-  readonly process: ChildProcess;
-  /** The step that the person was at. */
-  at = -1;
-  #answer: (news?: Exclude<News, { step: number }>) => void = () => {};
-
-  constructor(folder: string, start: number) {
-    this.process = fork(join(PROGRAM, 'life.js'), [folder], {
-      execArgv: [
-        ...(IS_LOGGED ? ['--enable-source-maps'] : []),
-        ...LOADED_FIRST.flatMap((name) => ['--import', join(PROGRAM, `played-${name}.js`)]),
-      ],
-      stdio: IS_LOGGED ? 'inherit' : 'ignore',
-      env: {
-        PLAYED_TIME: String(start),
-        TZ: 'UTC',
-        PATH: '/usr/local/bin:/usr/bin:/bin',
-        HOME: folder,
-        GIT_AUTHOR_DATE: '2027-01-04T09:00:00Z',
-        GIT_COMMITTER_DATE: '2027-01-04T09:00:00Z',
-        TMPDIR: folder,
-        RERORUV_CONFIG_ROOT: join(folder, 'config'),
-        RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
-        TDL_FORCE_ADMISSION: 'proceed',
-        NODE_COMPILE_CACHE: join(PROGRAM, 'compiled'),
-      },
-    });
-    this.process.on('message', (news: News) => {
-      if ('step' in news) this.at = news.step;
-      else this.#answer(news);
-    });
-    this.process.on('exit', () => this.#answer());
-  }
-
-  /** Answers nothing when the app has ended. */
-  tell(order: Order): Promise<Exclude<News, { step: number }> | undefined> {
-    return new Promise((resolve) => {
-      this.#answer = resolve;
-      if (this.process.connected) this.process.send(order);
-      else resolve(undefined);
-    });
-  }
+function startComputer(): ChildProcess {
+  const computer = fork(join(import.meta.dirname, 'computer.ts'), [PROGRAM, DAYS], {
+    execArgv: IS_LOGGED ? ['--enable-source-maps'] : [],
+    stdio: IS_LOGGED ? 'inherit' : 'ignore',
+    env: {
+      TZ: 'UTC',
+      PATH: '/usr/local/bin:/usr/bin:/bin',
+      TMPDIR: DAYS,
+      GIT_AUTHOR_DATE: '2027-01-04T09:00:00Z',
+      GIT_COMMITTER_DATE: '2027-01-04T09:00:00Z',
+      TDL_FORCE_ADMISSION: 'proceed',
+      NODE_COMPILE_CACHE: join(PROGRAM, 'compiled'),
+    },
+  });
+  const fault: Fault = { broken: 'the day goes on', what: 'The computer broke down.', at: -1 };
+  return computer.once('exit', () => computer.emit('message', { fault }));
 }
 
-/** Plays a day, with a new process for each start of the app. Answers the first truth that does not hold. */
+/** Answers the first truth that does not hold. */
 export async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   await built;
-  const folder = mkdtempSync(join(DAYS, 'day-'));
-  const started: App[] = [];
-  const load = (): App => started[started.push(new App(folder, started.length + 1)) - 1] as App;
-  /** The person is at the first one. */
-  let [app, other]: [App, App?] = [load()];
-  let next: App | undefined;
-  try {
-    for (let from = 0; ;) {
-      // Loading one takes as long as a dozen steps.
-      next ??= steps.slice(from).some(([deed]) => TAKES_AN_APP.has(deed)) ? load() : undefined;
-      let news = await app.tell({ steps, from, isAlone: !other });
-      while (news && 'until' in news) {
-        // It may end over that: half of a write was the last that it did.
-        const lived = await other?.tell(news);
-        if (!lived) other = undefined;
-        news = await app.tell({ due: lived && 'due' in lived ? lived.due : Number.MAX_SAFE_INTEGER });
-      }
-      if (news && 'ended' in news) return undefined;
-      if (news && 'broken' in news) return news;
-      if (app.at < from) return { broken: 'the app starts', what: 'It ended.', at: from - 1 };
-      from = app.at + 1;
-      // The person turns to the other app, or starts one.
-      const left = news ? app : undefined;
-      if (!other) {
-        other = next ?? load();
-        next = undefined;
-      }
-      [app, other] = [other, left];
-    }
-  } finally {
-    for (const { process } of started) process.kill('SIGKILL');
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  }
+  const computer = idle.pop() ?? startComputer();
+  computer.channel?.ref();
+  computer.send(steps);
+  const [{ fault }] = await once(computer, 'message');
+  if (computer.connected) idle.push(computer);
+  // Who is done need not wait for it.
+  computer.unref();
+  computer.channel?.unref();
+  return fault;
 }
 
 /** The same fault with as few steps as still lead to it. Ever smaller pieces are left out, several of them side by side. */

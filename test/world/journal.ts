@@ -1,7 +1,5 @@
 import { hash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import { readFileSync } from 'node:fs';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 
@@ -22,7 +20,7 @@ interface SentWord {
 }
 
 /** What the people and the agents of a day know, whatever becomes of the app. */
-class Facts {
+export class Facts {
   words = 0;
   sent: SentWord[] = [];
   /** With the whole message that held it, as the agent read it. */
@@ -39,59 +37,23 @@ class Facts {
   files: { path: string; text: string }[] = [];
   /** Threads that the person deleted, and the app said so. */
   deleted: string[] = [];
-  /** The app that uses each profile of the browser. */
-  profiles: number[] = [];
-  /** What the windows keep. */
-  pageStorage: Record<string, string> = {};
+  /** By session. */
+  transcripts: Record<string, string> = {};
   openThread: unknown = null;
 }
 
-/** Written at once with every change: the app may be killed behind the next line. */
 export class Journal {
-  readonly #path: string;
-  readonly #transcripts: string;
-  #remembered = '';
-  readonly #facts = new Facts();
-
-  constructor(folder: string) {
-    this.#path = join(folder, 'journal.json');
-    this.#transcripts = join(folder, 'transcripts-journal.json');
-    this.reload();
-  }
-
-  /** Another app has gone on with it. */
-  reload(): void {
-    if (existsSync(this.#path)) Object.assign(this.#facts, JSON.parse(readFileSync(this.#path, 'utf8')));
-  }
-
   read(): Readonly<Facts> {
-    return this.#facts;
-  }
-
-  /** The agents' own memory lies apart from the rest: it is long, and changes seldom. */
-  remember(transcripts: Record<string, AgentMessage[]>): void {
-    this.#remembered = JSON.stringify(transcripts);
-    writeFileSync(this.#transcripts, this.#remembered);
-  }
-
-  /** All of it, once agents of another app have changed it. */
-  recall(): Record<string, AgentMessage[]> {
-    const text = readText(this.#transcripts) ?? '{}';
-    if (text === this.#remembered) return {};
-    this.#remembered = text;
-    return JSON.parse(text);
+    return computer.memory.facts;
   }
 
   change(change: (facts: Facts) => unknown): void {
-    // What another app does reaches this one also while it waits for its turn.
-    this.reload();
-    change(this.#facts);
-    writeFileSync(this.#path, JSON.stringify(this.#facts));
+    change(computer.memory.facts);
   }
 
   nextWord(): string {
     this.change((facts) => (facts.words += 1));
-    return `word-${this.#facts.words}`;
+    return `word-${this.read().words}`;
   }
 
   /** What came back to the composer is sent anew. */

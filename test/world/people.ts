@@ -11,8 +11,6 @@ import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import type { Draft } from '../../src/pages/state/drafts.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
 import { chance, oneByWeight, readText, wordsIn } from './journal.ts';
-import { endInWrite, fillDisk, isDiskFull } from './played-disk.ts';
-import { play } from './played-time.ts';
 import type { World } from './world.ts';
 
 /** Something that a person does, or that happens to the app. The number decides whatever it leaves open, such as which thread. */
@@ -59,7 +57,7 @@ export const DEEDS = {
     const thread = one(world.threads, pick);
     if (!thread) return world.newThread();
     world.workspace.navigation.openThread(thread.id);
-    await play(30);
+    await computer.play(30);
     void send(world, pick, thread);
   }),
   'sends another at once': inOpenThread(6, (world, pick, thread) => void send(world, pick, thread)),
@@ -188,10 +186,10 @@ export const DEEDS = {
     setTimeout(() => (process.env['TDL_FORCE_ADMISSION'] = 'proceed'), 20_000);
   }),
 
-  waits: deed(6, () => play(5_000)),
-  'sleeps until limits have passed': deed(1, () => play(3 * 3_600_000)),
+  waits: deed(6, () => computer.play(5_000)),
+  'sleeps until limits have passed': deed(1, () => computer.play(3 * 3_600_000)),
   /** Whereupon every truth must hold. */
-  'comes to rest': deed(7, (world) => world.rest()),
+  'comes to rest': deed(7, () => {}),
   'loads the window again': deed(2, (world) => {
     // The page before has ended with all that it still meant to do.
     Object.assign(world.workspace.api, { invoke: () => new Promise(() => {}), send() {} });
@@ -199,16 +197,16 @@ export const DEEDS = {
   }),
   'quits and comes back': deed(1, async (world) => {
     await world.quit();
-    process.exit();
+    computer.end();
   }),
-  'loses the app in a write': deed(2, (_world, pick) => endInWrite(1 + Math.floor(pick * 20))),
+  'loses the app in a write': deed(2, (_world, pick) => (computer.disk.writesLeft = 1 + Math.floor(pick * 20))),
   'fills the disk for a while': deed(1, (_world, pick) => {
-    fillDisk(true);
-    setTimeout(() => fillDisk(false), 1_000 + pick * 30_000);
+    computer.disk.isFull = true;
+    setTimeout(() => (computer.disk.isFull = false), 1_000 + pick * 30_000);
   }),
   /** A second instance on the same data, or back to the first. */
   'turns to another window of the app': deed(1, () => {}),
-  'loses the app': deed(2, () => process.kill(process.pid, 'SIGKILL')),
+  'loses the app': deed(2, () => computer.end()),
 };
 
 /**
@@ -341,7 +339,7 @@ async function changeFiles(
   const files = textsOf(world);
   const wrong = [...new Set([...files.keys(), ...expected.keys()])].find((path) => {
     const text = files.get(path);
-    return text !== expected.get(path) && !(isDiskFull() && text === before.get(path));
+    return text !== expected.get(path) && !(computer.disk.isFull && text === before.get(path));
   });
   journal.change((facts) => (facts.changing = []));
   if (wrong) world.undoFault ??= `${wrong} was left as ${files.get(wrong)} in place of ${expected.get(wrong)}`;
@@ -371,9 +369,9 @@ function agreeTo(world: World, scope: ScopeBucket, losses: object): void {
 async function makeFile(world: World, folder: string, name: string): Promise<void> {
   const path = join(folder, name);
   // By then this window has heard of a turn that another one has begun.
-  await play(1_000);
+  await computer.play(1_000);
   const isMade = world.journal.read().files.some((each) => each.path === path);
-  if (isMade || world.threads.some(isAtWork) || isDiskFull()) return;
+  if (isMade || world.threads.some(isAtWork) || computer.disk.isFull) return;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'mine');
   world.journal.change(({ files }) => files.push({ path, text: 'mine' }));

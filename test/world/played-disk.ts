@@ -1,60 +1,113 @@
-import { createRequire, syncBuiltinESMExports } from 'node:module';
+import fs from 'node:fs';
+import sqlite from 'node:sqlite';
+import { Readable } from 'node:stream';
+import { playedTimeOf } from './played-time.ts';
 
-// A disk that can be full, and a process that can end in the middle of a write. It must be loaded before the app.
+type Work = (...args: unknown[]) => unknown;
 
-const builtin = createRequire(import.meta.url);
-let isFull = false;
-let writesLeft = 0;
+/** The disk as one app has it: it can be full, and the app can end in the middle of a write. */
+export class PlayedDisk {
+  isFull = false;
+  /** The app ends half through this one of its next writes. */
+  writesLeft = 0;
+  readonly #app: typeof computer;
 
-export const fillDisk = (filled: boolean): void => void (isFull = filled);
+  constructor(app: typeof computer) {
+    this.#app = app;
+  }
 
-export const isDiskFull = (): boolean => isFull;
+  /** In the place of `node:fs`. All work is done at once, so that nothing overtakes it. */
+  files() {
+    const work: Record<string, Work> = {};
+    for (const [name, real] of Object.entries(fs))
+      if (name.endsWith('Sync'))
+        work[name] = Object.assign((...args: unknown[]) => {
+          this.#app.mustLive();
+          return (real as Work)(...args);
+        }, real);
+    for (const name of ['statSync', 'lstatSync', 'fstatSync']) {
+      const read = work[name] as Work;
+      work[name] = (...args) => withPlayedTimes(read(...args) as fs.Stats);
+    }
+    for (const name of ['writeFileSync', 'appendFileSync']) {
+      const write = work[name] as Work;
+      work[name] = (file, data, ...more) => {
+        const end = this.#fate();
+        if (!end) return write(file, data, ...more);
+        write(file, halfOf(data), ...more);
+        return end();
+      };
+    }
+    const does =
+      (name: string, ...first: unknown[]) =>
+      async (...more: unknown[]) =>
+        work[name]?.(...first, ...more);
+    const promises = Object.fromEntries(
+      Object.entries(fs.promises).map(([name, real]) => [name, work[`${name}Sync`] ? does(`${name}Sync`) : real]),
+    );
+    const open = async (...args: unknown[]) => {
+      const fd = work['openSync']?.(...args);
+      const whole = ['readFile', 'writeFile', 'appendFile', 'close'].map((name) => [name, does(`${name}Sync`, fd)]);
+      const parts = ['stat', 'sync', 'truncate', 'chmod', 'utimes'].map((name) => [name, does(`f${name}Sync`, fd)]);
+      return {
+        fd,
+        ...Object.fromEntries([...whole, ...parts]),
+        read: async (buffer: Buffer, ...place: unknown[]) => ({
+          buffer,
+          bytesRead: work['readSync']?.(fd, buffer, ...place),
+        }),
+        createReadStream: () => Readable.from([work['readFileSync']?.(fd)]),
+        [Symbol.asyncDispose]: does('closeSync', fd),
+      };
+    };
+    const glob = async function* (...args: unknown[]) {
+      yield* work['globSync']?.(...args) as string[];
+    };
+    const opendir = async (path: string) => work['readdirSync']?.(path, { withFileTypes: true });
+    const watch = (...args: Parameters<typeof fs.watch>) => this.#app.holds(fs.watch(...args));
+    return { ...fs, ...work, watch, promises: { ...promises, open, glob, opendir } };
+  }
 
-/** The app ends half through this one of the next writes. */
-export const endInWrite = (count: number): void => void (writesLeft = count);
+  /** In the place of `node:sqlite`. */
+  databases(): object {
+    const app = this.#app;
+    class DatabaseSync extends sqlite.DatabaseSync {
+      constructor(...args: ConstructorParameters<typeof sqlite.DatabaseSync>) {
+        app.mustLive();
+        super(...args);
+        app.holds({ close: () => this.isOpen && this.close() });
+      }
 
-/** How a write ends once half of it is done, or undefined where nothing happens to it. */
-function fateOf(path: unknown): (() => never) | undefined {
-  // What the day itself notes lies on no disk of the app's.
-  if (String(path).endsWith('journal.json')) return undefined;
-  if (writesLeft > 0 && (writesLeft -= 1) === 0) return () => process.kill(process.pid, 'SIGKILL') as never;
-  if (!isFull) return undefined;
-  return () => {
-    throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', errno: -28 });
-  };
+      override prepare(...args: Parameters<sqlite.DatabaseSync['prepare']>): sqlite.StatementSync {
+        const statement = super.prepare(...args);
+        const run = statement.run.bind(statement);
+        if (/^\s*(insert|update|replace)/i.test(args[0]))
+          statement.run = (...values: never[]) => {
+            if (!app.disk.isFull) return run(...values);
+            throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
+          };
+        return statement;
+      }
+    }
+    return { ...sqlite, DatabaseSync };
+  }
+
+  /** How a write ends once half of it is done, or undefined where nothing happens to it. */
+  #fate(): (() => never) | undefined {
+    if (this.writesLeft > 0 && (this.writesLeft -= 1) === 0) return () => this.#app.end();
+    if (!this.isFull) return undefined;
+    return () => {
+      throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', errno: -28 });
+    };
+  }
 }
-
-type Write = (...args: unknown[]) => unknown;
 
 /** Only whole texts and buffers are written by halves. */
 const halfOf = (data: unknown): unknown =>
   typeof data === 'string' || data instanceof Uint8Array ? data.slice(0, data.length / 2) : data;
 
-function spoil(owner: Record<string, Write>, name: string, dataAt: number): void {
-  const write = owner[name];
-  if (!write) return;
-  owner[name] = function (...args) {
-    const end = fateOf(args[0]);
-    if (!end) return write.apply(this, args);
-    const half = write.apply(this, args.with(dataAt, halfOf(args[dataAt])));
-    return half instanceof Promise ? half.then(end) : end();
-  };
+function withPlayedTimes(stats?: fs.Stats): fs.Stats | undefined {
+  if (typeof stats?.mtimeMs === 'number')
+    Object.assign(stats, { mtimeMs: playedTimeOf(stats.mtimeMs), ctimeMs: playedTimeOf(stats.ctimeMs) });
+  return stats;
 }
-
-const files = builtin('node:fs');
-for (const name of ['writeFileSync', 'appendFileSync']) spoil(files, name, 1);
-const { open } = files.promises;
-files.promises.open = async (...args: unknown[]) => {
-  const file = await open(...args);
-  spoil(file, 'writeFile', 0);
-  return file;
-};
-
-const { StatementSync } = builtin('node:sqlite');
-const { run } = StatementSync.prototype;
-StatementSync.prototype.run = function (this: { sourceSQL: string }, ...values: unknown[]) {
-  if (isDiskFull() && /^\s*(insert|update|replace)/i.test(this.sourceSQL))
-    throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
-  return run.apply(this, values);
-};
-syncBuiltinESMExports();

@@ -1,17 +1,15 @@
 import { spawnSync } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { closeSync, existsSync, mkdirSync, openSync, readFileSync, readSync, writeSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { closeSync, existsSync, mkdtempSync, openSync, readFileSync, readSync, writeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { runProgram as runInTime } from '../../src/main/base/run-program.ts';
-import { awaited } from './played-time.ts';
 
 // What runs beside the app, in the place of `run-program.ts` and `node:worker_threads`. The code of all threads runs in one, so
 // that it does the same things in the same order each time.
 
 /** It runs what it is told. A command that starts from here takes longer, since all of this large process is copied for it. */
-const shell = join(homedir(), `shell-${process.pid}`);
-mkdirSync(shell);
+const shell = mkdtempSync(join(tmpdir(), 'shell-'));
 spawnSync('sh', ['-c', 'mkfifo told done; sh <told 3>done &'], { cwd: shell, stdio: 'ignore' });
 const [told, done] = [openSync(join(shell, 'told'), 'w'), openSync(join(shell, 'done'), 'r')];
 const [input, output, errors] = [join(shell, 'input'), join(shell, 'output'), join(shell, 'errors')];
@@ -38,48 +36,47 @@ export const runProgram: typeof runInTime = async (program, args, options) => {
   return { ...none, end: 'exit', code: Number.parseInt(code.toString(), 10), stdout, stderr };
 };
 
-/** What each thread was started with. */
-const started: unknown[] = [];
-
-/** The file of a thread is loaded once for each, with the number of the thread behind its name. */
-export const threadOf = (url: string): unknown => started[Number(new URL(url).search.slice(1))];
-
-export class Worker extends EventEmitter {
-  readonly #port = Object.assign(new EventEmitter(), {
-    postMessage: (message: unknown): void => this.#tell(this, message),
-    close: () => this.#end(0),
-  });
-  readonly #loaded: Promise<unknown>;
-  #hasEnded = false;
-
-  constructor(script: URL | string, options: { workerData?: unknown; eval?: boolean } = {}) {
-    super();
-    const number = started.push({ parentPort: this.#port, workerData: structuredClone(options.workerData) }) - 1;
-    // What is no file watches over the real time.
-    this.#loaded = options.eval ? Promise.resolve() : awaited(import(`${String(script)}?${number}`));
-    this.#loaded.catch((error: unknown) => this.emit('error', error));
-  }
-
-  postMessage(message: unknown): void {
-    void this.#loaded.then(() => this.#tell(this.#port, message));
-  }
-
-  #tell(listener: EventEmitter, message: unknown): void {
-    const copy = structuredClone(message);
-    setImmediate(() => this.#hasEnded || listener.emit('message', copy));
-  }
-
-  async terminate(): Promise<number> {
-    this.#end(1);
-    return 1;
-  }
-
-  #end(code: number): void {
-    if (this.#hasEnded) return;
-    this.#hasEnded = true;
-    setImmediate(() => this.emit('exit', code));
-  }
-
-  ref(): void {}
-  unref(): void {}
+/** What the code of a thread has of its own. */
+export interface ThreadData {
+  parentPort?: unknown;
+  workerData?: unknown;
 }
+
+/** In the place of `Worker`, for threads whose code is started like that. */
+export const threadsOf = (start: (script: URL, data: ThreadData) => void) =>
+  class extends EventEmitter {
+    readonly #port = Object.assign(new EventEmitter(), {
+      postMessage: (message: unknown): void => this.#tell(this, message),
+      close: () => this.#end(0),
+    });
+    #hasEnded = false;
+
+    constructor(script: URL, options: { workerData?: unknown; eval?: boolean } = {}) {
+      super();
+      // What is no file watches over the real time.
+      if (!options.eval) start(script, { parentPort: this.#port, workerData: structuredClone(options.workerData) });
+    }
+
+    postMessage(message: unknown): void {
+      this.#tell(this.#port, message);
+    }
+
+    #tell(listener: EventEmitter, message: unknown): void {
+      const copy = structuredClone(message);
+      setImmediate(() => this.#hasEnded || listener.emit('message', copy));
+    }
+
+    async terminate(): Promise<number> {
+      this.#end(1);
+      return 1;
+    }
+
+    #end(code: number): void {
+      if (this.#hasEnded) return;
+      this.#hasEnded = true;
+      setImmediate(() => this.emit('exit', code));
+    }
+
+    ref(): void {}
+    unref(): void {}
+  };

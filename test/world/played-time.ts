@@ -1,41 +1,30 @@
-import { hash } from 'node:crypto';
-import { constants, openSync, readSync, writeSync } from 'node:fs';
-import { createRequire, syncBuiltinESMExports } from 'node:module';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { Readable } from 'node:stream';
+import { createRequire } from 'node:module';
 
 // Time that passes only when it is told to. Timers fire in their order, and between two of them all real work comes to rest, so
-// that the same steps lead to the same day however busy the machine is. It must be loaded before the app.
+// that the same steps lead to the same day however busy the machine is.
 
-/** The number of this start of the app; nothing in the process that only starts it. */
-const START = process.env['PLAYED_TIME'];
-const builtin = createRequire(import.meta.url);
 const RealDate = Date;
 const { setImmediate: nextRound, setTimeout: soon } = globalThis;
+const BEGIN = RealDate.UTC(2027, 0, 4, 9);
 
 /** Each moment with the time of the disk's clock at which it began. */
-const moments: { at: number; real: number }[] = [];
-let time = 0;
+let moments: { at: number; real: number }[] = [];
+let time = BEGIN;
+let drawn = 1;
 
-/** Where the day stands, also when an app ends in the middle of it. */
-const clock = START ? openSync(join(homedir(), 'clock'), constants.O_RDWR | constants.O_CREAT) : 0;
-
-/** The day goes on where other apps have left it. */
-export function catchUp(): void {
-  const at = new Float64Array(1);
-  readSync(clock, at, 0, 8, 0);
-  begin(Math.max(time, at[0] ?? 0));
+export function beginDay(): void {
+  timers.clear();
+  [moments, drawn] = [[], 1];
+  begin(BEGIN);
 }
 
 function begin(at: number): void {
   time = at;
-  writeSync(clock, new Float64Array([at]), 0, 8, 0);
   moments.push({ at, real: RealDate.now() });
 }
 
 /** The moment at which a file was written, by the time that the disk has noted. Two writes of one moment still differ. */
-function playedTimeOf(written: number): number {
+export function playedTimeOf(written: number): number {
   let [from, to] = [0, moments.length];
   while (from < to) {
     const middle = (from + to) >> 1;
@@ -45,16 +34,23 @@ function playedTimeOf(written: number): number {
   return (moments[from - 1]?.at ?? 0) + ((written * 1_000) % 1_000) / 1_000;
 }
 
+/** Whose timers these are: they end with it. */
+export interface Owner {
+  readonly hasEnded: boolean;
+}
+
 /** Those of one moment stand in the order in which they were set. */
 const timers = new Set<PlayedTimer>();
 
 class PlayedTimer {
+  readonly #owner: Owner;
   readonly #run: () => void;
   readonly #ms: number;
   readonly #repeats: boolean;
   at = 0;
 
-  constructor(run: () => void, ms: unknown, repeats = false) {
+  constructor(owner: Owner, run: () => void, ms: unknown, repeats = false) {
+    this.#owner = owner;
     this.#run = run;
     this.#ms = Math.max(1, Math.min(Math.round(Number(ms)) || 1, 2 ** 31));
     this.#repeats = repeats;
@@ -70,8 +66,13 @@ class PlayedTimer {
 
   fire(): void {
     this.close();
+    if (this.#owner.hasEnded) return;
     if (this.#repeats) this.refresh();
-    this.#run();
+    try {
+      this.#run();
+    } catch (error) {
+      if (!this.#owner.hasEnded) throw error;
+    }
   }
 
   close(): void {
@@ -82,14 +83,6 @@ class PlayedTimer {
   unref = (): this => this;
   hasRef = (): boolean => true;
   [Symbol.dispose] = (): void => this.close();
-}
-
-let atWork = 0;
-
-/** Time waits for it. */
-export function awaited<T>(work: Promise<T>): Promise<T> {
-  atWork += 1;
-  return work.finally(() => (atWork -= 1));
 }
 
 /** What only listens. A timer that is left is one of Node.js itself. */
@@ -103,12 +96,18 @@ const AT_REST = new Set([
   'MessagePort',
   'Timeout',
 ]);
-const isWorking = (): boolean => atWork > 0 || process.getActiveResourcesInfo().some((name) => !AT_REST.has(name));
+const isWorking = (): boolean => process.getActiveResourcesInfo().some((name) => !AT_REST.has(name));
 const ROUNDS_OF_REST = 3;
 const LONGEST_MS = 60_000;
 
-/** Everything that needs no time has been done. */
-export async function settle(): Promise<void> {
+let settling: Promise<void> | undefined;
+
+/** Everything that needs no time has been done. Whoever asks beside another would take them for work. */
+export function settle(): Promise<void> {
+  return (settling ??= comeToRest().finally(() => (settling = undefined)));
+}
+
+async function comeToRest(): Promise<void> {
   const began = RealDate.now();
   for (let calm = 0, rounds = 0; calm < ROUNDS_OF_REST; calm += 1, rounds += 1) {
     // Whoever works needs the processor more than this.
@@ -119,56 +118,31 @@ export async function settle(): Promise<void> {
   }
 }
 
-/** Has other apps live as far as this one, so that their timers fire in one order. Answers when the next one of theirs does. */
-let share: ((until: number) => Promise<number>) | undefined;
-let othersDue = 0;
-export const shareTime = (letLive?: typeof share): void => void ([share, othersDue] = [letLive, 0]);
-/** What others have written to the disk is seen as soon. */
-const SEEN_WITHIN_MS = 500;
-
-export const nextDue = (): number => Math.min(...[...timers].map(({ at }) => at), Number.MAX_SAFE_INTEGER);
-
-/** Lets time pass. */
-export async function play(ms: number): Promise<void> {
+/** Lets time pass, for whoever lives to see the end of it. */
+export async function play(ms: number, owner: Owner): Promise<void> {
   const end = time + ms;
   for (;;) {
     await settle();
-    const next = [...timers].toSorted((a, b) => a.at - b.at)[0];
-    const until = Math.min(next?.at ?? end, end);
-    if (share && until >= othersDue) {
-      othersDue = Math.min(await share(until), until + SEEN_WITHIN_MS);
-      continue;
-    }
+    if (owner.hasEnded) return new Promise(() => {});
+    const next = [...timers].reduce<PlayedTimer | undefined>((a, b) => (a && a.at <= b.at ? a : b), undefined);
     if (!next || next.at > end) return begin(end);
     if (next.at > time) begin(next.at);
     next.fire();
   }
 }
 
-if (START) {
-  time = RealDate.UTC(2027, 0, 4, 9);
-  const now = () => time;
-  globalThis.Date = class extends RealDate {
-    constructor(...args: unknown[]) {
-      // Whatever a date is made of, it is made as before.
-      super(...((args.length > 0 ? args : [now()]) as [number]));
-    }
-    static override now = now;
-  } as DateConstructor;
-  const began = time;
-  performance.now = () => time - began;
-
-  const start = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
-    new PlayedTimer(() => run(...args), ms);
-  // Whoever looks every other second looks for news that got lost. Here none does, and two apps would take turns for each look.
-  const repeat = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
-    new PlayedTimer(() => run(...args), ms === 2_000 ? 20_000 : ms, true);
-  const end = (timer: unknown): void => {
+/** In the place of those that Node.js has. */
+export function timersOf(owner: Owner) {
+  const setTimeout = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
+    new PlayedTimer(owner, () => run(...args), ms);
+  const setInterval = (run: (...args: unknown[]) => void, ms?: number, ...args: unknown[]) =>
+    new PlayedTimer(owner, () => run(...args), ms, true);
+  const clearTimeout = (timer: unknown): void => {
     if (timer instanceof PlayedTimer) timer.close();
   };
   const pause = (ms?: number, value?: unknown, { signal }: { signal?: AbortSignal } = {}) =>
     new Promise((resolve, reject) => {
-      const timer = start(() => resolve(value), ms);
+      const timer = setTimeout(() => resolve(value), ms);
       const stop = () => {
         timer.close();
         reject(new DOMException('The operation was aborted', 'AbortError'));
@@ -176,76 +150,40 @@ if (START) {
       if (signal?.aborted) stop();
       signal?.addEventListener('abort', stop, { once: true });
     });
-  const played = { setTimeout: start, setInterval: repeat, clearTimeout: end, clearInterval: end };
-  Object.assign(globalThis, played);
-  Object.assign(builtin('node:timers'), played);
-  Object.assign(builtin('node:timers/promises'), { setTimeout: pause });
-  AbortSignal.timeout = (ms) => {
-    const ended = new AbortController();
-    start(() => ended.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError')), ms);
-    return ended.signal;
-  };
-
-  const withPlayedTimes = <T>(stats: T & { mtimeMs?: unknown; ctimeMs?: unknown }): T => {
-    if (typeof stats?.mtimeMs === 'number')
-      Object.assign(stats, { mtimeMs: playedTimeOf(stats.mtimeMs), ctimeMs: playedTimeOf(Number(stats.ctimeMs)) });
-    return stats;
-  };
-  const files = builtin('node:fs');
-  for (const name of ['statSync', 'lstatSync', 'fstatSync']) {
-    const read = files[name];
-    files[name] = (...args: unknown[]) => withPlayedTimes(read(...args));
-  }
-  // All work on files is done at once, so that nothing overtakes it.
-  const { promises } = files;
-  for (const name of Object.keys(promises))
-    if (files[`${name}Sync`]) promises[name] = async (...args: unknown[]) => files[`${name}Sync`](...args);
-  promises.glob = async function* (...args: unknown[]) {
-    yield* files.globSync(...args);
-  };
-  promises.opendir = async (path: string) => files.readdirSync(path, { withFileTypes: true });
-  const atOnce = { ...files };
-  promises.open = async (...args: unknown[]) => {
-    const fd = atOnce['openSync'](...args);
-    const does =
-      (work: string) =>
-      async (...more: unknown[]) =>
-        atOnce[work](fd, ...more);
-    return {
-      fd,
-      ...Object.fromEntries(
-        ['readFile', 'writeFile', 'appendFile', 'close'].map((name) => [name, does(`${name}Sync`)]),
-      ),
-      ...Object.fromEntries(
-        ['stat', 'sync', 'truncate', 'chmod', 'utimes'].map((name) => [name, does(`f${name}Sync`)]),
-      ),
-      read: async (buffer: Buffer, ...place: unknown[]) => ({
-        buffer,
-        bytesRead: atOnce['readSync'](fd, buffer, ...place),
-      }),
-      createReadStream: () => Readable.from([atOnce['readFileSync'](fd)]),
-      [Symbol.asyncDispose]: does('closeSync'),
-    };
-  };
-
-  // Each start draws other numbers, and the same ones when the day is played again.
-  let drawn = 0;
-  const draw = (size: number): Buffer => {
-    const blocks = Array.from({ length: Math.ceil(size / 64) }, () =>
-      hash('sha512', `${START} ${(drawn += 1)}`, 'buffer'),
-    );
-    return Buffer.concat(blocks, size);
-  };
-  const fill = <T extends ArrayBufferView>(view: T): T => {
-    new Uint8Array(view.buffer, view.byteOffset, view.byteLength).set(draw(view.byteLength));
-    return view;
-  };
-  const randomUUID = () =>
-    draw(16)
-      .toString('hex')
-      .replace(/(.{8})(.{4}).(.{3}).(.{3})(.{12})/, '$1-$2-4$3-8$4-$5');
-  Math.random = () => draw(4).readUInt32LE() / 2 ** 32;
-  Object.assign(builtin('node:crypto'), { randomUUID, randomBytes: draw, randomFillSync: fill });
-  Object.assign(crypto, { randomUUID, getRandomValues: fill });
-  syncBuiltinESMExports();
+  return { setTimeout, setInterval, clearTimeout, clearInterval: clearTimeout, pause };
 }
+
+const now = () => time;
+globalThis.Date = class extends RealDate {
+  constructor(...args: unknown[]) {
+    // Whatever a date is made of, it is made as before.
+    super(...((args.length > 0 ? args : [now()]) as [number]));
+  }
+  static override now = now;
+} as DateConstructor;
+performance.now = () => time - BEGIN;
+AbortSignal.timeout = (ms) => {
+  const ended = new AbortController();
+  const end = () => ended.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError'));
+  timersOf({ hasEnded: false }).setTimeout(end, ms);
+  return ended.signal;
+};
+
+/** The same numbers when the day is played again. */
+function random(): number {
+  drawn = (drawn * 48_271) % 0x7fffffff;
+  return drawn / 0x7fffffff;
+}
+/** In the place of `Math`, from which Node.js draws, too. */
+export const mathematics: typeof Math = Object.create(Math, { random: { value: random } });
+const draw = (size: number): Buffer => Buffer.from(Array.from({ length: size }, () => random() * 256));
+const fill = <T extends ArrayBufferView>(view: T): T => {
+  new Uint8Array(view.buffer, view.byteOffset, view.byteLength).set(draw(view.byteLength));
+  return view;
+};
+const randomUUID = () =>
+  draw(16)
+    .toString('hex')
+    .replace(/(.{8})(.{4}).(.{3}).(.{3})(.{12})/, '$1-$2-4$3-8$4-$5');
+Object.assign(createRequire(import.meta.url)('node:crypto'), { randomUUID, randomBytes: draw, randomFillSync: fill });
+Object.assign(crypto, { randomUUID, getRandomValues: fill });

@@ -5,8 +5,6 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { readText, wordsIn } from './journal.ts';
-import { play } from './played-time.ts';
-import { isKeptElsewhere } from './played-window.ts';
 import type { World } from './world.ts';
 
 type Truth = (world: World) => string | undefined | Promise<string | undefined>;
@@ -72,8 +70,8 @@ export const TRUTHS: Record<string, Truth> = {
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       if ((await unreadIn(world, thread)).includes(word)) continue;
       const { draftJson = '' } = (await world.ask('thread:get', thread.projectId, threadId)) ?? {};
-      if (!draftJson.includes(word) && isKeptElsewhere(world.journal, word)) continue;
-      if (isUnsavedElsewhere(world, word)) continue;
+      if (!draftJson.includes(word) && isKeptElsewhere(word)) continue;
+      if (isUnsavedElsewhere(word)) continue;
       return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
     return undefined;
@@ -233,13 +231,20 @@ async function threadsHere(world: World): Promise<Thread[]> {
 /** A composer that is opened for the first time looks for what was on its way when the app ended. */
 async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   const draft = workspace.drafts.of(thread);
-  await play(500);
+  await computer.play(500);
   return JSON.stringify(draft.get());
 }
 
+/** What another window of the app had on its way, and only its own browser knows of, comes back there. */
+const isKeptElsewhere = (word: string): boolean =>
+  Object.entries(computer.memory.pageStorage).some(([key, text]) => {
+    const [, profile] = /^local (\d+)\/sent-drafts\//.exec(key) ?? [];
+    return profile !== undefined && Number(profile) !== computer.profile && text.includes(word);
+  });
+
 /** What a full disk has refused stands in the composer where it was written, until there is room. */
-const isUnsavedElsewhere = ({ journal }: World, word: string): boolean =>
-  Object.entries(journal.read().pageStorage).some(([key, text]) => {
+const isUnsavedElsewhere = (word: string): boolean =>
+  Object.entries(computer.memory.pageStorage).some(([key, text]) => {
     const [, pid] = /^session (\d+)\/unsaved-draft\//.exec(key) ?? [];
     return Number(pid) !== process.pid && text.includes(word) && processExists(Number(pid));
   });

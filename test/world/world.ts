@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
@@ -20,12 +21,9 @@ import { installPlanning } from '../../src/main/planning/install.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
-import { TestRepository } from '../support/git-repository.ts';
 import { PlayedAgent } from './agent.ts';
-import { isDiskFull } from './played-disk.ts';
 import { Journal } from './journal.ts';
-import { lineTo, standInForBrowser } from './played-window.ts';
-import { play } from './played-time.ts';
+import { lineTo } from './played-window.ts';
 
 /** Programs of this machine that no day needs. */
 const LEFT_OUT = new Set(['installed agents', 'models of agents', 'installed editors']);
@@ -34,10 +32,10 @@ const SETTINGS = { harnessId: 'pi', providerId: 'lab', modelId: 'model' };
 
 /** The app from one start to its end: its main process as it is, its page's state, and the agent it drives. */
 export class World {
-  readonly folder: string;
-  readonly project: string;
-  readonly journal: Journal;
-  readonly agent: PlayedAgent;
+  readonly folder = homedir();
+  readonly project = join(this.folder, 'project');
+  readonly journal = new Journal();
+  readonly agent = new PlayedAgent(this.journal, this);
   readonly services: Services;
   projectId = '';
   /** What undoing or redoing a turn did wrong. */
@@ -51,12 +49,8 @@ export class World {
   #assistants!: ReturnType<typeof installAssistants>;
   #planning!: ReturnType<typeof installPlanning>;
 
-  constructor(folder: string) {
-    this.folder = folder;
-    this.project = join(folder, 'project');
-    this.journal = new Journal(folder);
-    this.agent = new PlayedAgent(this.journal, this);
-    const root = join(folder, 'config');
+  constructor() {
+    const root = join(this.folder, 'config');
     this.#shell = new FakeShell({ paths: { app: process.cwd(), profile: join(root, 'profile'), pages: PAGES } });
     mkdirSync(root, { recursive: true });
     const { ipc, app, windows } = this.#shell;
@@ -83,7 +77,6 @@ export class World {
   }
 
   async start(): Promise<void> {
-    standInForBrowser(this.journal);
     this.journal.settleReplacing();
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
@@ -107,7 +100,7 @@ export class World {
     const window = this.#shell.windows.create({ url, width: 1_000, height: 700 });
     this.#state.mainWindow?.destroy();
     this.#state.mainWindow = window;
-    await play(10);
+    await computer.play(10);
     this.workspace = new Workspace(lineTo(window.contents.page), []);
     await this.during(this.workspace.load());
     const loading = this.workspace.loading.get();
@@ -115,8 +108,6 @@ export class World {
   }
 
   async #openProject(): Promise<void> {
-    if (!existsSync(this.project))
-      TestRepository.create(this.project).commit('Begin', { '.gitignore': '.env.local\n' });
     const project = await this.during(this.workspace.projects.open(this.project));
     if (!project) throw new Error('The project could not be opened.');
     this.projectId = project.id;
@@ -128,7 +119,7 @@ export class World {
     let ended = false;
     const result = work.finally(() => (ended = true));
     result.catch(() => {});
-    for (let waited = 0; !ended && waited < 60_000; waited += 20) await play(20);
+    for (let waited = 0; !ended && waited < 60_000; waited += 20) await computer.play(20);
     if (!ended) throw new Error('This takes for ever.');
     return result;
   }
@@ -145,7 +136,7 @@ export class World {
     const wanted = { projectId, providerId: 'lab', settings: SETTINGS, ...(scopeBucketId && { scopeBucketId }) };
     const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
-    if (thread && !isDiskFull()) this.journal.change(({ threads }) => threads.push(thread.id));
+    if (thread && !computer.disk.isFull) this.journal.change(({ threads }) => threads.push(thread.id));
     // Neither can a project that is full of what must stay.
     if (thread)
       workspace.api.invoke('thread:get', projectId, thread.id).catch(() => this.journal.forgetThreads([thread]));
@@ -217,12 +208,6 @@ export class World {
       : this.project;
   }
 
-  /** Another app has lived for a while. */
-  recall(): void {
-    this.journal.reload();
-    this.agent.recall();
-  }
-
   /** Quits as the person does. */
   async quit(): Promise<void> {
     this.#state.quitConfirmed = true;
@@ -233,11 +218,12 @@ export class World {
   /** Nothing works any more, but for what waits for the person or for much later. */
   async rest(): Promise<void> {
     for (let calm = 0, rounds = 0; calm < 3 && rounds < 60; rounds += 1) {
-      await play(20_000);
+      await computer.play(20_000);
       const isBusy =
         this.threads.some(({ status }) => isThreadBusyStatus(status)) ||
         this.agent.busySessions.size > this.agent.unanswered.length;
       calm = isBusy ? 0 : calm + 1;
     }
+    this.agent.recall();
   }
 }

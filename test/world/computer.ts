@@ -1,0 +1,175 @@
+// The computer on which apps live and end, one after the other or side by side: a process that `day.ts` starts, and that plays
+// one day after another. An app is the same code called anew, so it knows nothing of those before it and finds the code warm.
+import { EventEmitter } from 'node:events';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import http from 'node:http';
+import { createRequire } from 'node:module';
+import { basename, join } from 'node:path';
+import promises from 'node:timers/promises';
+import { TestRepository } from '../support/git-repository.ts';
+import type { Fault } from './day.ts';
+import { Facts } from './journal.ts';
+import type { Step } from './people.ts';
+import { PlayedDisk } from './played-disk.ts';
+import { runProgram, type ThreadData, threadsOf } from './played-programs.ts';
+import { beginDay, mathematics, play, settle, timersOf } from './played-time.ts';
+import { browserOf } from './played-window.ts';
+
+declare global {
+  /** Where an app of a played day runs. */
+  var computer: App;
+}
+
+const [, , PROGRAM = '', DAYS = ''] = process.argv;
+const load = createRequire(join(PROGRAM, 'life.js'));
+/** What the person works on, as each day finds it. */
+const PROJECT = mkdtempSync(join(DAYS, 'project-'));
+TestRepository.create(PROJECT).commit('Begin', { '.gitignore': '.env.local\n' });
+
+/** All of the day. */
+let apps: App[] = [];
+
+/** What outlives them, beside their files. */
+class Memory {
+  /** Of the people and the agents. */
+  readonly facts = new Facts();
+  /** What the windows keep, by profile and key. */
+  readonly pageStorage: Record<string, string> = {};
+}
+let memory = new Memory();
+
+/** What became of an app, or that the person turned to another one. Nothing once the day is over. */
+export type News = Fault | 'ended' | 'turns away' | undefined;
+
+class App {
+  readonly pid = 1_000 + apps.push(this);
+  /** Of the browser: the first that no living app uses. */
+  readonly profile = apps.findIndex((_, profile) => apps.every((app) => app.hasEnded || app.profile !== profile));
+  readonly runProgram = runProgram;
+  readonly disk = new PlayedDisk(this);
+  /** The step that the person is at. */
+  at = -1;
+  hasEnded = false;
+  readonly #ended = Promise.withResolvers<'ended'>();
+  readonly #open: { close(): void }[] = [];
+  readonly #own: object;
+  readonly #builtins: Record<string, unknown>;
+  readonly #live: (steps: readonly Step[], from: number) => Promise<News>;
+
+  constructor() {
+    const timers = timersOf(this);
+    const files = this.disk.files();
+    this.#builtins = {
+      'node:fs': files,
+      'node:fs/promises': files.promises,
+      'node:sqlite': this.disk.databases(),
+      'node:timers/promises': { ...promises, setTimeout: timers.pause },
+      'node:http': { ...http, createServer: (...args: never[]) => this.holds(http.createServer(...args)) },
+    };
+    this.#own = { ...timers, ...browserOf(this, timers), Math: mathematics, process: this.#process(), computer: this };
+    this.#live = this.#run('life.js').live;
+  }
+
+  get memory(): Memory {
+    this.mustLive();
+    return memory;
+  }
+
+  play(ms: number): Promise<void> {
+    return play(ms, this);
+  }
+
+  /** Answers how that came to an end. */
+  async live(steps: readonly Step[], from: number): Promise<News> {
+    try {
+      return await Promise.race([this.#live(steps, from), this.#ended.promise]);
+    } catch (error) {
+      if (this.hasEnded) return 'ended';
+      return { broken: 'the day goes on', what: String(error instanceof Error ? error.stack : error), at: this.at };
+    }
+  }
+
+  /** At once, whatever it is at. */
+  end(): never {
+    this.close();
+    throw new Error('The app has ended.');
+  }
+
+  close(): void {
+    this.hasEnded = true;
+    this.#ended.resolve('ended');
+    for (const thing of this.#open.splice(0)) thing.close();
+  }
+
+  /** The code of an app that has ended still runs to where it waits for something, and changes nothing any more. */
+  mustLive(): void {
+    if (this.hasEnded) this.end();
+  }
+
+  /** Until its end. */
+  holds<T extends { close(): void }>(thing: T): T {
+    this.#open.push(thing);
+    return thing;
+  }
+
+  #run(program: string, thread: ThreadData = {}) {
+    const Worker = threadsOf((script, data) => this.#run(basename(script.pathname), data));
+    const threads = { ...thread, Worker };
+    const require = (name: string): unknown =>
+      name === 'node:worker_threads' ? threads : (this.#builtins[name] ?? load(name));
+    return load(`./${program}`)({ ...this.#own, require });
+  }
+
+  #process(): object {
+    const kill = (pid: number): true => {
+      if (apps.some((app) => app.pid === pid && !app.hasEnded)) return true;
+      throw Object.assign(new Error('kill ESRCH'), { code: 'ESRCH' });
+    };
+    const output = { on() {}, writableLength: 0, write: (line: string) => process.stdout.write(line) };
+    const own = Object.create(process, {
+      pid: { value: this.pid },
+      env: { value: { ...process.env } },
+      kill: { value: kill },
+      stdout: { value: output },
+      stderr: { value: output },
+    });
+    // With listeners of its own.
+    Reflect.apply(EventEmitter, own, []);
+    return own;
+  }
+}
+
+/** Answers the first truth that does not hold. */
+async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
+  const folder = mkdtempSync(join(DAYS, 'day-'));
+  cpSync(PROJECT, join(folder, 'project'), { recursive: true });
+  Object.assign(process.env, {
+    HOME: folder,
+    TMPDIR: folder,
+    RERORUV_CONFIG_ROOT: join(folder, 'config'),
+    RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
+  });
+  [apps, memory] = [[], new Memory()];
+  beginDay();
+  try {
+    let [app, other]: [App, App?] = [new App()];
+    for (let from = 0; ;) {
+      const news = await app.live(steps, from);
+      if (typeof news !== 'string') return news;
+      await settle();
+      if (app.at < from) return { broken: 'the app starts', what: 'It ended.', at: from - 1 };
+      from = app.at + 1;
+      // The person turns to the other app, or starts one.
+      [app, other] = [other && !other.hasEnded ? other : new App(), app.hasEnded ? undefined : app];
+    }
+  } finally {
+    for (const app of apps) app.close();
+    await settle();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+// As the app does. The code of one that has ended leaves many.
+process.on('uncaughtException', (error) => console.error('An error reached nobody', error));
+process.on('message', (steps: Step[]) => void playDay(steps).then((fault) => process.send?.({ fault })));
+process.once('disconnect', () => process.exit());
