@@ -195,6 +195,15 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
     await browser.picture.waitFor();
     await browser.click(...row(4));
     await told('hangs');
+    const hangs = page.getByRole('alert').filter({ hasText: 'This page no longer answers.' });
+    await hangs.waitFor();
+    await app.screenshot('browser-hangs');
+    await hangs.getByRole('button', { name: 'Reload' }).click();
+    await hangs.waitFor({ state: 'detached' });
+    site.requests.length = 0;
+    await browser.shows('Start');
+    await browser.click(...row(4));
+    await told('hangs');
     await page.getByRole('button', { name: 'Close Start' }).last().click();
     await expect.poll(() => browser.address.inputValue()).toBe(`${site.origin}/`);
 

@@ -559,15 +559,9 @@ describe('the web on Chromium', () =>
         expect(readFileSync(join(folder, 'invoice'), 'utf8')).toBe(at('/one'));
       });
 
-      test.each([
-        ['before the page hung, and whose server is slow', '/late', `onclick = () => setTimeout(() => { for (;;); })`],
-        [
-          'before the page hung, and that was answered since',
-          '/soon',
-          `onclick = () => setTimeout(() => { for (;;); })`,
-        ],
-        ['while it hung', '/two', 'setTimeout(() => { for (;;); })'],
-      ])('an address wins over a link that was clicked %s', async (_, link, hang) => {
+      const HANGS_LATER = 'onclick = () => setTimeout(() => { for (;;); })';
+      /** A page that hangs, and whose link was clicked. */
+      const openHung = async (link: string, hang: string) => {
         site.routes['/late'] = (_request, response) => void setTimeout(() => response.end('late'), 3_000);
         site.routes['/soon'] = (_request, response) => void setTimeout(() => response.end('soon'), 150);
         const { navigation, mainFrame, input } = await bench().open('/one');
@@ -576,8 +570,23 @@ describe('the web on Chromium', () =>
         await pause(100);
         for (const type of ['down', 'up'] as const) void input.mouse({ type, x: 20, y: 20 }).catch(() => {});
         await pause(300);
+        return navigation;
+      };
+      test.each([
+        ['before the page hung, and whose server is slow', '/late', HANGS_LATER],
+        ['before the page hung, and that was answered since', '/soon', HANGS_LATER],
+        ['while it hung', '/two', 'setTimeout(() => { for (;;); })'],
+      ])('an address wins over a link that was clicked %s', async (_, link, hang) => {
+        const navigation = await openHung(link, hang);
         await navigation.load(at('/three'));
         await expect.poll(() => [navigation.url, navigation.isLoading]).toEqual([at('/three'), false]);
+      });
+
+      test('a stop brings a page back that hangs, and whose link was answered since', async () => {
+        const navigation = await openHung('/soon', HANGS_LATER);
+        navigation.stop();
+        const state = () => [navigation.title, navigation.url, navigation.isLoading];
+        await expect.poll(state, { timeout: 10_000 }).toEqual(['One', at('/one'), false]);
       });
 
       test('a reload frees a page that hangs, and brings back one whose page or process was killed', async () => {

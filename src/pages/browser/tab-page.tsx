@@ -16,10 +16,27 @@ export function TabPage({ row, name }: { row: TabRow | undefined; name?: string 
   return (
     <div className="tab-page">
       {row && <FindBar tabId={row.tabId} />}
+      <HangLine row={row} />
       <div className="stage">
         <PageOrReason row={row} name={name} />
       </div>
     </div>
+  );
+}
+
+function HangLine({ row }: { row: TabRow | undefined }) {
+  const state = useTabState(row?.tabId);
+  const run = usePageAction(row);
+  if (!state?.hanging || state.loadError) return null;
+  const action = (
+    <button type="button" className="plain" onClick={() => run('reload')}>
+      Reload
+    </button>
+  );
+  return (
+    <StateLine mark="fail" action={action}>
+      This page no longer answers.
+    </StateLine>
   );
 }
 

@@ -7,6 +7,7 @@ export abstract class ViewBase {
   readonly id: number;
   isAudible = false;
   isMuted = false;
+  isHanging = false;
   zoomFactor = 1;
   readonly changed = new Signal();
   readonly favicon = new Signal<string>();

@@ -241,6 +241,8 @@ export interface View {
   readonly mainFrame: ViewFrame;
   readonly isAudible: boolean;
   readonly isMuted: boolean;
+  /** While it is shown, the page has not answered for seconds. A reload frees it. */
+  readonly isHanging: boolean;
   readonly zoomFactor: number;
   isDestroyed(): boolean;
   /** The main frame first, and each frame before those in it. */
@@ -266,7 +268,7 @@ export interface View {
   close(): void;
   /** For somebody who may hand the view on: answers what ends all listening that the job begins before it returns. */
   follow(job: () => void): Unsubscribe;
-  /** Address, title, loading, history, sound, zoom or developer tools. */
+  /** Address, title, loading, history, sound, zoom, developer tools, or whether the page hangs. */
   onChanged(listener: () => void): Unsubscribe;
   onFavicon(listener: (url: string) => void): Unsubscribe;
   onConsole(listener: (message: ConsoleMessage) => void): Unsubscribe;

@@ -63,6 +63,8 @@ export interface BrowserTabState extends BrowserPageOwner, TabMark, Partial<Capt
   /** A `data:` address. */
   favicon: string | null;
   loading: boolean;
+  /** It has not answered for seconds. */
+  hanging: boolean;
   /** The pages show this in place of the tab's page. */
   loadError: BrowserLoadError | null;
   audible: boolean;

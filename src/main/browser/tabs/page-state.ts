@@ -31,6 +31,7 @@ export class PageState {
       title,
       favicon,
       loading: isLoading,
+      hanging: view.isHanging,
       loadError,
       audible: view.isAudible,
       muted: view.isMuted,

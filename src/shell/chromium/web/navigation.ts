@@ -105,6 +105,11 @@ export class Navigation extends NavigationBase implements ViewNavigation {
     return this.#preparing > 0 || this.#engineLoads;
   }
 
+  /** A page that hangs does not; one that waits for a server is only held back by the engine. */
+  get canAnswer(): boolean {
+    return !this.#hasCrashed && !this.#isLost && this.url !== '' && !(this.#awaitsCommit && !this.#response);
+  }
+
   async load(url: string): Promise<void> {
     if (this.#isLost && this.entries.length > 0) {
       const entries = [...this.entries.slice(0, this.index + 1), { url, title: '' }];
@@ -163,8 +168,13 @@ export class Navigation extends NavigationBase implements ViewNavigation {
   }
 
   stop(): void {
-    this.#turn += 1;
+    const turn = ++this.#turn;
     this.#link.page?.session.tell('Page.stopLoading', {});
+    if (!this.#awaitsCommit || !this.#response) return;
+    // What was answered takes its place at once, unless the page hangs. Then the engine stops nothing any more.
+    setTimeout(() => {
+      if (turn === this.#turn && this.#awaitsCommit && this.#response) this.reload();
+    }, HANG_MS).unref();
   }
 
   async mayLeave(): Promise<boolean> {

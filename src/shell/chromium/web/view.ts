@@ -5,6 +5,7 @@ import type { CaptureOptions, View, ViewFrame, WindowOpenHandler, WindowOpenRequ
 import type { DevToolsSession } from '../devtools-connection.ts';
 import type { Events } from '../devtools-protocol.ts';
 import { askForProcessId, followProcessId } from '../page-process.ts';
+import { Watchdog } from '../watchdog.ts';
 import { DevTools } from './dev-tools.ts';
 import { Finder } from './finder.ts';
 import { FrameTree } from './frame-tree.ts';
@@ -39,6 +40,7 @@ export class ChromiumView extends ViewBase implements View {
   readonly devTools: DevTools;
   #tabId: number | undefined;
   #processId: number | undefined;
+  #watchdog: Watchdog | undefined;
   #wish: { readonly request: WindowOpenRequest; readonly at: number } | undefined;
 
   /** Without a page, one is opened. */
@@ -66,6 +68,8 @@ export class ChromiumView extends ViewBase implements View {
       followProcessId(session, targetId, (pid) => (this.#processId = pid)),
     );
     link.ended.subscribe(() => (this.#processId = undefined));
+    link.ended.subscribe(() => this.#watch());
+    this.#watch();
     this.navigation.onCommitted(() => (this.#processId = undefined));
     link.sessionOpened.subscribe(({ session }) => this.#listenForWishes(session));
     if (page) link.adopt(page);
@@ -170,6 +174,24 @@ export class ChromiumView extends ViewBase implements View {
   protected destroy(): void {
     this.surface.release();
     this.link.close();
+  }
+
+  /** Begins anew when the page has ended: what it was asked is never answered. */
+  #watch(): void {
+    this.#watchdog?.stop();
+    this.isHanging = false;
+    if (this.link.isClosed) return;
+    const watchdog: Watchdog = (this.#watchdog = new Watchdog(
+      async () => {
+        const isAsked = this.surface.state === 'shown' && !this.dialogs.open && this.navigation.canAnswer;
+        if (isAsked) await this.link.page?.session.evaluate('0');
+      },
+      (answers) => {
+        if (watchdog !== this.#watchdog) return;
+        this.isHanging = !answers;
+        this.changed.emit();
+      },
+    ));
   }
 
   #tellGone(gone: PageGone): void {
