@@ -132,6 +132,20 @@ it('tells of news once: in the window, and on the desktop when the app is not in
   await expect(page.invoke('notification:clearInbox', 'browser')).rejects.toThrow('Notification family is invalid');
 });
 
+it('tells of the end of a thread once nothing waits for its next turn', async () => {
+  const { shell, service, cards, settle } = await app();
+  shell.windows.setFocused(null);
+  database.run(
+    `INSERT INTO agent_messages (id, thread_id, role, parts, created_at, unread) VALUES ('m', 'a', 'user', '[]', 1, 'turn')`,
+  );
+  service.notify(thread({ status: 'completed' }));
+  await settle();
+  expect(cards).toEqual([]);
+  database.run(`UPDATE agent_messages SET unread = NULL`);
+  for (const status of ['executing', 'completed'] as const) service.notify(thread({ status }));
+  await vi.waitFor(() => expect(cards).toHaveLength(1));
+});
+
 it('reminds of a question when the window goes in which it was seen', async () => {
   database.run(`UPDATE threads SET status = 'awaiting_approval', read = 1`);
   const { service, cards, settle } = await app();

@@ -25,7 +25,7 @@ import type { Database } from '../database/database.ts';
 import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { unarchivedThreadSql } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
-import { HAS_STATUS, IS_UNREAD_NEWS } from '../database/repositories/thread-repo-queries.ts';
+import { HAS_STATUS, HAS_WAITING_MESSAGES, IS_UNREAD_NEWS } from '../database/repositories/thread-repo-queries.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -273,9 +273,12 @@ export class NotificationService implements ThreadNotifications {
     // Whoever set it to work tells what became of it, but cannot answer for the user.
     const worksForAnother = isOrchestrationChildThread(thread) || Boolean(thread.dispatchOrigin?.initiatorThreadId);
     if (worksForAnother && needOf(thread) !== 'answer') return;
-    const payload = await this.#payloadOf(thread);
+    const [payload, goesOn] = await Promise.all([
+      this.#payloadOf(thread),
+      status === 'completed' && this.#goesOn(threadId),
+    ]);
     // A newer change decides.
-    if (this.#lastStatuses.get(key) !== status) return;
+    if (goesOn || this.#lastStatuses.get(key) !== status) return;
     const news = { retainKey: key, click: { projectId, threadId }, label: 'Thread' };
     // In the window its card stands in the conversation above it.
     if (worksForAnother) this.#callBack(payload, news);
@@ -298,6 +301,12 @@ export class NotificationService implements ThreadNotifications {
       this.#log.dev('Assignment state lookup failed for notification suppression:', error);
       return false;
     }
+  }
+
+  /** What the user has said for the next turn begins it now. */
+  async #goesOn(threadId: string): Promise<boolean> {
+    const waiting = await this.#threads.listAllViaWorker({ among: HAS_WAITING_MESSAGES }, false);
+    return waiting.some(({ id }) => id === threadId);
   }
 
   async #projectFace(projectId: string): Promise<ProjectFace> {
