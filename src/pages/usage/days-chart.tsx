@@ -10,7 +10,7 @@ const MEASURES: Choice<Measure>[] = [
   { value: 'costUsd', label: 'Cost' },
   { value: 'tokens', label: 'Tokens' },
 ];
-const dayName = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short' });
+const dayName = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short' });
 
 /** A bar for each day, whose estimated part is hatched. A day without usage keeps its place. */
 export function DaysChart({ days, span }: { days: readonly UsageDay[]; span: number }) {
