@@ -139,8 +139,8 @@ export const invokeThreadContract = {
   'thread:markUnread': channel<(projectId: string, threadId: string) => Thread | null>(),
   'thread:draftActivity': channel<(projectId: string, threadId: string, transition: unknown) => void>(),
   /**
-   * What a window has on its way stays with the draft until a window names it as `settled`. `isWrittenElsewhere`: this
-   * window has not changed the words.
+   * What a window has on its way stays with the draft until a window names it as `settled`. `known` is the draft that its
+   * words were written on: what other windows have changed since stays.
    */
   'thread:setDraftState':
     channel<
@@ -149,7 +149,7 @@ export const invokeThreadContract = {
         threadId: string,
         drafting: boolean,
         draftJson: string | null,
-        more?: { isWrittenElsewhere?: boolean; settled?: readonly string[] },
+        more?: { known?: string; settled?: readonly string[] },
       ) => void
     >(),
   'thread:listDrafting': channel<() => Thread[]>(),

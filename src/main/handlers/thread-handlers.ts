@@ -208,9 +208,9 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
     if (draftJson && draftJson.length > MAX_DRAFT_LENGTH)
       throw new TypeError('Draft JSON exceeds the persistence limit');
     const ids = await waitForThreadReady(projectId, threadId);
-    const { isWrittenElsewhere, settled = [] } = given(more, (value) => assertRecord(value, 'Draft')) ?? {};
+    const { known, settled = [] } = given(more, (value) => assertRecord(value, 'Draft')) ?? {};
     await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null, {
-      keepsWords: isWrittenElsewhere === true,
+      ...(typeof known === 'string' && { known }),
       settled: validateStringList(settled, 'Settled messages'),
     });
   });

@@ -318,13 +318,13 @@ export class Drafts {
       if (entry.saving === 0) this.#forgetKept(threadId, entry);
       return;
     }
-    const isWrittenElsewhere = draft === entry.savedDraft;
+    const known = entry.savedDraft && JSON.stringify(entry.savedDraft);
     entry.saved = json;
     entry.savedDraft = draft;
     entry.saving++;
     try {
       await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '', {
-        isWrittenElsewhere,
+        ...(known !== undefined && { known }),
         settled,
       });
     } catch (error) {

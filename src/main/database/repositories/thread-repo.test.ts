@@ -130,10 +130,18 @@ test('what one window has on its way stays with the draft while another writes t
   };
   await save('', mine);
   expect(await save('Half a', yours)).toEqual({ text: 'Half a', files: [], sent: [mine, yours] });
-  expect(await save('', undefined, { keepsWords: true, settled: ['mine'] })).toMatchObject({
+  const known = (text: string) => ({ known: JSON.stringify({ text, files: [] }) });
+  expect(await save('', undefined, { ...known(''), settled: ['mine'] })).toMatchObject({
     text: 'Half a',
     sent: [yours],
   });
+  // Each window has written on before it heard of the other, and the first then sends what it has.
+  for (const [text, before, left] of [
+    ['Half a page', 'Half a', 'Half a page'],
+    ['Half a, please', 'Half a', 'Half a page, please'],
+    ['', 'Half a page', ', please'],
+  ] as const)
+    expect(await save(text, undefined, known(before))).toMatchObject({ text: left });
   expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
 });
 

@@ -38,6 +38,7 @@ import {
   threadListQuery,
   uniqueIds,
 } from './thread-repo-queries.ts';
+import { mergedDraft } from './merged-draft.ts';
 import type { ThreadListOptions } from './thread-repo-queries.ts';
 import { buildThreadSearchSql, mergeThreadSearchResults } from './thread-repo-search.ts';
 
@@ -55,8 +56,8 @@ export interface ThreadDatabase extends StatementExecutor {
 
 /** Two windows may show one composer. */
 export interface DraftOptions {
-  /** The window has not written there: the words stay as they are. */
-  keepsWords?: boolean;
+  /** The draft that the window had when its words were written: what others wrote there since stays. */
+  known?: string;
   /** Messages that are no longer on their way. All others stay, whoever has sent them. */
   settled?: readonly string[];
 }
@@ -162,16 +163,16 @@ export class ThreadRepo {
     id: string,
     isDrafting: boolean,
     json: string | null,
-    { keepsWords = false, settled = [] }: DraftOptions = {},
+    { known, settled = [] }: DraftOptions = {},
   ): Promise<Thread | undefined> {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
     const now = Date.now();
-    const drafting = keepsWords ? row['drafting'] === 1 : isDrafting;
     const [stored, told] = [draftIn(optionalText(row['draft_json'])), draftIn(json)];
-    const { words } = keepsWords ? stored : told;
-    const known = new Set([...settled, ...told.sent.map(({ id: message }) => message)]);
-    const sent = [...stored.sent.filter(({ id: message }) => !known.has(message)), ...told.sent];
+    const words = known === undefined ? told.words : mergedDraft(draftIn(known).words, stored.words, told.words);
+    const drafting = known === undefined ? isDrafting : holdsWords(words);
+    const named = new Set([...settled, ...told.sent.map(({ id: message }) => message)]);
+    const sent = [...stored.sent.filter(({ id: message }) => !named.has(message)), ...told.sent];
     const draftJson =
       drafting || words['comment'] || sent.length > 0
         ? JSON.stringify({ ...words, ...(sent.length > 0 && { sent }) })
@@ -454,6 +455,9 @@ function draftIn(json: string | null | undefined): { words: UnknownRecord; sent:
   const { sent, ...words } = parseRecord(json ?? '') ?? { text: '', files: [] };
   return { words, sent: Array.isArray(sent) ? sent.filter(isRecord) : [] };
 }
+
+const holdsWords = ({ text, files, comments }: UnknownRecord): boolean =>
+  [text, files, comments].some((each) => (Array.isArray(each) || typeof each === 'string') && each.length > 0);
 
 function groupHarnesses(rows: Row[]): Map<string, string[]> {
   const harnesses = new Map<string, string[]>();
