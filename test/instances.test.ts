@@ -114,6 +114,8 @@ test('two instances show each other what they do, and neither loses a setting of
     autoRetryAfterReset: false,
     keepAwakeWhileWorking: false,
   });
+  await first.page.evaluate(() => api.config.update({ theme: 'dark' }));
+  await second.page.locator('html.dark').waitFor({ state: 'attached' });
 });
 
 test('a turn whose app was killed goes on in one of the others, once', async () => {

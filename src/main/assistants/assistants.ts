@@ -1,7 +1,8 @@
 import type { Utilities } from '../agent-tools/install.ts';
 import type { Core } from '../core/core.ts';
+import { readRows } from '../database/read-rows.ts';
 import { ASSISTANTS_STATE_SQL } from '../database/repositories/assistant-repo.ts';
-import { ForeignRows } from '../instances/foreign-rows.ts';
+import { ForeignChanges } from '../instances/foreign-changes.ts';
 import type { GatewayExecutors } from '../utilities/utility-orchestration-service/gateway-executors.ts';
 import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
@@ -109,11 +110,10 @@ export async function startAssistants(
     updated: ({ id, status }) => scheduler.settleRun(id, status),
     deleted: () => undefined,
   });
-  const foreignAssistants = new ForeignRows({
-    database,
+  const foreignAssistants = new ForeignChanges({
     instances,
-    sql: ASSISTANTS_STATE_SQL,
     name: 'Assistants',
+    read: () => readRows(database.queryViaWorker<{ key: string; state: unknown }>(ASSISTANTS_STATE_SQL), 'Assistants'),
     onChange() {
       showAssistants();
       scheduler.refreshSchedule();

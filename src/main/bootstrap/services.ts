@@ -26,7 +26,7 @@ import { ThreadManager } from '../threads/thread-manager.ts';
 import { RepositoryService } from '../git/repository-service.ts';
 import { appRendererNavigationTargets } from '../ipc/app-documents.ts';
 import { createHandlerFunctions } from '../core/handler-context.ts';
-import { changeSettings, type SettingsFollowers } from '../handlers/apply-settings.ts';
+import { changeSettings, type SettingsFollowers, shareSettings } from '../handlers/apply-settings.ts';
 import { LocalDownloadNames } from '../handlers/file-handlers.ts';
 import { registerHarnessHandlers } from '../handlers/harness-handlers.ts';
 import { registerResourceGateHandlers } from '../handlers/resource-gate-handlers.ts';
@@ -376,6 +376,8 @@ export function createServices({
       return state.powerWakeService ?? undefined;
     },
   };
+  const sharedSettings = shareSettings(storage, settingsFollowers, instances);
+  pipeline.add('before', 'settings of other instances', () => sharedSettings[Symbol.dispose]());
   gatedIpc.handle('thread:listLeftBehind', () => threadsLeftBehind(database, instances));
   const threadSearch = new ThreadSearchService({ database, repo: new ThreadRepo(database), log: Logger });
   registerIpcHandlers({

@@ -1,6 +1,10 @@
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { Windows } from '../../shell/index.ts';
+import { CONFIG_FILE } from '../base/config-layout.ts';
+import { ForeignChanges } from '../instances/foreign-changes.ts';
+import type { InstanceRegistry } from '../instances/instance-registry.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import type { StorageEngine } from '../storage/storage-engine.ts';
 
 /** Who follows the settings. A service that this process does not run is absent and left out. */
 export interface SettingsFollowers {
@@ -32,12 +36,50 @@ export async function changeSettings(
   patch: Partial<AppConfig> = stored,
 ): Promise<AppConfig> {
   const config = await storage.updateConfig((current) => ({ ...current, ...stored }));
+  await tellFollowers(followers, config, patch);
+  return config;
+}
+
+/** Follows the settings that another instance changes, and lets the others hear of those that are changed here. */
+export function shareSettings(
+  storage: Pick<StorageEngine, 'getConfig' | 'onWrite'>,
+  followers: SettingsFollowers,
+  instances: Pick<InstanceRegistry, 'onLiveInstanceActivity' | 'publishTurnActivity'>,
+): Disposable {
+  const elsewhere = new ForeignChanges({
+    instances,
+    name: 'Settings',
+    read: async () =>
+      Object.entries(await storage.getConfig()).map(([key, value]) => ({ key, state: JSON.stringify(value) })),
+    async onChange(keys) {
+      const config = await storage.getConfig();
+      await tellFollowers(
+        followers,
+        config,
+        Object.fromEntries(Object.entries(config).filter(([key]) => keys.includes(key))),
+      );
+    },
+  });
+  elsewhere.start();
+  const stopTelling = storage.onWrite(CONFIG_FILE, () => instances.publishTurnActivity());
+  return {
+    [Symbol.dispose]() {
+      elsewhere.dispose();
+      stopTelling();
+    },
+  };
+}
+
+async function tellFollowers(
+  followers: SettingsFollowers,
+  config: AppConfig,
+  patch: Partial<AppConfig>,
+): Promise<void> {
   try {
     await applySettings(followers, config, patch);
   } finally {
     for (const window of followers.windows.all()) sendToRenderer(window.contents, 'config:changed', config);
   }
-  return config;
 }
 
 /** Brings stored settings into force; `patch` tells which of them changed. */

@@ -10,7 +10,7 @@ import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { CrossInstanceThreadService } from '../../instances/cross-instance-thread-service.ts';
-import { ForeignRows } from '../../instances/foreign-rows.ts';
+import { ForeignChanges } from '../../instances/foreign-changes.ts';
 import { ForeignRunService } from '../../instances/foreign-run-service.ts';
 import { InstanceEventBus } from '../../instances/instance-event-bus.ts';
 import { InstanceHandoffBus } from '../../instances/instance-handoff-bus.ts';
@@ -121,13 +121,19 @@ export function createInstanceServices({
   });
   const foreignRuns = new ForeignRunService({ database, instances, windows, readThreads, broadcast: threadBroadcast });
 
-  const foreignBoards = new ForeignRows({
-    database,
+  const foreignBoards = new ForeignChanges({
     instances,
-    sql: 'SELECT project_id AS key, updated_at AS state FROM scope_boards',
     name: 'Scopes',
-    onChange(projectId) {
-      for (const { contents } of windows.all()) sendToRenderer(contents, 'scope:boardChanged', projectId);
+    read: () =>
+      readRows(
+        database.queryViaWorker<{ key: string; state: unknown }>(
+          'SELECT project_id AS key, updated_at AS state FROM scope_boards',
+        ),
+        'Scopes',
+      ),
+    onChange(projectIds) {
+      for (const { contents } of windows.all())
+        for (const projectId of projectIds) sendToRenderer(contents, 'scope:boardChanged', projectId);
     },
   });
 

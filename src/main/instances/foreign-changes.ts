@@ -1,28 +1,25 @@
-import type { Database } from '../database/database.ts';
-import { readRows } from '../database/read-rows.ts';
 import { type Log, Logger } from '../base/logger.ts';
 
 const LOOK_DEBOUNCE_MS = 200;
 
-interface ForeignRowsOptions {
-  database: Pick<Database, 'queryViaWorker'>;
+interface ForeignChangesOptions {
   instances: { onLiveInstanceActivity(listener: () => void): () => void };
-  /** Answers the `key` of each row, and a `state` that no change leaves as it was. */
-  sql: string;
+  /** What all instances share, as it is stored: the `key` of each thing, and a `state` that no change leaves as it was. */
+  read(): Promise<readonly { key: string; state: unknown }[]>;
   /** For the log. */
   name: string;
-  onChange(key: string): void;
+  onChange(keys: readonly string[]): unknown;
   log?: Log;
 }
 
-/** Tells which rows another instance has changed, as the shared database has them. Whoever changes them publishes its activity. */
-export class ForeignRows {
-  readonly #with: ForeignRowsOptions;
+/** Tells what another instance has changed. Whoever changes it publishes its activity. */
+export class ForeignChanges {
+  readonly #with: ForeignChangesOptions;
   #known: Promise<ReadonlyMap<string, unknown>> = Promise.resolve(new Map());
   #timer: NodeJS.Timeout | undefined;
   #stop: (() => void) | undefined;
 
-  constructor(options: ForeignRowsOptions) {
+  constructor(options: ForeignChangesOptions) {
     this.#with = options;
   }
 
@@ -42,20 +39,25 @@ export class ForeignRows {
     this.#timer = undefined;
     this.#known = this.#known.then(async (before) => {
       const now = await this.#read(before);
-      for (const [key, state] of now) if (before.get(key) !== state) this.#with.onChange(key);
+      const changed = [...now].flatMap(([key, state]) => (before.get(key) === state ? [] : [key]));
+      if (changed.length > 0) await this.#attempt(async () => this.#with.onChange(changed));
       return now;
     });
   }
 
-  /** Never rejects. */
   async #read(before: ReadonlyMap<string, unknown>): Promise<ReadonlyMap<string, unknown>> {
-    const { database, sql, name, log = Logger } = this.#with;
+    const read = await this.#attempt(() => this.#with.read());
+    return read ? new Map(read.map(({ key, state }) => [key, state])) : before;
+  }
+
+  /** Never rejects. */
+  async #attempt<T>(work: () => Promise<T>): Promise<T | undefined> {
+    const { name, log = Logger } = this.#with;
     try {
-      const rows = await readRows(database.queryViaWorker<{ key: string; state: unknown }>(sql), name);
-      return new Map(rows.map(({ key, state }) => [key, state]));
+      return await work();
     } catch (error) {
       log.error(`${name} of other instances could not be followed:`, error);
-      return before;
+      return undefined;
     }
   }
 }
