@@ -9,6 +9,8 @@ import type { FollowUpStore } from './follow-up-store.ts';
 
 const FOLLOW_UP_BUSY_DEFER_MS = 5 * 60_000;
 const MAX_DEFERRALS = 12;
+/** By so much a time may have come nearer since an agent named it. */
+const ON_ITS_WAY_MS = 1_000;
 /** A machine that slept, or a clock that was set, delays no wake by more than this. */
 const TIMER_SLICE_MS = 60_000;
 
@@ -77,7 +79,7 @@ export class FollowUpService {
     const now = Date.now();
     const at = Math.round(dueAt);
     if (!Number.isFinite(at)) throw new Error('dueAt must be a valid time in milliseconds');
-    if (at - now < FOLLOW_UP_MIN_LEAD_MS)
+    if (at - now < FOLLOW_UP_MIN_LEAD_MS - ON_ITS_WAY_MS)
       throw new Error(
         'A follow-up must be at least a minute from now. For work that finishes sooner, keep polling in this turn.',
       );

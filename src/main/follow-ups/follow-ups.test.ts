@@ -71,6 +71,9 @@ test('an agent arms, lists and cancels wakes of its own thread, within bounds', 
   ];
   for (const [change, reason] of refused)
     await expect(call('schedule_followup', { ...INPUT, ...change })).rejects.toThrow(reason);
+  // Asked for in a minute, a moment ago.
+  await service.schedule({ ...INPUT, projectId: 'p', threadId: 'u', dueAt: now + MINUTE - 5 });
+  await service.cancelThread('u');
   await expect(call('schedule_followup', INPUT, 'gone')).rejects.toThrow('That thread no longer exists');
 
   const { scheduled, message } = (await call('schedule_followup', INPUT)) as UnknownRecord;
