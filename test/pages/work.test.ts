@@ -80,6 +80,16 @@ describe('files', () => {
     await soon(() => text.innerText()).toBe('a fee, a fee and feees');
     await page.keyboard.press('Escape');
     await soon(() => find.count()).toBe(0);
+
+    const close = () => page.evaluate(() => standIn.emit('window:confirmClose', {}));
+    await close();
+    await page.getByText('README.md is not saved. Quitting loses').waitFor();
+    await page.keyboard.press('Enter');
+    await soon(() => callsOf(page, 'app:declineClose')).toHaveLength(1);
+    await close();
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
+    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a fee, a fee and feees');
   });
 
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {

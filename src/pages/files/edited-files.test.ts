@@ -94,6 +94,12 @@ test('a text outlives its file, and is never written over another one', async ()
   expect(await files.save('a.txt', 'mine')).toBe(false);
   expect([read(), state()?.theirs?.content, state()?.dirty]).toEqual(['theirs', 'theirs', true]);
 
+  write('theirs');
+  expect([state()?.theirs, state()?.dirty]).toEqual([undefined, false]);
+  write('mine');
+  put('theirs, too');
+  expect(await files.save('a.txt', 'mine')).toBe(false);
+
   // Only what was seen is replaced, not what was written since.
   const seen = state()?.theirs;
   put('newer');

@@ -89,6 +89,9 @@ export class EditedFiles {
 
   keep(path: string, editor: EditorState, dirty: boolean): void {
     const known = this.all.get().get(path);
+    // Whoever has taken over all that differed has nothing left to choose, or to save.
+    if (known?.theirs && known.theirs.content === editor.sliceDoc())
+      return this.#change(path, { saved: known.theirs, editor, dirty: false });
     const revision = known?.saved?.revision;
     if (dirty && revision !== undefined) this.#unsaved.keep(path, () => ({ text: editor.sliceDoc(), revision }));
     // Nobody needs to hear of every letter.

@@ -1,4 +1,5 @@
 import { AlertDialog } from '@base-ui/react/alert-dialog';
+import { useRef } from 'react';
 
 /** A question that stands in the way until it is answered. The safe answer has the focus. */
 export function Confirm({
@@ -14,6 +15,7 @@ export function Confirm({
   cancel?: string;
   onAnswer: (confirmed: boolean) => void;
 }) {
+  const safe = useRef<HTMLButtonElement>(null);
   return (
     <AlertDialog.Root
       open
@@ -23,11 +25,13 @@ export function Confirm({
     >
       <AlertDialog.Portal>
         <AlertDialog.Backdrop className="backdrop" />
-        <AlertDialog.Popup className="dialog">
+        <AlertDialog.Popup className="dialog" initialFocus={safe}>
           <AlertDialog.Title>{title}</AlertDialog.Title>
           <AlertDialog.Description render={<div className="why" />}>{children}</AlertDialog.Description>
           <div className="answers">
-            <AlertDialog.Close className="primary">{cancel}</AlertDialog.Close>
+            <AlertDialog.Close ref={safe} className="primary">
+              {cancel}
+            </AlertDialog.Close>
             <button type="button" className="plain" onClick={() => onAnswer(true)}>
               {confirm}
             </button>

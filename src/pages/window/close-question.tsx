@@ -79,6 +79,12 @@ export function CloseQuestion() {
       return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
     });
   };
+  const save = async () => {
+    await folders.saveAll();
+    const left = { ...request, unsaved: folders.unsaved() };
+    if (request.park || reason(left)) setRequest(left);
+    else answer(true);
+  };
   return (
     <Confirm
       title={request.park ? 'Close the window?' : 'Quit now?'}
@@ -87,6 +93,11 @@ export function CloseQuestion() {
       onAnswer={answer}
     >
       {reason(request)}
+      {request.unsaved.length > 0 && (
+        <button type="button" className="quiet" onClick={() => void save()}>
+          Save {request.unsaved.length === 1 ? 'it' : 'them'}
+        </button>
+      )}
     </Confirm>
   );
 }
