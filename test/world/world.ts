@@ -13,6 +13,7 @@ import { FeatureHost } from '../../src/main/bootstrap/feature-host.ts';
 import { PostPaintBoot } from '../../src/main/bootstrap/post-paint-boot.ts';
 import { createServices, type Services } from '../../src/main/bootstrap/services.ts';
 import { ShutdownPipeline } from '../../src/main/bootstrap/shutdown.ts';
+import { silenceDrivers } from '../../src/main/chat/chat-engine/lifecycle/engine-teardown.ts';
 import { takeDrivers } from '../../src/main/chat/chat-engine/test-services.ts';
 import { installLateHandlers } from '../../src/main/handlers/install.ts';
 import { installAssistants } from '../../src/main/assistants/install.ts';
@@ -212,6 +213,9 @@ export class World {
   async quit(): Promise<void> {
     this.#state.quitConfirmed = true;
     this.#state.quitCleanupStarted = true;
+    // They agree to it where agents are at work, which end first.
+    silenceDrivers(this.services.chatEngine);
+    await this.during(this.services.chatEngine.units['lifecycle-shutdown'].terminateActiveConnections());
     await this.during(this.#pipeline.run());
   }
 
