@@ -46,3 +46,36 @@ test('a stop refuses what an earlier turn asked in another instance, and here on
   await engine.threadManager.setStatus(TEST_PROJECT, 'elsewhere', 'interrupted');
   await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'elsewhere', reply: 'rejected' }]));
 });
+
+test('what the user says in another instance takes the place of the answer to a question that was left here', async () => {
+  const driver = new ScriptedDriver();
+  await using fixture = await testEngine([driver]);
+  const { engine, announced, events } = fixture;
+  for (const threadId of ['spoken', 'silent']) {
+    await fixture.createThread(threadId);
+    await engine.threadManager.setSessionId(TEST_PROJECT, threadId, threadId, 'pi');
+    registerSession(engine, {
+      sessionId: threadId,
+      projectId: TEST_PROJECT,
+      threadId,
+      projectPath: engine.storage.root,
+      permissionLevel: 'auto_review',
+      driverId: 'pi',
+    });
+    const questions = [{ prompt: 'Go on?' }];
+    driver.emit({ type: 'question.asked', sessionId: threadId, requestId: threadId, questions });
+  }
+  await vi.waitFor(() => expect(events.filter(({ type }) => type === 'question.asked')).toHaveLength(2));
+  announced.push = (thread: Thread) => {
+    settleCardsLeft(engine, thread);
+    return 0;
+  };
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'spoken', [
+    { id: 'message', role: 'user', origin: 'user', parts: [], createdAt: Date.now() + 1 },
+  ]);
+  for (const threadId of ['spoken', 'silent'])
+    await engine.threadManager.setStatus(TEST_PROJECT, threadId, 'completed');
+  await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'spoken', reply: 'rejected' }]));
+  await vi.waitFor(() => expect(engine.threadManager.findThread('silent')?.status).toBe('awaiting_approval'));
+  expect(engine.threadManager.findThread('spoken')?.status).toBe('completed');
+});

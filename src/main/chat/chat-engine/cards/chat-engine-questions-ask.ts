@@ -172,14 +172,15 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   /** The agents hear that nobody answers. Their cards stay. */
   refuseAll(sessionId: string): void {
     for (const card of this.openQuestions(sessionId)) {
-      if (card.transferred) continue;
       this.#reject(card).catch((error: unknown) =>
         this.host.log.dev('An agent that failed takes no answer any more:', error),
       );
     }
   }
 
+  /** Nobody here waits for the answer to a card that came from another instance. */
   async #reject(card: PendingQuestion): Promise<void> {
+    if (card.transferred) return;
     await this.#requireDriver(card).rejectQuestion(card.projectPath, card.request.sessionId, card.harnessRequestId);
   }
 
