@@ -37,6 +37,18 @@ test('a page that comes late shows a turn in the order in which it went on', () 
   ]);
 });
 
+test('a message on its way stands behind one that was sent before it and stored later', () => {
+  const [first, second] = [1, 2].map((at): AgentMessage => ({
+    id: `msg_${at}`,
+    role: 'user',
+    origin: 'user',
+    createdAt: at,
+    parts: [],
+  }));
+  const shown = mergeMessages([{ ...first!, createdAt: 9 }], new Map([['msg_2', second!]]));
+  expect(shown.map(({ id }) => id)).toEqual(['msg_1', 'msg_2']);
+});
+
 test('a call that ended with the app does not run again when its turn goes on', () => {
   const call = (status: 'running' | 'aborted'): ToolPart => ({
     type: 'tool',

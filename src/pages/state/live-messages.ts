@@ -50,10 +50,16 @@ export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
                 ? known.parts
                 : mergeParts(known.parts, withoutEndedCalls(message.parts, known.parts)),
           }
-        : message,
+        : { ...message, createdAt: Math.max(message.createdAt, timeAfterEarlier(stored, message)) },
     );
   }
   return [...byId.values()].sort(inOrder);
+}
+
+/** What was sent before it may have been stored later than it was sent. */
+function timeAfterEarlier(stored: Messages, { id, role }: AgentMessage): number {
+  const earlier = role === 'user' && stored.findLast((message) => message.origin === 'user' && message.id < id);
+  return earlier ? earlier.createdAt + 1 : 0;
 }
 
 export function inOrder(a: AgentMessage, b: AgentMessage): number {

@@ -2,14 +2,12 @@ import { messageId } from '../../lib/ids.ts';
 import type { ThreadResourceGate } from '../../lib/types/admission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import { Conversation } from './conversation.ts';
 import { isEmpty, joined, type Draft } from './drafts.ts';
+import { takesNoWords } from './outgoing-message.ts';
 import { withMarksBurned } from './picture-marks.ts';
 import { Store } from './store.ts';
-import { isAtWork } from './threads.ts';
 import type { Workspace } from './workspace.ts';
 
 const LOOK_MS = 5_000;
@@ -26,9 +24,6 @@ const canWait = ({ replaces, references = [], ...draft }: Draft): boolean =>
   !isEmpty(draft) && !replaces && !references.some(({ kind }) => kind === 'task');
 
 export const canSendNext = ({ status }: Thread, draft: Draft): boolean => isThreadBusyStatus(status) && canWait(draft);
-
-/** A turn that a Vantle runs by itself takes no further words. */
-export const takesNoWords = (thread: Thread): boolean => isAtWork(thread) && runsOnVantle(settingsOfTurn(thread));
 
 /** Sends what stands in a composer. What finds no room on its machine stays there, and is sent once there is some. */
 export class Outbox {

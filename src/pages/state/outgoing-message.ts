@@ -1,10 +1,16 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import type { AgentMessage, FilePart, ReplyPart } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Answered, Draft } from './drafts.ts';
 import { wordsOfComments } from './element-comments.ts';
 import { referencesOf } from './prompt-references.ts';
+import { isAtWork } from './threads.ts';
+
+/** A turn that a Vantle runs by itself takes no further words. */
+export const takesNoWords = (thread: Thread): boolean => isAtWork(thread) && runsOnVantle(settingsOfTurn(thread));
 
 /** A message on its way from the composer to an agent. */
 interface OutgoingMessage extends ReturnType<typeof referencesOf> {
@@ -50,14 +56,16 @@ export function asShown(
   };
 }
 
-/** The next message leaves a running turn alone. Answers the id under which it is kept: a reply may go to another conversation. */
+/** A message that is asked to wait leaves a running turn alone. Answers the id under which it is kept: a reply may go to another conversation. */
 export async function deliver(
   api: PageApi,
   thread: Thread,
   message: OutgoingMessage,
-  isNext: boolean,
+  isAskedToWait: boolean,
 ): Promise<string> {
   const { id, text, answers, replaces, selections, paths, tasks } = message;
+  // The turn may have begun after the message had left the composer.
+  const isNext = isAskedToWait || (takesNoWords(thread) && tasks.length === 0);
   const attachments = message.files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
   if (answers) {
     const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
