@@ -123,3 +123,19 @@ test('what was being deleted when the app died is hidden from the start and then
   expect(asked.filter((name) => name === 'Left')).toHaveLength(1);
   rmSync(configRoot, { recursive: true });
 });
+
+test('a deletion that a full disk took no note of is certain only once the thread is gone', async () => {
+  const notes = new DeletionNotes(mkdtempSync(join(tmpdir(), 'deletions-')), log);
+  vi.spyOn(notes, 'write').mockResolvedValue(false);
+  const gone = Promise.withResolvers<void>();
+  let isCertain = false;
+  const begun = new ThreadDeletionCoordinator(log, notes)
+    .begin('p', 't', () => gone.promise)
+    .then(() => {
+      isCertain = true;
+    });
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(isCertain).toBe(false);
+  gone.resolve();
+  await begun;
+});

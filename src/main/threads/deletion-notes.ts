@@ -24,13 +24,15 @@ export class DeletionNotes {
     this.#log = log;
   }
 
-  /** Never rejects: without its note a deletion just can't be taken up again. */
-  async write(deletion: Deletion): Promise<void> {
+  /** Never rejects. Without its note, which false tells of, a deletion just can't be taken up again. */
+  async write(deletion: Deletion): Promise<boolean> {
     try {
       await ensureDir(this.#folder);
       await writeJson(this.#pathOf(deletion), { ...deletion, pid: process.pid, at: Date.now() } satisfies Note);
+      return true;
     } catch (error) {
       this.#log.error('A deletion could not be noted', { id: deletion.id }, error);
+      return false;
     }
   }
 

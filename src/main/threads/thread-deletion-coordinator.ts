@@ -31,8 +31,10 @@ export class ThreadDeletionCoordinator {
       await this.#notes?.[isGone ? 'remove' : 'giveUp'](deletion);
       this.#deleting.delete(key);
     };
-    this.#deleting.set(key, run());
-    await noted;
+    const running = run();
+    this.#deleting.set(key, running);
+    // On a full disk only its end makes it certain.
+    if ((await noted) === false) await running;
   }
 
   /** A thread that was deleted just before the app quits is not there again after the next start. Never rejects. */
