@@ -82,16 +82,16 @@ test('an artifact wears the window’s colours and runs no script, and a cited f
   const chart = `<h3 style="margin:0;color:var(--ink-3)">Retries by day</h3><div style="height:120px;width:60%;background:var(--ink)"></div>
     <script>parent.document.title = 'ran'</script><img src="x" onerror="parent.document.title = 'ran'" hidden>`;
   writeFileSync(join(folder, 'chart.html'), chart);
-  writeFileSync(join(work.home.makeFolder('ledger-api/docs'), 'report.md'), 'All retries are counted.');
+  writeFileSync(join(work.home.makeFolder('ledger-api/docs'), 'report.md'), '# Retries\nAll retries are counted.');
   const use = (utility_id: string, operation: string, input: UnknownRecord) =>
     work.call('tdl_util_use', { utility_id, operation, input });
   await work.ask(
     'How do the retries go?',
     use('tdl:artifact', 'render', { path: 'chart.html' }),
     use('tdl:cite-report', 'cite_report', { paths: ['docs/report.md', 'docs'] }),
-    { text: 'There it is.' },
+    { text: 'There it is, see `docs/report.md:2`.' },
   );
-  await work.answered('There it is.');
+  await work.answered('There it is');
   const frame = conversation.locator('iframe');
   await expect.poll(async () => (await frame.boundingBox())?.height).toBeGreaterThan(120);
   const [bar, ink] = await frame.evaluate((element: HTMLIFrameElement) => [
@@ -102,5 +102,7 @@ test('an artifact wears the window’s colours and runs no script, and a cited f
   expect(await page.title()).not.toBe('ran');
   await conversation.getByRole('button', { name: /^report\.md/ }).click();
   await page.getByText('All retries are counted.').waitFor();
+  await conversation.getByRole('button', { name: 'docs/report.md:2' }).click();
+  await expect.poll(() => page.locator('.cm-activeLine').innerText()).toBe('All retries are counted.');
   await work.app.screenshot('artifact');
 });

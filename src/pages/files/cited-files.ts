@@ -56,3 +56,9 @@ const FILE = /^((?:[\w@.+-]+[\\/])*[\w@.+-]*\.[A-Za-z]\w{0,9})(?::\d+(?:[-:]\d+)
 
 /** The file a word may name, without the line it points to. */
 export const fileNameIn = (text: string): string | undefined => (text.length < 260 ? FILE.exec(text)?.[1] : undefined);
+
+/** The line itself, or the first of some: `a.ts:12`, `a.ts#L12-L20`. */
+export function lineIn(text: string): number | undefined {
+  const line = /(?::|#L)(\d+)(?:[-:]L?\d+)?$/.exec(text)?.[1];
+  return Number(line) || undefined;
+}

@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { useOpenFolder } from '../../files/use-open-folder.ts';
-import { fileNameIn } from '../../files/cited-files.ts';
+import { fileNameIn, lineIn } from '../../files/cited-files.ts';
+import { ideOf } from '../../ide/ide.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { localPath } from './picture-address.ts';
 import { within } from '../steps/tool-line.ts';
@@ -10,7 +11,7 @@ import { useCurrentThread } from '../use-current-thread.ts';
 export function CodeWords({ text }: { text: string }) {
   const name = fileNameIn(text);
   return name ? (
-    <PerhapsFile name={name}>
+    <PerhapsFile name={name} line={lineIn(text)}>
       <code>{text}</code>
     </PerhapsFile>
   ) : (
@@ -22,11 +23,17 @@ export function CodeWords({ text }: { text: string }) {
 export function FileLink({ href, children }: { href: string; children: ReactNode }) {
   const folder = useCurrentThread()?.workingDirectory ?? '';
   const name = fileNameIn(within(localPath(href.replace(/#.*$/, '')) ?? '', folder).replace(/^\.\//, ''));
-  return name ? <PerhapsFile name={name}>{children}</PerhapsFile> : <span title={href}>{children}</span>;
+  if (!name) return <span title={href}>{children}</span>;
+  return (
+    <PerhapsFile name={name} line={lineIn(href)}>
+      {children}
+    </PerhapsFile>
+  );
 }
 
-function PerhapsFile({ name, children }: { name: string; children: ReactNode }) {
-  const { citedFiles, navigation } = useWorkspace();
+function PerhapsFile({ name, line, children }: { name: string; line: number | undefined; children: ReactNode }) {
+  const workspace = useWorkspace();
+  const { citedFiles, navigation } = workspace;
   const folder = useOpenFolder();
   const [path, setPath] = useState<string | null>(null);
   useEffect(() => {
@@ -43,7 +50,8 @@ function PerhapsFile({ name, children }: { name: string; children: ReactNode }) 
   const open = () => {
     navigation.openDock('files');
     void folder.tree.reveal(path);
-    void folder.files.show(path);
+    if (line === undefined) void folder.files.show(path);
+    else void ideOf(workspace).goTo(folder, { path, line, character: 0 });
   };
   return (
     <button type="button" className="cited" title={`Open ${path}`} onClick={open}>
