@@ -1,6 +1,6 @@
 import { useState, type KeyboardEvent } from 'react';
 import type { Shortcut } from '../state/feature-set.ts';
-import { chordOf, keysOf, showKeys } from '../state/shortcuts.ts';
+import { chordOf, isForWriting, keysOf, showKeys } from '../state/shortcuts.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
@@ -24,6 +24,11 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
   const { platform } = api.windowInfo;
   const bindings = useSelected(settings.config, (config) => config?.keybindings) ?? {};
   const [listening, setListening] = useState<string | null>(null);
+  const [request, setRequest] = useState('');
+  const listenFor = (id: string) => {
+    setListening(id);
+    setRequest('Press the new keys');
+  };
 
   const bind = (id: string, keys: string | null) => {
     const { [id]: _, ...others } = bindings;
@@ -37,7 +42,8 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
     if (event.key === 'Escape') return setListening(null);
     if (event.key === 'Backspace' || event.key === 'Delete') return bind(id, '');
     const chord = chordOf(event, platform);
-    if (chord) bind(id, chord);
+    if (isForWriting(chord)) setRequest(`Hold ${showKeys('Mod', platform)} or ${showKeys('Alt', platform)} with it`);
+    else if (chord) bind(id, chord);
   };
 
   return (
@@ -63,11 +69,11 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
                 className="plain"
                 aria-label={`Keys for “${title}”: ${keys ? showKeys(keys, platform) : 'none'}`}
                 data-shortcut-capture={listening === id || undefined}
-                onClick={() => setListening(id)}
+                onClick={() => listenFor(id)}
                 onBlur={() => setListening(null)}
                 onKeyDown={(event) => listen(event, id)}
               >
-                {listening === id ? 'Press the new keys' : keys ? showKeys(keys, platform) : 'None'}
+                {listening === id ? request : keys ? showKeys(keys, platform) : 'None'}
               </button>
             </span>
           </div>

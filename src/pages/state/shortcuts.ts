@@ -47,3 +47,8 @@ export function chordOf(event: Pressed, platform: string): string {
     .filter(Boolean)
     .join(' ');
 }
+
+/** Whether the chord writes or moves in a text: as a shortcut it would be missing there. */
+export function isForWriting(chord: string): boolean {
+  return /^(?:Shift )?(?:.|Enter|Arrow\w+|Home|End|Page\w+)$/u.test(chord);
+}
