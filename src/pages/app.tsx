@@ -108,7 +108,7 @@ function useSheet(): ShownSheet | undefined {
   const projects = useStore(workspace.projects.list);
   if (!sheet) return undefined;
   const { kind, subject } = sheet;
-  if (kind === 'settings') return { kind, folds: false, content: <SettingsView page={sheet.page} subject={subject} /> };
+  if (kind === 'settings') return { kind, folds: false, content: <SettingsView sheet={sheet} /> };
   if (kind === 'project') {
     const project = projects?.find(({ id }) => id === sheet.projectId);
     const content = project && <ProjectPage key={project.id} project={project} tab={sheet.tab} subject={subject} />;

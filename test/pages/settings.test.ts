@@ -220,9 +220,24 @@ test('every setting that can be looked for stands on its page, and gets the focu
     for (const setting of names.filter((_, index) => pages[index] === name))
       await page.locator('.head-wide, main').getByText(setting, { exact: true }).first().waitFor();
   }
-  await page.getByRole('textbox', { name: 'Search settings' }).fill('dark mode');
-  await page.keyboard.press('Enter');
+  const find = async (words: string) => {
+    await page.getByRole('textbox', { name: 'Search settings' }).fill(words);
+    await page.keyboard.press('Enter');
+  };
+  await find('dark mode');
   await expect.poll(() => page.evaluate(() => document.activeElement?.parentElement?.ariaLabel)).toBe('Theme');
+  for (const _ of ['once', 'again']) {
+    await find('base url');
+    await page.getByRole('dialog', { name: 'Add a provider' }).waitFor();
+    await page.keyboard.press('Escape');
+  }
+  await find('attach files');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toMatch('Attach files');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('u');
+  await page.getByText('Hold Ctrl or Alt with it').waitFor();
+  await page.keyboard.press('Control+Shift+u');
+  await page.getByRole('button', { name: 'Keys for “Attach files”: Ctrl Shift U' }).waitFor();
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+k');
   await page.keyboard.type('zoom');

@@ -24,7 +24,7 @@ export function ServersPage({ subject }: SubjectProps) {
   const installations = useStore(ide.installations);
   const installing = useStore(ide.installing);
   const [chosenId, choose] = useState(subject);
-  const [isAdding, setAdding] = useState(subject === 'Add a language server');
+  const [isAdding, setAdding] = useState(false);
   const [isChecking, setChecking] = useState(false);
   const key = JSON.stringify(servers.map(({ id, command }) => [id, command]));
   useEffect(() => void ide.look('inventory'), [ide, key]);

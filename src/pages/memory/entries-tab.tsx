@@ -23,7 +23,7 @@ export function EntriesTab({ subject }: SubjectProps) {
   const list = useStore(projects.list) ?? [];
   const answer = useAnswer('', () => remembered.all(), `${useStore(remembered.version)} ${list.length}`);
   const [chosenId, choose] = useState(subject);
-  const [isAdding, setAdding] = useState(subject === 'Add a memory');
+  const [isAdding, setAdding] = useState(false);
   const [preview, setPreview] = useState<MemoryImportPreview>();
   const { entries = [], proposals = [] } = answer?.value ?? {};
 

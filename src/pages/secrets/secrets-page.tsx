@@ -22,7 +22,7 @@ export function SecretsPage({ subject }: SubjectProps) {
   const list = useStore(workspace.projects.list) ?? [];
   const answer = useAnswer('', () => secrets.all(list), `${useStore(secrets.version)} ${list.length}`);
   const [chosenId, choose] = useState(subject);
-  const [isAdding, setAdding] = useState(subject === 'Add an env file');
+  const [isAdding, setAdding] = useState(false);
 
   const all = answer?.value ?? [];
   const lines = all.flatMap(({ project, files, found }) => [

@@ -66,6 +66,7 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
           className="item"
           title={name}
           autoFocus={id === open}
+          tabIndex={id === open ? 0 : -1}
           aria-current={id === open ? 'page' : undefined}
           onClick={() => navigation.openSettings(id)}
         >
@@ -78,9 +79,10 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
   );
 }
 
-function findSettings({ settings, settingsPages }: FeatureSet, query: string): FoundSetting[] {
+function findSettings({ settings, settingsPages, shortcuts }: FeatureSet, query: string): FoundSetting[] {
   const pages = settingsPages.map(({ id, name }): FoundSetting => ({ page: id, name, pageName: name }));
-  return [...settings, ...pages]
+  const keys = shortcuts.map(({ title }): FoundSetting => ({ page: 'keyboard', name: title, pageName: 'Keyboard' }));
+  return [...settings, ...pages, ...keys]
     .map((entry) => ({
       entry,
       rank: rankOf(entry.name, query) || rankOf(`${entry.name} ${entry.also ?? ''}`, query) / 4,

@@ -1,15 +1,15 @@
 import { ArrowLeft } from 'lucide-react';
-import type { SettingsPageId } from '../state/places.ts';
+import type { SettingsSheet } from '../state/navigation.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { SettingsMenu } from './settings-menu.tsx';
 import { SettingsSections } from './settings-sections.tsx';
 import { useShownSetting } from './use-shown-setting.ts';
 
-export function SettingsView({ page, subject }: { page: SettingsPageId; subject: string | undefined }) {
+export function SettingsView({ sheet }: { sheet: SettingsSheet }) {
   const { features, navigation } = useWorkspace();
-  const shown = features.settingsPages.find(({ id }) => id === page) ?? features.settingsPages[0];
-  const place = useShownSetting(page, subject);
+  const shown = features.settingsPages.find(({ id }) => id === sheet.page) ?? features.settingsPages[0];
+  useShownSetting(sheet);
   if (!shown) return null;
   return (
     <>
@@ -23,9 +23,9 @@ export function SettingsView({ page, subject }: { page: SettingsPageId; subject:
       </header>
       <SettingsMenu page={shown.id} />
       <Page key={shown.id} title={shown.name} about={shown.about}>
-        <div ref={place} className="settings-page">
+        <div className="settings-page">
           {'Page' in shown ? (
-            <shown.Page subject={subject} />
+            <shown.Page subject={sheet.subject} />
           ) : (
             <Frame actions={shown.Actions && <shown.Actions />}>
               <div className="scroll">

@@ -8,6 +8,8 @@ export type Sheet = { subject: string | undefined } & (
   | { kind: 'page'; page: string }
 );
 
+export type SettingsSheet = Extract<Sheet, { kind: 'settings' }>;
+
 /** Where the reader was when something was begun that takes a while. */
 export interface Whereabouts {
   sheet: Sheet | null;

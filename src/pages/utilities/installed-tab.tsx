@@ -30,7 +30,7 @@ export function InstalledTab({ subject }: SubjectProps) {
   const projects = useStore(workspace.projects.list) ?? [];
   const [projectId, setProjectId] = useState(EVERY_PROJECT);
   const [wanted, choose] = useState(subject);
-  const [adding, setAdding] = useState(subject === 'Add a utility');
+  const [adding, setAdding] = useState(false);
 
   const parts = [useRegistryPart(projectId || undefined), useHarnessPart(projectId || undefined, choose)];
   const groups = parts.flatMap((part) => part.groups);
