@@ -90,6 +90,11 @@ export class CheckpointManager implements TurnCheckpoints {
     return id;
   }
 
+  async claimTurn(projectId: string, threadId: string): Promise<string | undefined> {
+    const id = generateId();
+    return (await this.#store.claimTurn({ projectId, threadId, id })) ? id : undefined;
+  }
+
   releaseTurn(projectId: string, threadId: string, turnId: string): Promise<void> {
     return this.#store.releaseTurn({ projectId, threadId, id: turnId });
   }

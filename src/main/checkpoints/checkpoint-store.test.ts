@@ -16,6 +16,7 @@ test('a turn on another machine belongs to its process until it ends, and change
   ]);
   await manager.holdTurn('p', 't');
   await manager.releaseTurn('p', 't', first);
-  expect(await owner()).toBe(process.pid);
+  expect([await owner(), await manager.claimTurn('p', 't')]).toEqual([process.pid, undefined]);
   expect([await manager.markActiveInterrupted('p', 't'), await owner()]).toEqual([null, null]);
+  expect([await manager.claimTurn('p', 't'), await owner()]).toEqual([expect.any(String), process.pid]);
 });

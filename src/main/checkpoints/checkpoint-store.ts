@@ -281,6 +281,12 @@ export class CheckpointStore {
     await this.#write([holdOf(turn)]);
   }
 
+  /** Like `holdTurn`, and false where the thread has a turn already, whichever process runs it. */
+  async claimTurn(turn: TurnPlaceInLedger): Promise<boolean> {
+    await this.#write([holdOf(turn, 'IGNORE')]);
+    return this.ledgerRow(turn.projectId, turn.threadId)?.turn_id === turn.id;
+  }
+
   async releaseTurn(turn: TurnPlaceInLedger): Promise<void> {
     await this.#write(releaseOf(turn));
     this.#forgetRunning(turn);
@@ -401,9 +407,9 @@ function upsertOf(record: TurnCheckpoint): Statement {
   };
 }
 
-function holdOf({ projectId, threadId, id }: TurnPlaceInLedger): Statement {
+function holdOf({ projectId, threadId, id }: TurnPlaceInLedger, other: 'REPLACE' | 'IGNORE' = 'REPLACE'): Statement {
   return {
-    sql: 'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+    sql: `INSERT OR ${other} INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)`,
     params: [projectId, threadId, id, process.pid],
   };
 }

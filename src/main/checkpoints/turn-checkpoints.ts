@@ -70,6 +70,8 @@ export interface TurnCheckpoints {
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
   /** For a turn that works on another machine: it belongs to this process, and none of its files are followed. Answers its id. */
   holdTurn(projectId: string, threadId: string): Promise<string>;
+  /** While a turn is prepared, no other process begins one. Answers nothing where the thread has a turn already. */
+  claimTurn(projectId: string, threadId: string): Promise<string | undefined>;
   releaseTurn(projectId: string, threadId: string, turnId: string): Promise<void>;
   completeTurn(turn: TurnEnd): Promise<TurnCheckpoint>;
   markFailed(projectId: string, threadId: string, turnId: string, failure: string): Promise<TurnCheckpoint | null>;

@@ -170,6 +170,10 @@ export class MemoryCheckpoints implements TurnCheckpoints {
     return id;
   }
 
+  claimTurn(projectId: string, threadId: string): Promise<string | undefined> {
+    return this.holdTurn(projectId, threadId);
+  }
+
   async releaseTurn(_projectId: string, _threadId: string, turnId: string): Promise<void> {
     this.held.delete(turnId);
   }

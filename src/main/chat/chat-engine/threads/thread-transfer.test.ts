@@ -102,5 +102,13 @@ test('a turn that another instance runs is neither joined nor stopped here', asy
     'Move it to this window first',
   );
   await expect(engine.abort(TEST_PROJECT, 't')).rejects.toThrow('Move it to this window first');
+  // Both begin at once, and the other is faster.
+  checkpoints.activeTurnOwnerPid = vi
+    .fn<() => Promise<number | null>>(async () => process.ppid)
+    .mockResolvedValueOnce(null);
+  checkpoints.claimTurn = async () => undefined;
+  await expect(engine.sendPrompt(TEST_PROJECT, 't', {}, 'And the wall')).rejects.toThrow(
+    'Move it to this window first',
+  );
   expect([await fixture.status(), driver.prompts.length]).toEqual(['executing', 1]);
 });

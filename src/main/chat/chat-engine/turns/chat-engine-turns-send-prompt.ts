@@ -18,7 +18,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, wasStoppedSince, writtenAt } from './stops.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
-import { freeCodexSession, refuseForeignTurn, releaseHeldTurn } from './foreign-turns.ts';
+import { claimTurn, freeCodexSession, releaseHeldTurn } from './foreign-turns.ts';
 import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import {
@@ -81,7 +81,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       ...options
     }: PromptOptions = {},
   ): Promise<AgentMessage> {
-    const request: DispatchRequest = {
+    const request = {
       ...options,
       userMessageId,
       projectId,
@@ -100,7 +100,16 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     validateEntityId(threadId, 'Thread ID');
     // The user's words join that work. A turn that they began would hide it.
     if (origin === 'user' && !request.onlyAtRest) await this.takenOver(threadId);
-    await refuseForeignTurn(this.host, projectId, threadId);
+    const claim = await claimTurn(this.host, request);
+    try {
+      return await this.#send(request);
+    } finally {
+      if (claim) await releaseHeldTurn(this.host, request, claim);
+    }
+  }
+
+  async #send(request: DispatchRequest & { userMessageId: string }): Promise<AgentMessage> {
+    const { projectId, threadId, userMessageId, origin } = request;
     await this.#refuseBusyVantle(projectId, threadId);
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
     if (kept) return kept;

@@ -1,7 +1,9 @@
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import type { DispatchRequest } from './turn-preparation.ts';
 
 /** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
 export async function refuseForeignTurn(
@@ -12,6 +14,23 @@ export async function refuseForeignTurn(
   const owner = await checkpointManager.activeTurnOwnerPid(projectId, threadId);
   if (owner === null || owner === process.pid || !state.instances.isRunOwnerAlive(owner)) return;
   throw new Error('This thread is running in another window of Reroruv. Move it to this window first.');
+}
+
+/**
+ * Keeps other processes from beginning a turn of the thread while this one prepares its own, which may take minutes. Answers
+ * what to release then. A Vantle runs its turns for all of them.
+ */
+export async function claimTurn(
+  host: ChatEngine,
+  { projectId, threadId, settings }: Pick<DispatchRequest, 'projectId' | 'threadId' | 'settings'>,
+): Promise<string | undefined> {
+  await refuseForeignTurn(host, projectId, threadId);
+  if (!host.state.instances.hasOtherLiveInstance() || isRemoteVantleId(settings.vantleId)) return undefined;
+  const turnId = await host.checkpointManager.claimTurn(projectId, threadId);
+  // Another process may have been faster.
+  if (turnId === undefined) await refuseForeignTurn(host, projectId, threadId);
+  else host.state.instances.publishTurnActivity();
+  return turnId;
 }
 
 /** Ends a turn whose files are not followed. Never rejects. */
