@@ -268,6 +268,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['writes a message anew', 0.02, 500],
     ['loads the window again', 0, 1_000],
   ],
+  'two messages that a full disk refused, one of them written anew, and a quit': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['fills the disk for a while', 0.9, 0],
+    ['sends a message', 0.02, 2_000],
+    ['writes a message anew', 0.02, 500],
+    ['quits and comes back', 0, 0],
+  ],
   'a thread that is archived and brought back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 5_000],

@@ -235,7 +235,10 @@ export class Drafts {
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
     entry.sent = [...entry.sent, { id, draft }];
-    keepSent(thread.id, entry.sent);
+    // What a full disk has refused before may stand there yet.
+    const left = entry.draft.get();
+    const isLeft = entry.failing && !isEmpty(left);
+    keepSent(thread.id, isLeft ? [...entry.sent, { id: `${id}-left`, draft: left }] : entry.sent);
     this.#saveNow(thread.id, entry);
   }
 
