@@ -104,6 +104,10 @@ export function fileAnswers({ world }: StandIn): Handlers {
       gone.add(from);
       return { name, path, kind: 'file' };
     },
+    'projectFiles:delete': (_projectId, path) => {
+      delete texts[path];
+      gone.add(path);
+    },
     'projectFiles:copyToClipboard': () => undefined,
     'projectFiles:importPaths': () => [],
     'projectFiles:dropPaths': () => [],

@@ -95,6 +95,7 @@ describe('files', () => {
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {
+      standIn.world.texts['tax/old.txt'] = 'Old';
       standIn.world.texts['tax/rates.txt'] = 'Low';
     });
     await open(page, 'Upgrade Fastify');
@@ -103,8 +104,13 @@ describe('files', () => {
     const line = page.getByRole('treeitem', { name: 'rates.txt' });
     const text = page.getByRole('textbox', { name: 'Text of tax/rates.txt' });
     const question = page.getByRole('alertdialog', { name: 'Move rates.txt to the trash?' });
-    await line.click();
-    await text.waitFor();
+    const old = page.getByRole('treeitem', { name: 'old.txt' });
+    await old.click();
+    await page.getByRole('textbox', { name: 'Text of tax/old.txt' }).waitFor();
+    await page.keyboard.press('Delete');
+    await page.getByRole('button', { name: 'Move it' }).click();
+    await old.waitFor({ state: 'detached' });
+    // The next file has taken its place.
     await page.keyboard.press('Delete');
     await question.getByRole('button', { name: 'Cancel' }).click();
     await line.dblclick();
@@ -203,7 +209,8 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
   await page.keyboard.type('ine');
   await page.getByRole('tree').focus();
   await page.keyboard.press('F2');
-  await page.getByRole('textbox', { name: 'New name' }).fill('ABOUT.md');
+  // The ending stays.
+  await page.keyboard.type('ABOUT');
   await page.keyboard.press('Enter');
   const text = page.getByRole('textbox', { name: 'Text of ABOUT.md' });
   await soon(() => text.innerText()).toBe('Mine');

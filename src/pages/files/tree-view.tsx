@@ -13,7 +13,7 @@ import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
-import { folderOf } from './path-names.ts';
+import { folderOf, nameWithoutEnding } from './path-names.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -38,14 +38,15 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   const list = useRef<VirtualizerHandle>(null);
   const [at, setAt] = useState<string | null>(shown);
   const [naming, setNaming] = useState<Naming | null>(null);
-  const actions = useEntryActions(folder, setNaming);
+  const actions = useEntryActions(folder, setNaming, setAt);
   const drop = useTreeDrop(folder, (path) => rows?.find((entry) => entry.path === path));
   useEffect(
     () => tree.follow(),
     // The folder of a project may go while somebody looks, and be found again.
     [tree, projectPath, isMissing],
   );
-  const index = Math.max(0, rows?.findIndex((row) => row.path === at) ?? 0);
+  // What is gone stands for no other: the next key could delete that.
+  const index = at === null ? 0 : (rows?.findIndex((row) => row.path === at) ?? 0);
   const paste = useEffectEvent((event: ClipboardEvent) => {
     if (document.activeElement === scroller.current) void actions.paste(rows?.[index], event.clipboardData);
   });
@@ -70,7 +71,11 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const entry = rows[index];
-    if (!entry || event.target !== scroller.current) return;
+    if (event.target !== scroller.current) return;
+    if (!entry) {
+      if (event.key.startsWith('Arrow')) go(0);
+      return;
+    }
     const isOpen = tree.isOpen(entry);
     const chord = chordOf(event, api.windowInfo.platform);
     const steps: Record<string, (() => void) | undefined> = {
@@ -127,7 +132,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
         role={rows.length ? 'tree' : 'group'}
         aria-label="Files"
         tabIndex={0}
-        aria-activedescendant={rows.length ? `file-${index}` : undefined}
+        aria-activedescendant={rows[index] && `file-${index}`}
         onKeyDown={onKeyDown}
         onContextMenu={choose}
         data-over={drop.over === '' || undefined}
@@ -158,7 +163,12 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
         <Virtualizer ref={list} scrollRef={scroller} data={rows}>
           {(entry, place) =>
             naming?.kind === 'rename' && naming.path === entry.path ? (
-              <RenameField key={entry.path} title={entry.name} onDone={done} />
+              <RenameField
+                key={entry.path}
+                title={entry.name}
+                selected={entry.kind === 'file' ? nameWithoutEnding(entry.name).length : undefined}
+                onDone={done}
+              />
             ) : (
               <TreeLine
                 key={entry.path}

@@ -4,7 +4,7 @@ import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { restOf } from '../state/file-place.ts';
 import { enterText } from './file-body.tsx';
-import { folderOf } from './path-names.ts';
+import { folderOf, nameOf } from './path-names.ts';
 import { useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -18,7 +18,11 @@ import { useCleanupEntry } from './use-cleanup-entry.ts';
 export type Naming = { kind: 'rename'; path: string } | { kind: 'file' | 'directory'; path: string };
 
 /** What can be done with an entry of the tree; without one, with the folder that the tree shows. */
-export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming: Naming) => void) {
+export function useEntryActions(
+  { place, tree, files }: WorkFolder,
+  ask: (naming: Naming) => void,
+  choose: (path: string | null) => void,
+) {
   const workspace = useWorkspace();
   const { api, features, folders, notices } = workspace;
   const copied = useStore(folders.copied);
@@ -38,7 +42,10 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
       title: `Move ${entry.name} to the trash?`,
       text: (isFolder ? 'The folder goes with everything in it.' : `${entry.path}${loss && '.'}`) + loss,
       confirm: 'Move it',
-      run: () => void tree.delete(entry.path),
+      run: () => {
+        choose(neighbourOf(entry, tree.rows.get() ?? []));
+        void tree.delete(entry.path);
+      },
     };
     workspace.asked.set(question);
     // A large folder takes a moment to count, and the question stands without it.
@@ -113,7 +120,7 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
         );
     },
     name: async (naming: Naming, name: string): Promise<ProjectFileEntry | undefined> => {
-      if (naming.kind === 'rename') return tree.rename(naming.path, name);
+      if (naming.kind === 'rename') return name === nameOf(naming.path) ? undefined : tree.rename(naming.path, name);
       const entry = await tree.create(naming.kind, naming.path, name);
       if (entry) await tree.reveal(entry.path);
       if (entry?.kind === 'file') {
@@ -138,6 +145,13 @@ export function useEntryActions({ place, tree, files }: WorkFolder, ask: (naming
         : []),
     ],
   };
+}
+
+/** The line that takes the place of an entry that goes, or the last one before it. */
+function neighbourOf({ path }: ProjectFileEntry, rows: readonly ProjectFileEntry[]): string | null {
+  const at = rows.findIndex((row) => row.path === path);
+  const next = rows.slice(at).find((row) => !isWithinDirectory(path, row.path));
+  return (next ?? rows[at - 1])?.path ?? null;
 }
 
 function everythingIn({ files, bytes, truncated }: DirectorySize): string {

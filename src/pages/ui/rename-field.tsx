@@ -4,10 +4,13 @@ import { useWorkspace } from '../state/workspace.ts';
 /** Stands in place of the line it renames. */
 export function RenameField({
   title,
+  selected = title.length,
   mark,
   onDone,
 }: {
   title: string;
+  /** How much of its beginning the first letter replaces. */
+  selected?: number;
   mark?: ReactNode;
   onDone: (title: string | null) => void;
 }) {
@@ -38,7 +41,7 @@ export function RenameField({
         defaultValue={title}
         maxLength={240}
         autoFocus
-        onFocus={(event) => event.currentTarget.select()}
+        onFocus={(event) => event.currentTarget.setSelectionRange(0, selected)}
         onKeyDown={keys}
         onBlur={(event) => answer(event.currentTarget.value.trim())}
       />
