@@ -49,20 +49,15 @@ test('utilities are added, tested, authorized, scoped and deleted in Settings', 
   await page.keyboard.press('Control+,');
   await press('Utilities', page.getByRole('navigation', { name: 'Settings' }));
 
-  // A local server: a key in the clear is refused, and the test needs nothing saved.
+  // A local server: a key among its variables goes to the vault, and the test needs nothing saved.
   const dialog = await beginAdding(page, 'Files');
   await dialog.getByLabel('Command').fill(joinArguments([FILE_SERVER, project]));
   await dialog.getByLabel('Variables').fill(`FILES_TOKEN=${KEY}`);
-  await press('Add it');
-  await dialog.getByText('"FILES_TOKEN" must use an opaque credential reference').waitFor();
-  await dialog.getByLabel('Variables').fill('');
-  await dialog.getByLabel('Key or token').fill(KEY);
-  await dialog.getByLabel('Its variable').fill('FILES_TOKEN');
   await press('Test it');
   await dialog.getByText(/^It answers, and has \d+ tools/).waitFor();
   await app.screenshot('utilities-add');
   await press('Add it');
-  await sheet.getByText('FILES_TOKEN').waitFor();
+  await sheet.getByText('FILES_TOKEN', { exact: true }).waitFor();
   await press('Test');
   await sheet.getByText('read_text_file', { exact: true }).waitFor();
   await app.screenshot('utilities-server');
@@ -99,8 +94,9 @@ test('utilities are added, tested, authorized, scoped and deleted in Settings', 
   await app.screenshot('utilities-web');
 
   await beginAdding(page, 'Release checklist', 'Skill');
-  await dialog.getByLabel('Instructions').fill('Tag, then push.');
+  await dialog.getByLabel('Instructions').fill('---\ndescription: How we publish\n---\nTag, then push.');
   await press('Add it');
+  await sheet.getByText('Skill. How we publish').waitFor();
   await sheet.getByRole('textbox', { name: 'Instructions' }).fill('Test, tag, then push.');
   await press('Save');
   await sheet.getByRole('checkbox', { name: 'Switched on' }).click();

@@ -17,11 +17,11 @@ export interface SkillInstallInput {
   fallbackDescription?: string;
 }
 
-/** The name that a skill document declares. */
-export function skillFrontmatterName(markdown: string): string | null {
+/** What a skill document declares of itself; null for a block of lines, which this reader doesn't follow. */
+export function skillFrontmatter(markdown: string, key: 'name' | 'description'): string | null {
   const lines = BLOCK.exec(markdown)?.[1]?.split(/\r?\n/) ?? [];
-  const name = lines.map(fieldOf).find((field) => field?.key === 'name')?.value;
-  return name && !/^[|>]/.test(name) ? name : null;
+  const declared = lines.map(fieldOf).find((field) => field?.key === key);
+  return declared?.value && !declared.isBlock ? declared.value : null;
 }
 
 /** What an agent reads of a skill document: the text below its front matter. */

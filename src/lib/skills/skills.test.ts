@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { skillFrontmatterName, skillInstallDocument } from './skill-frontmatter.ts';
+import { skillFrontmatter, skillInstallDocument } from './skill-frontmatter.ts';
 import { skillSearchKeywords } from './skill-keywords.ts';
 import { marketSkillName, skillMarketIdentity } from './skill-market-identity.ts';
 
@@ -17,8 +17,8 @@ test.each([
 });
 
 test('the declared name is the first, and no block of lines', () => {
-  const names = ["---\nname: 'a'\nname: b\n---", '---\nname: |\n  a\n---', '---\n---\nname: a'].map(
-    skillFrontmatterName,
+  const names = ["---\nname: 'a'\nname: b\n---", '---\nname: |\n  a\n---', '---\n---\nname: a'].map((markdown) =>
+    skillFrontmatter(markdown, 'name'),
   );
   expect(names).toEqual(['a', null, null]);
 });

@@ -141,6 +141,7 @@ export type Utility = UtilityDefinition & {
 };
 
 export type McpUtility = Extract<Utility, { kind: 'mcp' }>;
+export type WebUtility = Extract<Utility, { kind: 'web_search' | 'web_fetch' }>;
 
 export interface UtilitySearchOptions {
   query?: string;

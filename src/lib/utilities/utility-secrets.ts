@@ -14,6 +14,26 @@ export function environmentReferences(text: string): string[] {
   return Array.from(text.matchAll(REFERENCE), ([, name = '']) => name);
 }
 
+export interface VariableSecret {
+  variable: string;
+  value: string;
+}
+
+/** Variables or headers as a configuration may hold them: each secret among them is named apart, and only referred to. */
+export function setSecretsApart(values: Readonly<Record<string, string>>): {
+  values: Record<string, string>;
+  secrets: VariableSecret[];
+} {
+  const secrets: VariableSecret[] = [];
+  const referring = Object.entries(values).map(([name, value]) => {
+    if (!SENSITIVE_CONFIG_KEY.test(name) || environmentReferences(value).length > 0) return [name, value];
+    const variable = name.toUpperCase().replace(/\W/g, '_');
+    if (value !== '') secrets.push({ variable, value });
+    return [name, `{env:${variable}}`];
+  });
+  return { values: Object.fromEntries(referring), secrets };
+}
+
 export function resolveEnvironmentReferences(
   values: Readonly<Record<string, string>>,
   environment: Readonly<Record<string, string>>,

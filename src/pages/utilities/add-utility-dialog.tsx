@@ -10,19 +10,19 @@ import { Segments } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { useUnsavedForm } from '../ui/use-unsaved.ts';
-import { credentialFor } from './credentials.tsx';
 import { testServer } from './server-tools.tsx';
-import { utilitiesOf } from './utilities.ts';
+import { credentialFor, utilitiesOf } from './utilities.ts';
 import {
   ADDED_KINDS,
   DEFAULT_VARIABLE,
+  defaultDescription,
   defaultName,
   EMPTY_FORM,
   hasAddress,
   isComplete,
   isWeb,
   kindAndConfig,
-  secretVariable,
+  secretsOf,
   serverConfig,
   type UtilityForm,
 } from './utility-form.ts';
@@ -64,8 +64,8 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
   async function add(): Promise<boolean> {
     try {
       const added = await utilitiesOf(workspace).add(
-        { ...kindAndConfig(form), name, description: form.description, scope },
-        hasSecret ? [credentialFor(secretVariable(form), form.secret)] : [],
+        { ...kindAndConfig(form), name, description: form.description.trim() || defaultDescription(form), scope },
+        secretsOf(form).map(credentialFor),
       );
       if (added) onAdded(added.id);
       return true;
@@ -77,7 +77,7 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
 
   async function test(): Promise<void> {
     tell('run', 'Connecting and asking for its tools');
-    const credentials = hasSecret ? [{ environmentVariable: secretVariable(form), value: form.secret }] : [];
+    const credentials = secretsOf(form).map(({ variable, value }) => ({ environmentVariable: variable, value }));
     const result = await testServer(workspace.api, { kind: 'draft', config: serverConfig(form), credentials });
     if (result.ok) tell('done', `It answers, and has ${count(result.tools.length, 'tool')}.`);
     else if (result.needsAuthorization) tell('todo', 'It answers, and wants a sign-in. Add it, then authorize it.');
@@ -103,7 +103,12 @@ export function AddUtilityDialog({ projectId, onAdded, onClose }: Props) {
           />
         </div>
         <TextLine label="Name" {...field('name')} autoFocus maxLength={120} placeholder={defaultName(form)} />
-        <TextLine label="Description" {...field('description')} maxLength={2000} placeholder="What agents find it by" />
+        <TextLine
+          label="Description"
+          {...field('description')}
+          maxLength={2000}
+          placeholder={defaultDescription(form) || 'What agents find it by'}
+        />
         {kind === 'mcp' && (
           <div className="line">
             Reached by

@@ -1,16 +1,11 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { Utility, UtilityCredential, UtilityCredentialInput } from '../../lib/types/utility.ts';
+import type { Utility, UtilityCredential } from '../../lib/types/utility.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { utilitiesOf } from './utilities.ts';
-
-export function credentialFor(variable: string, value: string): UtilityCredentialInput {
-  const environmentVariable = variable.trim();
-  return { id: crypto.randomUUID(), label: environmentVariable, environmentVariable, value, required: true };
-}
 
 /** `needs` names the variable that the utility cannot work without. */
 export function Credentials({ utility, needs }: { utility: Utility; needs?: string }) {
@@ -80,10 +75,10 @@ function CredentialDialog({
   const utilities = utilitiesOf(useWorkspace());
   const [variable, setVariable] = useState(suggested);
   const [value, setValue] = useState('');
-  const save = () => {
-    const known = replaced ?? utility.credentials.find((each) => each.environmentVariable === variable.trim());
-    return utilities.setCredential(utility.id, known ? { ...known, value } : credentialFor(variable, value));
-  };
+  const save = () =>
+    replaced
+      ? utilities.setCredential(utility.id, { ...replaced, value })
+      : utilities.keepSecret(utility, { variable: variable.trim(), value });
   const isRemoteServer = utility.kind === 'mcp' && utility.config.transport !== 'stdio';
   return (
     <FormDialog

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { McpUtility } from '../../lib/types/utility.ts';
+import type { McpUtility, WebUtility } from '../../lib/types/utility.ts';
 import { headerLines, parseHeaderLines } from '../settings/header-lines.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
@@ -49,13 +49,16 @@ export function ServerSections({ utility }: { utility: McpUtility }) {
           key="variables"
           name="Variables"
           kind="lines"
-          note="One a line. Keys and tokens belong in a credential."
+          note="One a line. Keys and tokens among them go to the vault."
           placeholder="NAME=value"
           value={variableLines(config.environment)}
-          onSave={async (text) => utilities.configure(utility, { environment: parseVariableLines(text) })}
+          onSave={async (text) => {
+            const environment = await utilities.withoutSecrets(utility, parseVariableLines(text));
+            await utilities.configure(utility, { environment });
+          }}
         />
       ) : (
-        <HeadersField headers={config.headers} onSave={(headers) => utilities.configure(utility, { headers })} />
+        <HeadersField utility={utility} />
       )}
       {config.transport !== 'stdio' && <Authorization utility={utility} />}
       <Credentials utility={utility} />
@@ -69,21 +72,19 @@ export function ServerSections({ utility }: { utility: McpUtility }) {
   );
 }
 
-export function HeadersField({
-  headers,
-  onSave,
-}: {
-  headers: Record<string, string> | undefined;
-  onSave: (headers: Record<string, string>) => Promise<void>;
-}) {
+export function HeadersField({ utility }: { utility: McpUtility | WebUtility }) {
+  const utilities = utilitiesOf(useWorkspace());
   return (
     <SavedField
       name="Headers"
       kind="lines"
-      note="One a line. {env:NAME} stands for the credential of that variable."
+      note="One a line. Keys and tokens among them go to the vault. {env:NAME} stands for the credential of that variable."
       placeholder="Name: value"
-      value={headerLines(headers)}
-      onSave={async (text) => onSave(parseHeaderLines(text))}
+      value={headerLines(utility.config.headers)}
+      onSave={async (text) => {
+        const headers = await utilities.withoutSecrets(utility, parseHeaderLines(text));
+        await utilities.configure(utility, { headers });
+      }}
     />
   );
 }

@@ -8,6 +8,7 @@ import type {
   UtilityInput,
   UtilityPatch,
 } from '../../lib/types/utility.ts';
+import { setSecretsApart, type VariableSecret } from '../../lib/utilities/utility-secrets.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
@@ -16,6 +17,10 @@ import { signInThroughBrowser } from './sign-in.ts';
 import { utilityName } from './utility-names.ts';
 
 export type EditablePatch = Omit<UtilityPatch, 'credentials'>;
+
+export function credentialFor({ variable, value }: VariableSecret): UtilityCredentialInput {
+  return { id: crypto.randomUUID(), label: variable, environmentVariable: variable, value, required: true };
+}
 
 /** The registry, which agents change too. What changes it rejects with the refusal. */
 export class Utilities {
@@ -74,6 +79,19 @@ export class Utilities {
 
   setCredential(id: string, credential: UtilityCredentialInput): Promise<void> {
     return this.#inOrder(id, () => this.#api.invoke('utilities:setCredential', id, credential));
+  }
+
+  /** In the place of the one that the variable had. */
+  keepSecret({ id, credentials }: Utility, secret: VariableSecret): Promise<void> {
+    const known = credentials.find(({ environmentVariable }) => environmentVariable === secret.variable);
+    return this.setCredential(id, known ? { ...known, value: secret.value } : credentialFor(secret));
+  }
+
+  /** Variables or headers as somebody typed them, for the configuration. The secrets among them go to the vault. */
+  async withoutSecrets(utility: Utility, typed: Readonly<Record<string, string>>): Promise<Record<string, string>> {
+    const { values, secrets } = setSecretsApart(typed);
+    for (const secret of secrets) await this.keepSecret(utility, secret);
+    return values;
   }
 
   removeCredential(id: string, credentialId: string): Promise<void> {

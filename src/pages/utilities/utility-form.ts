@@ -1,10 +1,11 @@
-import { skillFrontmatterName } from '../../lib/skills/skill-frontmatter.ts';
+import { skillFrontmatter } from '../../lib/skills/skill-frontmatter.ts';
 import {
   type KindAndConfig,
   type McpUtilityConfig,
   WEB_PROVIDER_KEY_VARIABLES,
   type WebProvider,
 } from '../../lib/types/utility.ts';
+import { setSecretsApart, type VariableSecret } from '../../lib/utilities/utility-secrets.ts';
 import { parseHeaderLines } from '../settings/header-lines.ts';
 import { KIND_NAMES, parseTarget, parseVariableLines, webProvidersFor } from './utility-words.ts';
 
@@ -54,11 +55,16 @@ export function hasAddress(form: UtilityForm): boolean {
 
 /** The name that stands when none is typed; empty where one is needed. */
 export function defaultName(form: UtilityForm): string {
-  if (form.kind === 'skill') return skillFrontmatterName(form.instructions.trimStart()) ?? '';
+  if (form.kind === 'skill') return skillFrontmatter(form.instructions.trimStart(), 'name') ?? '';
   if (hasAddress(form)) return URL.parse(form.address)?.host ?? '';
   if (form.kind === 'mcp') return '';
   const service = webProvidersFor(form.kind).find(({ value }) => value === form.provider)?.label;
   return `${KIND_NAMES[form.kind]} with ${service}`;
+}
+
+/** Agents find a skill by what it says of itself, where nothing else is typed. */
+export function defaultDescription({ kind, instructions }: UtilityForm): string {
+  return (kind === 'skill' && skillFrontmatter(instructions.trimStart(), 'description')) || '';
 }
 
 export function isComplete(form: UtilityForm): boolean {
@@ -72,10 +78,24 @@ export function secretVariable(form: UtilityForm): string {
   return form.variable.trim() || DEFAULT_VARIABLE;
 }
 
-export function serverConfig({ transport, command, address, variables, headers }: UtilityForm): McpUtilityConfig {
+/** The variables or headers; the secrets among them stand apart. */
+const typedValues = (form: UtilityForm) =>
+  setSecretsApart(hasAddress(form) ? parseHeaderLines(form.headers) : parseVariableLines(form.variables));
+
+/** What goes to the vault. */
+export function secretsOf(form: UtilityForm): VariableSecret[] {
+  if (form.kind === 'skill') return [];
+  const own = { variable: secretVariable(form), value: form.secret };
+  const typed = form.kind === 'mcp' || hasAddress(form) ? typedValues(form).secrets : [];
+  return form.secret ? [...typed.filter(({ variable }) => variable !== own.variable), own] : typed;
+}
+
+export function serverConfig(form: UtilityForm): McpUtilityConfig {
+  const { transport, command, address } = form;
+  const { values } = typedValues(form);
   return transport === 'stdio'
-    ? { ...parseTarget(transport, command), environment: parseVariableLines(variables) }
-    : { ...parseTarget(transport, address), headers: parseHeaderLines(headers) };
+    ? { ...parseTarget(transport, command), environment: values }
+    : { ...parseTarget(transport, address), headers: values };
 }
 
 export function kindAndConfig(form: UtilityForm): KindAndConfig {
@@ -83,7 +103,7 @@ export function kindAndConfig(form: UtilityForm): KindAndConfig {
   if (kind === 'mcp') return { kind, config: serverConfig(form) };
   if (kind === 'skill') return { kind, config: { instructions: form.instructions } };
   if (provider !== 'custom') return { kind, config: { provider } };
-  const typed = parseHeaderLines(form.headers);
+  const typed = typedValues(form).values;
   // An endpoint gets a secret only through a header.
   const bearer = form.secret && !form.headers.includes('{env:');
   const headers = bearer ? { ...typed, Authorization: `Bearer {env:${secretVariable(form)}}` } : typed;

@@ -1,4 +1,4 @@
-import { type Utility, WEB_PROVIDER_KEY_VARIABLES } from '../../lib/types/utility.ts';
+import { WEB_PROVIDER_KEY_VARIABLES, type WebUtility } from '../../lib/types/utility.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -9,10 +9,10 @@ import { HeadersField } from './server-sections.tsx';
 import { utilitiesOf } from './utilities.ts';
 import { webProvidersFor } from './utility-words.ts';
 
-export function WebSections({ utility }: { utility: Extract<Utility, { kind: 'web_search' | 'web_fetch' }> }) {
+export function WebSections({ utility }: { utility: WebUtility }) {
   const workspace = useWorkspace();
   const utilities = utilitiesOf(workspace);
-  const { provider = 'custom', endpoint = '', headers } = utility.config;
+  const { provider = 'custom', endpoint = '' } = utility.config;
   return (
     <>
       <DetailHeading title="Connection" />
@@ -33,7 +33,7 @@ export function WebSections({ utility }: { utility: Extract<Utility, { kind: 'we
             value={endpoint}
             onSave={(text) => utilities.configure(utility, { endpoint: text })}
           />
-          <HeadersField headers={headers} onSave={(next) => utilities.configure(utility, { headers: next })} />
+          <HeadersField utility={utility} />
         </>
       )}
       <Credentials utility={utility} needs={provider === 'custom' ? undefined : WEB_PROVIDER_KEY_VARIABLES[provider]} />

@@ -1,12 +1,12 @@
 import { join, posix } from 'node:path';
 import { generatedSecretRef } from '../../../lib/secrets/secret-refs.ts';
-import { skillFrontmatterName, skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
+import { skillFrontmatter, skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { McpServerEntry } from '../../../lib/types/tools/capability.ts';
 import type { PluginCandidate } from '../../../lib/types/tools/plugin.ts';
 import type { Utility, UtilityCredential } from '../../../lib/types/utility.ts';
-import { environmentReferences, SENSITIVE_CONFIG_KEY } from '../../../lib/utilities/utility-secrets.ts';
-import { parseSkillFrontmatter, SKILL_FILE } from '../../capabilities/skill-folders.ts';
+import { setSecretsApart } from '../../../lib/utilities/utility-secrets.ts';
+import { SKILL_FILE } from '../../capabilities/skill-folders.ts';
 import type { PluginPackage } from './plugin-package.ts';
 
 const PLUGIN_ROOT = /\$\{(?:CLAUDE_|CODEX_)?PLUGIN_ROOT\}/g;
@@ -41,8 +41,8 @@ async function skillUtility(
 ): Promise<PluginUtility> {
   const document = posix.join(path, SKILL_FILE);
   const markdown = (await files.text(document)).replace(PLUGIN_ROOT, () => folder.absolute);
-  const name = cutText(skillFrontmatterName(markdown) ?? (path === '.' ? plugin.name : posix.basename(path)), 120);
-  const description = declaredDescription(markdown) || plugin.description;
+  const name = cutText(skillFrontmatter(markdown, 'name') ?? (path === '.' ? plugin.name : posix.basename(path)), 120);
+  const description = skillFrontmatter(markdown, 'description') ?? plugin.description;
   const others = files.paths.filter((each) => each !== document && (path === '.' || each.startsWith(`${path}/`)));
   const whereabouts = others.length > 0 ? `\n\nThe files of this skill lie in ${join(folder.absolute, path)}.` : '';
   return {
@@ -55,12 +55,6 @@ async function skillUtility(
     },
     credentials: [],
   };
-}
-
-/** Empty where it is a block of lines, which this reader doesn't follow. */
-function declaredDescription(markdown: string): string {
-  const { description } = parseSkillFrontmatter(markdown, '');
-  return /^[|>]/.test(description) ? '' : description.replace(/^(["'])(.*)\1$/, '$2');
 }
 
 function serverUtility(
@@ -76,19 +70,16 @@ function serverUtility(
       .replace(VARIABLE, (whole, _name, fallback?: string) => fallback || whole);
   // The package is no working folder here, so its own files need their whole paths.
   const located = (text: string) => (text.startsWith('./') ? join(folder.absolute, text) : filled(text));
-  const referring = (key: string, text: string): string => {
-    const value = filled(text).replace(VARIABLE, '{env:$1}');
-    if (!SENSITIVE_CONFIG_KEY.test(key) || environmentReferences(value).length > 0) return value;
-    const variable = key.toUpperCase().replace(/\W/g, '_');
-    if (value !== '') {
+  const withReferences = (entries: Record<string, string>) => {
+    const known = Object.entries(entries).map(([key, text]) => [key, filled(text).replace(VARIABLE, '{env:$1}')]);
+    const apart = setSecretsApart(Object.fromEntries(known));
+    for (const { variable, value } of apart.secrets) {
       const secretRef = generatedSecretRef();
       secrets.set(secretRef, value);
-      credentials.push({ id: variable, label: key, secretRef, required: true, environmentVariable: variable });
+      credentials.push({ id: variable, label: variable, secretRef, required: true, environmentVariable: variable });
     }
-    return `{env:${variable}}`;
+    return apart.values;
   };
-  const withReferences = (values: Record<string, string>) =>
-    Object.fromEntries(Object.entries(values).map(([key, text]) => [key, referring(key, text)]));
   return {
     kind: 'mcp',
     name: cutText(name, 120),

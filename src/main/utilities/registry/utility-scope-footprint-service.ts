@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { whenMissing } from '../../../lib/error-code.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
-import { skillFrontmatterName, skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
+import { skillFrontmatter, skillInstallDocument } from '../../../lib/skills/skill-frontmatter.ts';
 import { slugOf } from '../../../lib/slug.ts';
 import type { Utility, UtilityScope } from '../../../lib/types/utility.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -41,7 +41,7 @@ export function isInstalledUtility(utility: Utility): utility is InstalledUtilit
 export function utilityInstallFolderNameFor({ kind, name, config, harnessBindings }: InstalledUtility): string {
   const declared =
     kind === 'skill'
-      ? skillFrontmatterName(config.instructions)
+      ? skillFrontmatter(config.instructions, 'name')
       : harnessBindings.find(({ transportName }) => transportName)?.transportName;
   if (declared && /^[A-Za-z0-9][\w-]{0,127}$/.test(declared)) return declared;
   return slugOf(declared ?? '') || slugOf(name) || kind;
