@@ -13,6 +13,7 @@ import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
 import { withCheckoutCalls } from './vantles/checkout-calls.ts';
 import { warmUp } from './warm-up.ts';
+import { returnFocusAfterWork } from './window/focus-after-work.ts';
 
 declare const api: PageApi;
 
@@ -26,6 +27,7 @@ addEventListener(
   },
   { capture: true, passive: true },
 );
+returnFocusAfterWork();
 
 const workspace = new Workspace(withCheckoutCalls(api), FEATURES);
 for (const feature of FEATURES) feature.start?.(workspace);

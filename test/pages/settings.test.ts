@@ -46,6 +46,9 @@ test('a form says what it could not do, also to whoever closed it meanwhile', as
   await clone();
   const form = page.getByRole('dialog', { name: 'Clone a repository' });
   await form.getByText('That is no address.').waitFor();
+  const again = form.getByRole('button', { name: 'Clone' });
+  await again.press('Enter');
+  await expect.poll(() => again.evaluate((button) => button === document.activeElement)).toBe(true);
   await page.keyboard.press('Escape');
   await form.waitFor({ state: 'detached' });
   expect(await page.getByText('That is no address.').count()).toBe(0);
