@@ -24,6 +24,7 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['Insufficient credit', undefined, 'billing'],
   ['fetch failed', undefined, 'network'],
   ['Managed scope root unavailable (network drive)', undefined, 'unknown'],
+  ['Pi model is unavailable: removed/large', undefined, 'unknown'],
   ['', 429, 'rate_limit'],
   ['', 403, 'authentication'],
   ['', 503, 'provider_unavailable'],

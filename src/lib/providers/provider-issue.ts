@@ -57,7 +57,8 @@ export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope
   };
 }
 
-const SCOPE_ROOT_FAILURE = 'managed scope root unavailable (';
+/** The app’s own words for what no provider brings back. */
+const OWN_FAILURES = ['managed scope root unavailable (', 'pi model is unavailable: '];
 const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
 const SIGN_IN_WORDS = [
   'unauthorized',
@@ -91,7 +92,7 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   const message = plainWords(envelope.message);
   const type = plainWords(envelope.type ?? '');
   const says = (...words: string[]) => words.some((word) => message.includes(word));
-  if (message.trimStart().startsWith(SCOPE_ROOT_FAILURE)) return 'unknown';
+  if (OWN_FAILURES.some((words) => message.trimStart().startsWith(words))) return 'unknown';
   if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit')))
     return 'provider_unavailable';
   if (says(...QUOTA_WORDS)) return 'quota';
