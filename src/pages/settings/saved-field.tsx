@@ -50,8 +50,9 @@ export function SavedField({ name, of, note, value, placeholder, kind, onSave }:
       if (!isShown.current) notices.add({ kind: 'error', message: `“${name}” was not saved: ${reason}` });
       else if (typed !== null) setRefusal({ typed, reason });
     });
+  const [found] = useState(typed);
   const leavePage = useEffectEvent(() => {
-    if (typed === null || typed === value || typed === sending.current) return;
+    if (typed === null || typed === value || typed === found || typed === sending.current) return;
     const rest = isKept ? ' yet. What you typed is still there.' : '.';
     notices.add({ kind: 'info', message: `“${name}” was not saved${rest}` });
   });
