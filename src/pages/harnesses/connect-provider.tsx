@@ -47,6 +47,7 @@ export function ConnectProvider({ harnessId, account }: Connection) {
           <Pick
             label="Provider"
             className="pick boxed"
+            autoFocus
             value={providerId}
             onChange={setProviderId}
             choices={offered.value

@@ -14,6 +14,7 @@ export function Pick<T extends string | number>({
   onOpen,
   children,
   className = 'pick',
+  autoFocus,
 }: {
   label: string;
   /** A fact stands beside the name; a note tells below it what choosing it means. */
@@ -24,6 +25,7 @@ export function Pick<T extends string | number>({
   /** What the button shows; else the label of the taken choice. */
   children?: ReactNode;
   className?: string;
+  autoFocus?: boolean;
 }) {
   /** Letters choose on the closed button, too. */
   const isTyping = useRef(false);
@@ -43,6 +45,7 @@ export function Pick<T extends string | number>({
       <Select.Trigger
         ref={from.trigger}
         className={className}
+        autoFocus={autoFocus}
         aria-label={label}
         title={label}
         onKeyDownCapture={({ key, ctrlKey, altKey, metaKey }) => {
