@@ -5,7 +5,7 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
-import { chance, oneByWeight, readText, wordsIn, type Journal } from './journal.ts';
+import { chance, oneByWeight, readText, wordsIn } from './journal.ts';
 import type { World } from './world.ts';
 
 const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ weight, play });
@@ -54,22 +54,20 @@ const HABITS = {
 
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
-  readonly journal: Journal;
   /** What the app's own tools do for it. */
   readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead'>;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   readonly #remembered = new Map<string, string>();
 
-  constructor(journal: Journal, tools: PlayedAgent['tools']) {
+  constructor(tools: PlayedAgent['tools']) {
     super({ id: 'pi' });
-    this.journal = journal;
     this.tools = tools;
     this.recall();
   }
 
   /** What agents of another app were told. */
   recall(): void {
-    for (const [session, transcript] of Object.entries(this.journal.read().transcripts)) {
+    for (const [session, transcript] of Object.entries(computer.journal.transcripts)) {
       if (this.busySessions.has(session) || this.#remembered.get(session) === transcript) continue;
       this.#remembered.set(session, transcript);
       this.transcripts.set(session, JSON.parse(transcript));
@@ -81,7 +79,7 @@ export class PlayedAgent extends ScriptedDriver {
     if (computer.disk.isFull) return;
     const transcript = JSON.stringify(this.transcripts.get(session));
     this.#remembered.set(session, transcript);
-    this.journal.change(({ transcripts }) => (transcripts[session] = transcript));
+    computer.journal.transcripts[session] = transcript;
   }
 
   override async createSession(): Promise<string> {
@@ -111,7 +109,7 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** A turn that is stopped waits for nothing any more. */
   override async abort(projectPath: string, sessionId: string): Promise<void> {
-    this.journal.noteStop('done', ({ stop }) => stop === 'asked');
+    computer.journal.noteStop('done', ({ stop }) => stop === 'asked');
     for (const id of this.#waiting.keys()) if (sessionOf(id) === sessionId) this.#waiting.delete(id);
     await super.abort(projectPath, sessionId);
   }
@@ -154,12 +152,11 @@ export class PlayedAgent extends ScriptedDriver {
     const said = text.replaceAll(/\bAnswer to word-\d+/g, '');
     // It says again what an agent may have missed as the app ended.
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
-    this.journal.change(({ heard, promised }) => {
-      for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
-      for (const word of wordsIn(said))
-        if (!(isReminder(prompt) || again.includes(word)) || !heard.some((each) => each.word === word))
-          heard.push({ word, message: text });
-    });
+    const { heard, promised } = computer.journal;
+    for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
+    for (const word of wordsIn(said))
+      if (!(isReminder(prompt) || again.includes(word)) || !heard.some((each) => each.word === word))
+        heard.push({ word, message: text });
   }
 }
 
@@ -216,24 +213,21 @@ class Work {
     const before = readText(file);
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
-    const { journal } = this.agent;
+    const { written } = computer.journal;
+    // A turn that was interrupted and goes on is still the same one.
+    const begun =
+      isReminder(this.turn.prompt) && written.findLast((each) => each.path === path && each.text === before);
     // Noted first: the app may end half through the write.
-    journal.change(({ written }) => {
-      // A turn that was interrupted and goes on is still the same one.
-      const begun =
-        isReminder(this.turn.prompt) && written.findLast((each) => each.path === path && each.text === before);
-      if (begun) begun.text = text;
-      else written.push({ word: this.#word, path, folder: this.#folder, before, text });
-    });
+    const note = begun || { word: this.#word, path, folder: this.#folder, before, text };
+    note.text = text;
+    if (!begun) written.push(note);
     let failure = '';
     try {
       writeFileSync(file, text);
     } catch (error) {
+      computer.mustLive();
       failure = errorText(error);
-      journal.change(({ written }) => {
-        const noted = written.findLast((each) => each.path === path);
-        if (noted) noted.text = readText(file) ?? '';
-      });
+      note.text = readText(file) ?? '';
     }
     end(failure || 'ok', failure ? 'error' : 'completed');
   }

@@ -8,7 +8,7 @@ import { basename, join } from 'node:path';
 import promises from 'node:timers/promises';
 import { TestRepository } from '../support/git-repository.ts';
 import type { Fault } from './day.ts';
-import { Facts } from './journal.ts';
+import { Journal } from './journal.ts';
 import type { Step } from './people.ts';
 import { PlayedDisk } from './played-disk.ts';
 import { runProgram, type ThreadData, threadsOf } from './played-programs.ts';
@@ -29,14 +29,8 @@ TestRepository.create(PROJECT).commit('Begin', { '.gitignore': '.env.local\n' })
 /** All of the day. */
 let apps: App[] = [];
 
-/** What outlives them, beside their files. */
-class Memory {
-  /** Of the people and the agents. */
-  readonly facts = new Facts();
-  /** What the windows keep, by profile and key. */
-  readonly pageStorage: Record<string, string> = {};
-}
-let memory = new Memory();
+/** It outlives them, as their files do. */
+let journal = new Journal();
 
 /** What became of an app, or that the person turned to another one. Nothing once the day is over. */
 export type News = Fault | 'ended' | 'turns away' | undefined;
@@ -70,9 +64,9 @@ class App {
     this.#live = this.#run('life.js').live;
   }
 
-  get memory(): Memory {
+  get journal(): Journal {
     this.mustLive();
-    return memory;
+    return journal;
   }
 
   play(ms: number): Promise<void> {
@@ -149,7 +143,7 @@ async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
     RERORUV_CONFIG_ROOT: join(folder, 'config'),
     RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
   });
-  [apps, memory] = [[], new Memory()];
+  [apps, journal] = [[], new Journal()];
   beginDay();
   try {
     let [app, other]: [App, App?] = [new App()];

@@ -20,7 +20,7 @@ interface SentWord {
 }
 
 /** What the people and the agents of a day know, whatever becomes of the app. */
-export class Facts {
+export class Journal {
   words = 0;
   sent: SentWord[] = [];
   /** With the whole message that held it, as the agent read it. */
@@ -40,64 +40,48 @@ export class Facts {
   /** By session. */
   transcripts: Record<string, string> = {};
   openThread: unknown = null;
-}
-
-export class Journal {
-  read(): Readonly<Facts> {
-    return computer.memory.facts;
-  }
-
-  change(change: (facts: Facts) => unknown): void {
-    change(computer.memory.facts);
-  }
+  /** What the windows keep, by profile and key. */
+  readonly pageStorage: Record<string, string> = {};
 
   nextWord(): string {
-    this.change((facts) => (facts.words += 1));
-    return `word-${this.read().words}`;
+    return `word-${(this.words += 1)}`;
   }
 
   /** What came back to the composer is sent anew. */
   noteSent(words: readonly string[], { id: threadId, status }: Thread, answers?: string): void {
-    this.change((facts) => {
-      const from = facts.heard.length;
-      const sent = words.map((word) => ({ word, threadId, from, steered: isThreadBusyStatus(status), answers }));
-      facts.sent = [...facts.sent.filter(({ word }) => !words.includes(word)), ...sent];
-    });
+    const from = this.heard.length;
+    const sent = words.map((word) => ({ word, threadId, from, steered: isThreadBusyStatus(status), answers }));
+    this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
   }
 
   noteGone(words: readonly string[]): void {
-    this.change((facts) => {
-      facts.sent = facts.sent.map((each) => (words.includes(each.word) ? { ...each, gone: true } : each));
-    });
+    this.sent = this.sent.map((each) => (words.includes(each.word) ? { ...each, gone: true } : each));
+  }
+
+  isRead({ word, from }: SentWord): boolean {
+    return this.heard.slice(from).some((each) => each.word === word);
   }
 
   /** What the agent reads from now on it reads in spite of the stop. */
   noteStop(stop: SentWord['stop'], isMeant: (sent: SentWord) => boolean): void {
-    this.change((facts) => {
-      const isUnread = ({ word, from }: SentWord) => !facts.heard.slice(from).some((each) => each.word === word);
-      facts.sent = facts.sent.map((each) => (isMeant(each) && isUnread(each) ? { ...each, stop } : each));
-    });
+    this.sent = this.sent.map((each) => (isMeant(each) && !this.isRead(each) ? { ...each, stop } : each));
   }
 
   forgetThreads(gone: readonly Thread[]): void {
     const ids = new Set(gone.map(({ id }) => id));
-    this.change((facts) => {
-      facts.threads = facts.threads.filter((id) => !ids.has(id));
-      facts.sent = facts.sent.filter(({ threadId }) => !ids.has(threadId));
-    });
+    this.threads = this.threads.filter((id) => !ids.has(id));
+    this.sent = this.sent.filter(({ threadId }) => !ids.has(threadId));
   }
 
   /** A message that no agent took has left all as it was. */
   settleReplacing(): void {
-    this.change((facts) => {
-      const { heard } = facts;
-      for (const { before } of facts.replacing.splice(0).toReversed()) {
-        const { sent } = facts;
-        const added = sent.filter(({ word, from }) => !before.some((each) => each.word === word && each.from === from));
-        if (added.some(({ word, from }) => heard.slice(from).some((each) => each.word === word))) return;
-        facts.sent = [...before, ...sent.filter(({ word }) => before.every((each) => each.word !== word))];
-      }
-    });
+    for (const { before } of this.replacing.splice(0).toReversed()) {
+      const added = this.sent.filter(
+        ({ word, from }) => !before.some((each) => each.word === word && each.from === from),
+      );
+      if (added.some((each) => this.isRead(each))) return;
+      this.sent = [...before, ...this.sent.filter(({ word }) => before.every((each) => each.word !== word))];
+    }
   }
 }
 

@@ -67,7 +67,7 @@ export const DEEDS = {
   'sends an unread message after all': inOpenThread(2, (world, pick, thread) => {
     const message = oneUnread(world, pick);
     if (message?.unread !== 'stopped') return;
-    world.journal.noteSent(wordsIn(textOfParts(message.parts)), thread);
+    computer.journal.noteSent(wordsIn(textOfParts(message.parts)), thread);
     void world.workspace.unreadMessages.send(thread, message);
   }),
   'takes an unread message back': inOpenThread(1, (world, pick, thread) => {
@@ -92,18 +92,18 @@ export const DEEDS = {
     if (!asked || open.get()?.conversation.isSending.get()) return;
     const text = textOfParts(asked.parts);
     void replace(world, thread, asked.id, () => {
-      world.journal.noteSent(wordsIn(text), thread);
+      computer.journal.noteSent(wordsIn(text), thread);
       return outbox.sendAgain(thread, { text, files: [], replaces: asked.id });
     });
   }),
   stops: deed(4, (world, pick) => {
     const thread = one(world.threads.filter(isAtWork), pick);
     if (!thread) return;
-    world.journal.noteStop('asked', ({ threadId }) => threadId === thread.id);
+    computer.journal.noteStop('asked', ({ threadId }) => threadId === thread.id);
     // One that was refused, as for a turn of another window, stops nothing.
     void world.workspace
       .stopTurn(thread)
-      .then(() => world.journal.noteStop(undefined, (each) => each.threadId === thread.id && each.stop === 'asked'));
+      .then(() => computer.journal.noteStop(undefined, (each) => each.threadId === thread.id && each.stop === 'asked'));
   }),
   'answers a card': deed(9, (world, pick) => settleCard(world, pick, true)),
   'refuses a card': deed(3, (world, pick) => settleCard(world, pick, false)),
@@ -127,7 +127,7 @@ export const DEEDS = {
 
   'begins a thread': deed(3, (world, pick) => world.newThread(one(scopesOf(world), pick)?.id)),
   'shares work out': deed(1, async (world, pick) => {
-    const tasks = [pick, another(pick)].map((each) => `Do ${world.journal.nextWord()} as ${each.toFixed(2)}`);
+    const tasks = [pick, another(pick)].map((each) => `Do ${computer.journal.nextWord()} as ${each.toFixed(2)}`);
     await world.workspace.notices.attempt(() => world.shareOut(tasks));
   }),
   archives: toAnyThread(1, ({ workspace }, _pick, thread) => {
@@ -137,10 +137,10 @@ export const DEEDS = {
     const archived = one(await world.ask('archive:list', 'threads'), pick);
     if (archived) void world.workspace.threads.restore({ id: archived.id, projectId: world.projectId } as Thread);
   }),
-  'deletes a thread': toAnyThread(1, ({ workspace: { threads }, journal }, _pick, thread) => {
-    journal.forgetThreads([thread]);
+  'deletes a thread': toAnyThread(1, ({ workspace: { threads } }, _pick, thread) => {
+    computer.journal.forgetThreads([thread]);
     void threads.delete(thread).then(() => {
-      if (!threads.get(thread.id)) journal.change(({ deleted }) => deleted.push(thread.id));
+      if (!threads.get(thread.id)) computer.journal.deleted.push(thread.id);
     });
   }),
   'moves a thread': toAnyThread(1, (world, pick, thread) => {
@@ -164,7 +164,7 @@ export const DEEDS = {
     const losses = await world.ask('scope:worktree:mergePreflight', target, into, mode);
     if (mode !== 'merge-keep') agreeTo(world, scope, losses);
     // Should the app end over it, it goes on after the start.
-    if (mode === 'merge-delete') world.journal.forgetThreads(threads);
+    if (mode === 'merge-delete') computer.journal.forgetThreads(threads);
     await world.ask('scope:worktree:confirmMerge', target, into, mode, losses.confirmationId);
   }),
   'gives up a work tree': toWorktree(1, async (world, pick, scope) => {
@@ -240,12 +240,12 @@ async function send(
   more?: Partial<Draft>,
   isNext?: boolean,
 ): Promise<void> {
-  const { workspace, journal } = world;
+  const { workspace } = world;
   const draft = { ...workspace.drafts.of(thread).get(), ...more };
-  const task = `Do ${journal.nextWord()} as ${another(pick).toFixed(2)}`;
+  const task = `Do ${computer.journal.nextWord()} as ${another(pick).toFixed(2)}`;
   const text = [draft.text, task].filter(Boolean).join('\n');
   const leave = async (): Promise<boolean> => {
-    journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
+    computer.journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
     // What finds no room is sent by itself later.
@@ -272,26 +272,24 @@ function oneQuestion(world: World, pick: number, thread: Thread): AgentMessage |
 
 /** An earlier message goes with everything after it, once the new one is taken. */
 async function replace(world: World, thread: Thread, earlier: string, send: () => Promise<boolean>): Promise<void> {
-  const { journal } = world;
   const shown = shownOf(world);
   const place = shown.findIndex(({ id }) => id === earlier);
   const gone = place < 0 ? [] : wordsIn(JSON.stringify(shown.slice(place)));
-  const before = journal.read().sent;
+  const before = computer.journal.sent;
   const since = Date.now();
-  journal.change(({ replacing }) => replacing.push({ since, before }));
-  journal.noteGone(gone);
+  computer.journal.replacing.push({ since, before });
+  computer.journal.noteGone(gone);
   const isTaken = await send();
-  journal.change((facts) => {
-    const isNewest = facts.replacing.at(-1)?.since === since;
-    facts.replacing = facts.replacing.filter((each) => each.since !== since);
-    // Another message may be on its way to the same place by now.
-    if (!isNewest || isTaken) return;
-    const left = new Map(before.map((each) => [each.word, each]));
-    facts.sent = facts.sent
-      // A worker's task is sent by nobody before.
-      .flatMap((each) => (gone.includes(each.word) ? (left.get(each.word) ?? []) : each))
-      .toSorted((one, next) => one.from - next.from);
-  });
+  const { journal } = computer;
+  const isNewest = journal.replacing.at(-1)?.since === since;
+  journal.replacing = journal.replacing.filter((each) => each.since !== since);
+  // Another message may be on its way to the same place by now.
+  if (!isNewest || isTaken) return;
+  const left = new Map(before.map((each) => [each.word, each]));
+  journal.sent = journal.sent
+    // A worker's task is sent by nobody before.
+    .flatMap((each) => (gone.includes(each.word) ? (left.get(each.word) ?? []) : each))
+    .toSorted((one, next) => one.from - next.from);
 }
 
 function settleCard({ workspace: { waiting, threads } }: World, pick: number, isWanted: boolean): void {
@@ -314,8 +312,7 @@ async function changeFiles(
   to: 'text' | 'before',
   work: () => Promise<void>,
 ): Promise<void> {
-  const { journal } = world;
-  const { written } = journal.read();
+  const { written } = computer.journal;
   const before = textsOf(world);
   const expected = new Map(before);
   for (const path of paths) {
@@ -332,22 +329,20 @@ async function changeFiles(
       );
     if (change) expected.set(join(change.folder, path), change[to]);
   }
-  journal.change((facts) => {
-    facts.changing = [...expected].map(([path, after]) => ({ path, before: before.get(path), after }));
-  });
+  computer.journal.changing = [...expected].map(([path, after]) => ({ path, before: before.get(path), after }));
   await world.during(work());
   const files = textsOf(world);
   const wrong = [...new Set([...files.keys(), ...expected.keys()])].find((path) => {
     const text = files.get(path);
     return text !== expected.get(path) && !(computer.disk.isFull && text === before.get(path));
   });
-  journal.change((facts) => (facts.changing = []));
+  computer.journal.changing = [];
   if (wrong) world.undoFault ??= `${wrong} was left as ${files.get(wrong)} in place of ${expected.get(wrong)}`;
 }
 
 /** All files that agents of these days write. */
-function textsOf({ project, journal }: World): Map<string, string | undefined> {
-  const folders = new Set([project, ...journal.read().written.map(({ folder }) => folder)]);
+function textsOf({ project }: World): Map<string, string | undefined> {
+  const folders = new Set([project, ...computer.journal.written.map(({ folder }) => folder)]);
   const paths = [...folders].flatMap((folder) => globSync(join(folder, '*.txt')));
   return new Map(paths.map((path) => [path, readText(path)]));
 }
@@ -362,7 +357,7 @@ function agreeTo(world: World, scope: ScopeBucket, losses: object): void {
   const folder = world.folderOf(scope);
   const told = JSON.stringify(losses);
   const isMeant = (path: string) => path.startsWith(folder) && told.includes(path.slice(folder.length + 1));
-  world.journal.change((facts) => (facts.files = facts.files.filter(({ path }) => !isMeant(path))));
+  computer.journal.files = computer.journal.files.filter(({ path }) => !isMeant(path));
 }
 
 /** While no agent works, or is about to: what changes beside a command is taken for its work. */
@@ -370,9 +365,9 @@ async function makeFile(world: World, folder: string, name: string): Promise<voi
   const path = join(folder, name);
   // By then this window has heard of a turn that another one has begun.
   await computer.play(1_000);
-  const isMade = world.journal.read().files.some((each) => each.path === path);
+  const isMade = computer.journal.files.some((each) => each.path === path);
   if (isMade || world.threads.some(isAtWork) || computer.disk.isFull) return;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'mine');
-  world.journal.change(({ files }) => files.push({ path, text: 'mine' }));
+  computer.journal.files.push({ path, text: 'mine' });
 }

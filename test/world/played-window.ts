@@ -5,7 +5,7 @@ import type { timersOf } from './played-time.ts';
 
 /** The few things of a browser that the page's state uses. What is stored there outlives the app, for the next with its profile. */
 export function browserOf(
-  { pid, profile, memory: { pageStorage } }: typeof computer,
+  { pid, profile, journal: { pageStorage } }: typeof computer,
   { setTimeout, clearTimeout }: ReturnType<typeof timersOf>,
 ) {
   const stored = (area: string) =>

@@ -54,7 +54,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   async 'each message was read once, is marked as unread, or is back in the composer'(world) {
-    const { sent, heard } = world.journal.read();
+    const { sent, heard } = computer.journal;
     for (const [index, { word, threadId, from, gone }] of sent.entries()) {
       const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > 1) return `${word} was read ${times} times`;
@@ -77,8 +77,8 @@ export const TRUTHS: Record<string, Truth> = {
     return undefined;
   },
 
-  'messages are read in their order'(world) {
-    const { sent, heard } = world.journal.read();
+  'messages are read in their order'() {
+    const { sent, heard } = computer.journal;
     for (const own of Map.groupBy(sent, ({ threadId }) => threadId).values()) {
       const read = own
         .filter(({ steered, gone }) => !steered && !gone)
@@ -90,16 +90,14 @@ export const TRUTHS: Record<string, Truth> = {
     return undefined;
   },
 
-  'what was stopped does not go on by itself'(world) {
-    const { sent, heard } = world.journal.read();
-    const late = sent.find(
-      ({ word, stop, from }) => stop === 'done' && heard.slice(from).some((each) => each.word === word),
-    );
+  'what was stopped does not go on by itself'() {
+    const { journal } = computer;
+    const late = journal.sent.find((each) => each.stop === 'done' && journal.isRead(each));
     return late && `${late.word} was read after the stop`;
   },
 
-  'a reply reaches the agent with the words that it answers'(world) {
-    const { sent, heard } = world.journal.read();
+  'a reply reaches the agent with the words that it answers'() {
+    const { sent, heard } = computer.journal;
     const bare = sent.find(
       ({ word, from, answers }) =>
         answers && heard.slice(from).some((each) => each.word === word && !each.message.includes(answers)),
@@ -108,7 +106,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   'whoever gave work to another thread hears how it ended'(world) {
-    const { promised } = world.journal.read();
+    const { promised } = computer.journal;
     // The person may have had it do more.
     const isOver = (task: string) => !world.threads.some(({ title, status }) => title === task && isUnderWay(status));
     const broken = promised.find(
@@ -143,7 +141,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   async 'what an agent said is stored'(world) {
-    const { sent } = world.journal.read();
+    const { sent } = computer.journal;
     for (const thread of world.threads) {
       const { messages, hasOlder } = await storedOf(world, thread);
       if (hasOlder) continue;
@@ -160,7 +158,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   async '"Changed" lists every file that a turn changed, and no other'(world) {
-    const { written, sent, threads } = world.journal.read();
+    const { written, sent, threads } = computer.journal;
     // A lead answers for what its workers write.
     for (const thread of world.threads.filter(({ id, assignmentRole }) => threads.includes(id) && !assignmentRole)) {
       const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
@@ -183,7 +181,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   'undoing and redoing a turn changes its files and no others'(world) {
-    const half = world.journal.read().changing.find(({ path, before, after }) => {
+    const half = computer.journal.changing.find(({ path, before, after }) => {
       const text = readText(path);
       return text !== before && text !== after;
     });
@@ -191,7 +189,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   'no file that a person made is gone'(world) {
-    const lost = world.journal.read().files.find(({ path, text }) => {
+    const lost = computer.journal.files.find(({ path, text }) => {
       // What was made for a scope follows its threads into the project.
       const moved = globSync('.tdl/**/*.html', { cwd: world.project }).map((name) => join(world.project, name));
       return ![path, ...moved].some((each) => readText(each) === text);
@@ -200,7 +198,7 @@ export const TRUTHS: Record<string, Truth> = {
   },
 
   async 'a thread is there until it is deleted, and never after'(world) {
-    const { threads, deleted } = world.journal.read();
+    const { threads, deleted } = computer.journal;
     const archived = await world.ask('archive:list', 'threads');
     const isThere = async (id: string) =>
       archived.some((each) => each.id === id) || Boolean(await world.ask('thread:get', world.projectId, id));
@@ -237,14 +235,14 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
 
 /** What another window of the app had on its way, and only its own browser knows of, comes back there. */
 const isKeptElsewhere = (word: string): boolean =>
-  Object.entries(computer.memory.pageStorage).some(([key, text]) => {
+  Object.entries(computer.journal.pageStorage).some(([key, text]) => {
     const [, profile] = /^local (\d+)\/sent-drafts\//.exec(key) ?? [];
     return profile !== undefined && Number(profile) !== computer.profile && text.includes(word);
   });
 
 /** What a full disk has refused stands in the composer where it was written, until there is room. */
 const isUnsavedElsewhere = (word: string): boolean =>
-  Object.entries(computer.memory.pageStorage).some(([key, text]) => {
+  Object.entries(computer.journal.pageStorage).some(([key, text]) => {
     const [, pid] = /^session (\d+)\/unsaved-draft\//.exec(key) ?? [];
     return Number(pid) !== process.pid && text.includes(word) && processExists(Number(pid));
   });

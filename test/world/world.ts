@@ -23,7 +23,6 @@ import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { PlayedAgent } from './agent.ts';
-import { Journal } from './journal.ts';
 import { lineTo } from './played-window.ts';
 
 /** Programs of this machine that no day needs. */
@@ -35,8 +34,7 @@ const SETTINGS = { harnessId: 'pi', providerId: 'lab', modelId: 'model' };
 export class World {
   readonly folder = homedir();
   readonly project = join(this.folder, 'project');
-  readonly journal = new Journal();
-  readonly agent = new PlayedAgent(this.journal, this);
+  readonly agent = new PlayedAgent(this);
   readonly services: Services;
   projectId = '';
   /** What undoing or redoing a turn did wrong. */
@@ -73,12 +71,12 @@ export class World {
     });
     takeDrivers(this.services.chatEngine, [this.agent]);
     ipc.handle('app:setWindowControls', async () => {});
-    ipc.handle('app:getOpenThread', async () => this.journal.read().openThread);
-    ipc.on('app:setOpenThread', (_event, thread) => this.journal.change((facts) => (facts.openThread = thread)));
+    ipc.handle('app:getOpenThread', async () => computer.journal.openThread);
+    ipc.on('app:setOpenThread', (_event, thread) => (computer.journal.openThread = thread));
   }
 
   async start(): Promise<void> {
-    this.journal.settleReplacing();
+    computer.journal.settleReplacing();
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
     await this.#state.cleanShutdownStore?.load();
@@ -137,10 +135,10 @@ export class World {
     const wanted = { projectId, providerId: 'lab', settings: SETTINGS, ...(scopeBucketId && { scopeBucketId }) };
     const thread = await this.during(workspace.threads.create(wanted));
     // On a full disk nobody can keep it.
-    if (thread && !computer.disk.isFull) this.journal.change(({ threads }) => threads.push(thread.id));
+    if (thread && !computer.disk.isFull) computer.journal.threads.push(thread.id);
     // Neither can a project that is full of what must stay.
     if (thread)
-      workspace.api.invoke('thread:get', projectId, thread.id).catch(() => this.journal.forgetThreads([thread]));
+      workspace.api.invoke('thread:get', projectId, thread.id).catch(() => computer.journal.forgetThreads([thread]));
     return thread;
   }
 
@@ -163,13 +161,13 @@ export class World {
     const { executors } = await this.#assistants.get();
     const context = this.#callerOf(sessionId);
     const { projectId, threadId } = context;
-    const task = `Help ${this.journal.nextWord().slice(5)}`;
+    const task = `Help ${computer.journal.nextWord().slice(5)}`;
     await executors.orchestration(
       'dispatch',
       { projectId, prompt: task },
       { ...context, permissionLevel: 'auto_review' },
     );
-    this.journal.change(({ promised }) => promised.push({ threadId, task }));
+    computer.journal.promised.push({ threadId, task });
   }
 
   /** An agent asks the person for a secret, and hears what becomes of that. */
@@ -185,7 +183,7 @@ export class World {
     const { assignments, assignmentPartners } = await this.#planning.get();
     const { id = '', content } = assignments.getActive(projectId, threadId) ?? {};
     for (const task of content?.tasks ?? []) {
-      const operation = this.journal.nextWord();
+      const operation = computer.journal.nextWord();
       const review = { decision: 'pass' as const, checklistResults: [], notes: '', reviewedAt: Date.now() };
       if (task.status === 'ready' || (task.status === 'attention' && !task.report))
         await assignmentPartners.workers.dispatchAssignmentWorker(
