@@ -174,6 +174,29 @@ test('each turn that a gone process left is settled by how far it had come', asy
   ).toEqual([]);
 });
 
+test('a thread whose end a full disk takes no note of stays at work until there is room', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine, createThread } = running;
+  const { threadManager } = engine;
+  await createThread('t');
+  await leave(engine, 't', []);
+  const recovery = new RestartRecoveryService(engine.database, threadManager, {
+    isAtWork: async () => false,
+    isAsking: () => false,
+    isRemote: () => false,
+    isWaiting: () => false,
+    outlivesApp: () => false,
+    keepStreamedWork: async () => {},
+    settleSubagents: async () => {},
+  });
+  const recover = () =>
+    recovery.recover(recovery.findWorkingThreads(), { isRunOwnerAlive: () => false, isDeliberateStop: () => false });
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  vi.spyOn(threadManager, 'upsertMessages').mockRejectedValueOnce(full);
+  expect(await recover()).toMatchObject({ recovered: [], failures: [{ step: 'messages' }] });
+  expect(await recover()).toMatchObject({ recovered: [{ id: 't', status: 'interrupted' }], failures: [] });
+});
+
 test('threads on machines out of reach are waited for at once, and behind the others', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;

@@ -3,6 +3,7 @@ import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { mayPass } from '../database/sqlite-errors.ts';
 import type { Database } from '../database/database.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
 
@@ -187,6 +188,8 @@ export class RestartRecoveryService {
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
+    // On a full disk it stays at work, so that it is looked at again: nothing else says what its agent has yet to hear.
+    if (result.failures.some((failure) => failure.threadId === threadId && mayPass(failure.error))) return;
     await attempt('checkpoint', async () =>
       isDeliberate
         ? this.#checkpoints?.markActiveStopped(projectId, threadId)
