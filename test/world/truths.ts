@@ -70,7 +70,9 @@ export const TRUTHS: Record<string, Truth> = {
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       if ((await unreadIn(world, thread)).includes(word)) continue;
       const { draftJson = '' } = (await world.ask('thread:get', thread.projectId, threadId)) ?? {};
-      if (!draftJson.includes(word) && isKeptElsewhere(word)) continue;
+      // A window that is alone shows all that ended ones had on their way.
+      const isAlone = !world.services.instances.hasOtherLiveInstance();
+      if (!(isAlone && draftJson.includes(word)) && isKeptElsewhere(word)) continue;
       if (isUnsavedElsewhere(word)) continue;
       return `${word} was never read, and is not in the composer of ${namesOf([thread])}`;
     }
