@@ -516,6 +516,7 @@ test.each([false, true])(
 
 test('what the user makes, renames and deletes in the file tree while a turn runs is not credited to it', async () => {
   write({ '.gitignore': 'built', 'old/a.txt': 'a', 'old/built/b.js': 'b', gone: '1', kept: '1' });
+  for (let file = 0; file < 120; file += 1) write({ [`old/many/${file}`]: String(file) });
   git('init', '-q');
   const running = await begin();
   const byHand = (change: () => void, ...entries: string[]) =>

@@ -39,6 +39,8 @@ const LONGEST_TURN_MS = 7 * 86_400_000;
 /** The process that ran a turn notes its life only now and then, and its agents may outlive it for a moment. */
 const LAST_WORK_MS = 30_000;
 const MAX_TRANSCRIPT_ROWS = 240;
+/** More files are read faster with all others of their folder, most of which are known. */
+const MOST_READ_ALONE = 100;
 
 /** What other threads hold in the project during a turn. Each path with its time. */
 export interface ForeignClaims {
@@ -471,7 +473,10 @@ export function noteUserChanges(
   return store.withBlobLock(projectId, async () => {
     const root = await canonicalPath(projectPath);
     const tracker = store.tracker(projectId);
-    for (const path of paths) store.userRestores.note(root, path, await tracker.capturePath(root, path));
+    const all =
+      paths.length > MOST_READ_ALONE ? (await tracker.snapshot(root, { includeGitMetadata: true })).files : undefined;
+    for (const path of paths)
+      store.userRestores.note(root, path, all ? all[path] : await tracker.capturePath(root, path));
     await store.keepUserRestores(projectId, root);
   });
 }

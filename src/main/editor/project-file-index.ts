@@ -175,18 +175,20 @@ export class ProjectFileIndex {
 
   #flush(key: string, tree: Tree): void {
     const { pending, lost, watcher } = tree;
+    // The names that came after these were not kept.
+    const isFull = pending.size === MAX_BATCH;
     tree.pending = new Map();
     tree.lost = false;
     if (lost && watcher) {
       watcher.close();
       this.#watch(key, tree, watcher.root);
-    } else if (pending.size === MAX_BATCH) forgetIndex(tree);
+    } else if (isFull) forgetIndex(tree);
     if (tree.index) applyChanges(tree.index, pending);
     if (tree.build)
       for (const [path, renewed] of pending)
         tree.build.changes.set(path, renewed || tree.build.changes.get(path) === true);
     const directories = new Set([...pending.keys()].map((path) => path.slice(0, Math.max(0, path.lastIndexOf('/')))));
-    this.#onChange(key, lost || directories.size > MAX_NAMED_DIRECTORIES ? null : [...directories]);
+    this.#onChange(key, lost || isFull || directories.size > MAX_NAMED_DIRECTORIES ? null : [...directories]);
   }
 }
 
