@@ -109,6 +109,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['has a busy computer for a while', 0, 400],
     ['stops', 0, 2_300],
   ],
+  'a stop while a message is on its way to a busy computer': [
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.8, 6_500],
+    ['has a busy computer for a while', 0, 0],
+    ['sends a message', 0.76, 20],
+    ['stops', 0, 2_300],
+  ],
   'a stop while the agent thinks': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 100],

@@ -32,6 +32,8 @@ export class Outbox {
   readonly #workspace: Workspace;
   /** By thread: its newest message on the way. The first may open the turn that the next ones join. */
   readonly #sending = new Map<string, Sending>();
+  /** By thread, when the person last stopped it. */
+  readonly #stops = new Map<string, number>();
   #isLooking = false;
 
   constructor(workspace: Workspace) {
@@ -107,6 +109,7 @@ export class Outbox {
     earlier: Sending | undefined,
   ): Promise<boolean> {
     const { api, drafts, notices, threads } = this.#workspace;
+    const sentAt = Date.now();
     const next = drafts.of(thread).get();
     const follows = earlier ? this.#canFollow(thread, earlier) : Promise.resolve(true);
     try {
@@ -134,7 +137,8 @@ export class Outbox {
       const now = drafts.of(thread).get();
       const isBack = now === next;
       drafts.change(thread, isBack ? draft : { ...now, ...joined(draft, now) });
-      if (gate?.wait && isBack) this.#hold(thread.id, gate);
+      const isStopped = (this.#stops.get(thread.id) ?? 0) >= sentAt;
+      if (gate?.wait && isBack && !isStopped) this.#hold(thread.id, gate);
       else {
         this.release(thread.id);
         notices.fail(error);
@@ -147,6 +151,12 @@ export class Outbox {
   release(threadId: string): void {
     if (!this.held.get().has(threadId)) return;
     this.held.update((held) => new Map([...held].filter(([id]) => id !== threadId)));
+  }
+
+  /** The same for one that is on its way, and may find no room. */
+  stop(threadId: string): void {
+    this.#stops.set(threadId, Date.now());
+    this.release(threadId);
   }
 
   #hold(threadId: string, gate: ThreadResourceGate): void {

@@ -401,8 +401,7 @@ export class Workspace {
 
   async stopTurn(thread: Thread): Promise<void> {
     const askedAt = Date.now();
-    // What waits for room stays in the composer.
-    this.outbox.release(thread.id);
+    this.outbox.stop(thread.id);
     await this.unlessUntold('End the turn all the same?', 'End it here', (untold) =>
       this.api.invoke('agent:abort', thread.projectId, thread.id, askedAt, untold),
     );
