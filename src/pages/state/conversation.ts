@@ -2,7 +2,7 @@ import { GenerationClock, noteGeneration } from '../../lib/conversation/generati
 import { liveRate } from '../../lib/conversation/generation-rate.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { EngineEvent, UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
+import type { EngineEvent, PartDeltaEvent, UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -12,7 +12,9 @@ import type { Draft } from './drafts.ts';
 import {
   inOrder,
   mergeMessages,
+  partOf,
   withDelta,
+  withEarlyDeltas,
   withNewestPage,
   withPart,
   withStream,
@@ -75,6 +77,8 @@ export class Conversation {
   #session: string | undefined;
   /** What sessions that no thread has yet have said: one of them may turn out to be ours. */
   #unclaimed: SessionEvent[] = [];
+  /** What has come while the turn so far is being read. */
+  #early: PartDeltaEvent[] | undefined;
   readonly #sending = new Set<string>();
   /** The message that one on its way takes the place of. It stays until the other is taken, with all that followed it. */
   #replaced: string | undefined;
@@ -125,6 +129,7 @@ export class Conversation {
       takeStream?.();
       this.#take(this.#stored, page.hasOlder, false);
     } catch (error) {
+      this.#early = undefined;
       this.load.set({ state: 'failed', message: sentenceOf(error) });
     }
   }
@@ -257,6 +262,7 @@ export class Conversation {
         this.#live = withPart(this.#live, event.part, this.#nextTime());
         return this.#showSoon();
       case 'message.part.delta':
+        if (!partOf(this.#live, event)) this.#early?.push(event);
         this.#live = withDelta(this.#live, event);
         return this.#showSoon();
       case 'usage.updated':
@@ -335,6 +341,7 @@ export class Conversation {
    * steer. It is taken once the stored messages are here, which tell its place.
    */
   async #readStream(thread: Thread): Promise<() => void> {
+    this.#early ??= [];
     const read = (query: object): Promise<unknown> =>
       this.#api
         .invoke('thread:loadStreamParts', thread.projectId, thread.id, { limit: STREAM_PAGE, ...query })
@@ -344,6 +351,8 @@ export class Conversation {
       if (isRecord(steered) && Array.isArray(steered.turns))
         for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
       if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
+      this.#live = withEarlyDeltas(this.#live, this.#early ?? []);
+      this.#early = undefined;
     };
   }
 

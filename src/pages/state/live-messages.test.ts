@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentMessage, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
-import { mergeMessages, withDelta, withPart, withStream } from './live-messages.ts';
+import { mergeMessages, withDelta, withEarlyDeltas, withPart, withStream } from './live-messages.ts';
 
 const thought = (text: string): ReasoningPart => ({ type: 'reasoning', id: 'p', messageID: 'm', text });
 
@@ -35,6 +35,27 @@ test('a page that comes late shows a turn in the order in which it went on', () 
     'second',
     'third',
   ]);
+});
+
+test('words that come while a page reads the turn so far stand there once', () => {
+  for (const [read, ...deltas] of [
+    ['First', ' this'],
+    ['First thi', 'st', ' this'],
+    ['First this', 'st', ' this'],
+    // The log of another window may be ahead of what it sends.
+    ['First this', 'st th'],
+  ]) {
+    const early = deltas.map((delta) => ({
+      type: 'message.part.delta' as const,
+      sessionId: 's',
+      messageId: 'm',
+      partId: 'p',
+      field: 'text',
+      delta,
+    }));
+    const live = withEarlyDeltas(withStream(new Map(), [thought(read!)], 1), early);
+    expect(live.get('m')?.parts).toEqual([thought('First this')]);
+  }
 });
 
 test('a message on its way stands behind one that was sent before it and stored later', () => {

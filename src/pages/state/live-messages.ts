@@ -34,6 +34,30 @@ export function withDelta(live: LiveMessages, { messageId, partId, field, delta 
   return new Map(live).set(messageId, { ...message, parts });
 }
 
+/** Deltas that came before the parts they belong to were read. What was read ends somewhere among their words. */
+export function withEarlyDeltas(live: LiveMessages, deltas: readonly PartDeltaEvent[]): LiveMessages {
+  let next = live;
+  for (const same of Map.groupBy(deltas, ({ partId, field }) => `${field} ${partId}`).values()) {
+    const [first] = same;
+    const part = first && partOf(live, first);
+    if (!part) continue;
+    const read = first.field === 'summary' ? 'summary' in part && part.summary : 'text' in part && part.text;
+    const streamed = same.map(({ delta }) => delta).join('');
+    next = withDelta(next, { ...first, delta: wordsAfter(read || '', streamed) });
+  }
+  return next;
+}
+
+export const partOf = (live: LiveMessages, { messageId, partId }: PartDeltaEvent): AgentPart | undefined =>
+  live.get(messageId)?.parts.find(({ id }) => id === partId);
+
+function wordsAfter(read: string, streamed: string): string {
+  if (read.includes(streamed)) return '';
+  let known = streamed.length - 1;
+  while (!read.endsWith(streamed.slice(0, known))) known -= 1;
+  return streamed.slice(known);
+}
+
 /** The stored conversation with the running turn laid over it, in order. */
 export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
   if (!live.size) return stored;
