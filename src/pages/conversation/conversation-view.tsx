@@ -173,9 +173,9 @@ function Open({
         <>
           <RunningLine thread={thread} conversation={conversation} turn={isPast ? undefined : current} cards={cards} />
           <HeldLine threadId={thread.id} />
-          <NextMessages thread={thread} conversation={conversation} />
         </>
       )}
+      <NextMessages thread={thread} conversation={conversation} />
     </>
   );
 }
