@@ -104,7 +104,7 @@ const ChangedFile = memo(function ChangedFile({
           <span className="dir">{[folder && folderOf(path), undone && 'undone'].filter(Boolean).join(', ')}</span>
         </span>
         {change.lineCountsTruncated ? (
-          <span className="fact">large</span>
+          <span className="fact">not counted</span>
         ) : (
           <Delta added={change.additions ?? 0} removed={change.deletions ?? 0} />
         )}
