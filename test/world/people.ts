@@ -99,7 +99,6 @@ export const DEEDS = {
   stops: deed(4, (world, pick) => {
     const thread = one(world.threads.filter(isAtWork), pick);
     if (!thread) return;
-    computer.journal.noteStop('asked', ({ threadId }) => threadId === thread.id);
     // One that was refused, as for a turn of another window, stops nothing.
     void world.workspace
       .stopTurn(thread)

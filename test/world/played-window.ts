@@ -41,7 +41,10 @@ export function browserOf(
 const ways = { there: Promise.resolve(), back: Promise.resolve() };
 
 /** A message takes a few milliseconds each way, and none overtakes another, nor one of the page before. */
-export function lineTo(page: ReturnType<FakeShell['windows']['create']>['contents']['page']): PageApi {
+export function lineTo(
+  page: ReturnType<FakeShell['windows']['create']>['contents']['page'],
+  arrived: (channel: string, ...args: unknown[]) => void,
+): PageApi {
   const travel = (way: keyof typeof ways): Promise<void> => {
     const ms = 1 + Math.random() * 12;
     return (ways[way] = ways[way].then(() => pause(ms)));
@@ -53,6 +56,7 @@ export function lineTo(page: ReturnType<FakeShell['windows']['create']>['content
       page.on(channel, (...args) => void travel('back').then(() => listener(...args))),
     async invoke(...message: Parameters<typeof page.invoke>) {
       await travel('there');
+      arrived(...message);
       try {
         return await page.invoke(...message);
       } finally {

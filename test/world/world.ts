@@ -100,7 +100,11 @@ export class World {
     this.#state.mainWindow?.destroy();
     this.#state.mainWindow = window;
     await computer.play(10);
-    this.workspace = new Workspace(lineTo(window.contents.page), []);
+    const line = lineTo(window.contents.page, (channel, _projectId, threadId) => {
+      // What stops the agent before the app hears of this is something else, as a message that takes the place of others.
+      if (channel === 'agent:abort') computer.journal.noteStop('asked', (each) => each.threadId === threadId);
+    });
+    this.workspace = new Workspace(line, []);
     await this.during(this.workspace.load());
     const loading = this.workspace.loading.get();
     if (loading.state === 'failed') throw new Error(`The window shows nothing: ${loading.message}`);
