@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -51,4 +51,21 @@ test('a file given to the app opens in the editor it belongs to, and Ctrl Tab go
   await keyboard.press('Escape');
   await keyboard.up('Control');
   await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor();
+});
+
+test('what was typed and not saved is there again after everything has ended at once', async () => {
+  using home = new TestHome();
+  const path = join(home.makeFolder('desk'), 'letter.txt');
+  writeFileSync(path, 'Dear Ada');
+  const kept = () => globSync(join(home.profile, 'kept-texts/*.json')).map((each) => readFileSync(each, 'utf8'));
+  const text = ({ page }: RunningApp) => page.getByRole('textbox', { name: `Text of ${path}` });
+  {
+    await using app = await RunningApp.start(home, { paths: [path] });
+    await text(app).getByText('Dear Ada').click();
+    await app.page.keyboard.type('Lovelace');
+    await expect.poll(kept).toEqual([expect.stringContaining('Lovelace')]);
+    home.endProcesses();
+  }
+  await using app = await RunningApp.start(home, { paths: [path] });
+  await text(app).getByText('Lovelace').waitFor();
 });

@@ -56,8 +56,13 @@ export class TestHome {
     return processesWith('cmdline', `--user-data-dir=${this.folder}/`);
   }
 
-  [Symbol.dispose](): void {
+  /** Ends all of them at once, as a power failure does. */
+  endProcesses(): void {
     for (const pid of [...this.processes(), ...this.browsers()]) endProcess(pid);
+  }
+
+  [Symbol.dispose](): void {
+    this.endProcesses();
     // One file after the other, those of an installed app would take half a minute where each waits for the disk.
     removals.push(rm(this.folder, { recursive: true, force: true, maxRetries: 5 }));
   }

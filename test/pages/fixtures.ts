@@ -23,6 +23,7 @@ export interface World {
   missing: string[];
   threads: Thread[];
   openThread?: ThreadAddress | null;
+  keptTexts?: Record<string, string | null>;
   messages: Record<string, AgentMessage[]>;
   permissions: Record<string, PermissionRequest[]>;
   questions: Record<string, PendingQuestionRequest[]>;

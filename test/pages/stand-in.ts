@@ -100,8 +100,9 @@ export class StandIn {
 
   send = (channel: string, ...args: unknown[]): void => {
     this.calls.push({ channel, args });
-    if (channel !== 'app:setOpenThread') return;
-    this.world.openThread = args[0] as ThreadAddress | null;
+    if (channel === 'app:setOpenThread') this.world.openThread = args[0] as ThreadAddress | null;
+    else if (channel === 'app:keepTexts') this.world.keptTexts = { ...this.world.keptTexts, ...(args[0] as object) };
+    else return;
     this.save();
   };
 
@@ -146,6 +147,8 @@ export class StandIn {
       'app:setWindowControls': () => undefined,
       'app:conversationReady': () => undefined,
       'app:getOpenThread': () => world.openThread ?? null,
+      'app:getKeptTexts': () =>
+        Object.fromEntries(Object.entries(world.keptTexts ?? {}).flatMap(([key, text]) => (text ? [[key, text]] : []))),
       'app:confirmClose': () => undefined,
       'app:declineClose': () => undefined,
       'app:parkWindow': () => undefined,

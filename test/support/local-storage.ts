@@ -1,14 +1,10 @@
 import { vi } from 'vitest';
 
-/** Gives a test without a window the storage of one. It refuses texts that are longer than `most`. */
-export function stubLocalStorage(most = Infinity): void {
-  const items: Record<string, string> = {};
+/** Gives a test without a window the storage of one. */
+export function stubLocalStorage(items: Record<string, string> = {}): void {
   const storage = {
     getItem: (key: string) => items[key] ?? null,
-    setItem: (key: string, value: string) => {
-      if (value.length > most) throw new DOMException('It is full', 'QuotaExceededError');
-      items[key] = value;
-    },
+    setItem: (key: string, value: string) => (items[key] = value),
     removeItem: (key: string) => delete items[key],
   };
   vi.stubGlobal('addEventListener', () => {});

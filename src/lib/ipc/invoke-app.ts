@@ -24,6 +24,8 @@ export const invokeAppContract = {
   'app:takeBackgroundRole': channel<() => boolean>(),
   'app:awaitFeatures': channel<() => void>(),
   'app:getOpenThread': channel<() => ThreadAddress | null>(),
+  /** What was typed before and is saved nowhere else, by the names that the page gave. */
+  'app:getKeptTexts': channel<() => Record<string, string>>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number, query?: string) => ArchivedItem[]>(),
   'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
   'config:get': channel<() => AppConfig>(),

@@ -66,6 +66,7 @@ import {
   createInstanceServices,
 } from './services/instance-services.ts';
 import { addLateServices } from './services/late-services.ts';
+import { KeptTextFiles } from './kept-text-files.ts';
 import { readLaunchOptions } from './launch-options.ts';
 import { createProjectDeletion } from './services/project-deletion-services.ts';
 import { UnfinishedDeletions } from './unfinished-deletions.ts';
@@ -343,6 +344,10 @@ export function createServices({
   });
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
+  const keptTexts = new KeptTextFiles(join(shell.app.paths.profile, 'kept-texts'));
+  ipc.handle('app:getKeptTexts', keptTexts.read);
+  ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
+  pipeline.add('storage', 'kept texts', keptTexts.flush);
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerResourceGateHandlers({
     ipc: gatedIpc,

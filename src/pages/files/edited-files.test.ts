@@ -1,13 +1,12 @@
 import { EditorState } from '@codemirror/state';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { EditedFiles } from './edited-files.ts';
 import { treeDisk } from './file-disk.ts';
 import { Notices } from '../state/notices.ts';
 import { UnsavedTexts } from './unsaved-texts.ts';
 
-beforeEach(() => stubLocalStorage());
 afterEach(() => vi.unstubAllGlobals());
 
 const on = () => () => {};
@@ -44,11 +43,14 @@ function openFile() {
   };
   const notices = new Notices();
   const api = { invoke, on } as unknown as PageApi;
-  const start = () => new EditedFiles(treeDisk(api, { projectId: 'p' }), notices, new UnsavedTexts(api, 'p'));
+  const keeper = new TextKeeper();
+  const start = () =>
+    new EditedFiles(treeDisk(api, { projectId: 'p' }), notices, new UnsavedTexts(keeper.nextPage(), 'p'));
   const files = start();
   const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
   return {
     files,
+    keeper,
     start,
     notices,
     write,
@@ -138,10 +140,9 @@ test('a file that went with its folders is made again with them', async () => {
 });
 
 test('what the app did not live to save is there again, beside what was written to the file since', async () => {
-  const { files, start, write, put } = openFile();
+  const { files, keeper, start, write, put } = openFile();
   await files.show('a.txt');
   write('mine');
-  await vi.waitFor(() => expect(localStorage.getItem('unsaved-text/p/a.txt')).toContain('mine'), 5_000);
 
   // The file is out of reach at first.
   put();
@@ -157,25 +158,17 @@ test('what the app did not live to save is there again, beside what was written 
   await vi.waitFor(() => expect(later.all.get().get('a.txt')?.theirs?.content).toBe('theirs'));
 
   expect(await later.save('a.txt', 'both', later.all.get().get('a.txt')?.theirs)).toBe(true);
-  expect(new UnsavedTexts({ on } as never, 'p').paths()).toEqual([]);
+  expect(await new UnsavedTexts(keeper.nextPage(), 'p').paths()).toEqual([]);
 });
 
-test('a text is kept while its writer goes on, when the app quits, and under the new name of its file', () => {
-  vi.useFakeTimers();
-  const quits: (() => void)[] = [];
-  const texts = new UnsavedTexts({ on: (_: string, quit: () => void) => quits.push(quit) } as never, 'p');
-  for (const text of ['o', 'on', 'one', 'one ']) {
-    texts.keep('a.txt', () => ({ text, revision: '1' }));
-    vi.advanceTimersByTime(400);
-  }
-  expect(texts.find('a.txt')?.text).toBe('one');
-  quits[0]?.();
-  expect(texts.find('a.txt')?.text).toBe('one ');
-  texts.keep('a.txt', () => ({ text: 'one more', revision: '1' }));
+test('a text is kept under the new name of its file', async () => {
+  const keeper = new TextKeeper();
+  new UnsavedTexts(keeper.nextPage(), 'p').keep('a.txt', () => ({ text: 'one', revision: '1' }));
+  const texts = new UnsavedTexts(keeper.nextPage(), 'p');
+  await texts.paths();
   texts.move('a.txt', 'b.txt');
-  vi.runAllTimers();
-  vi.useRealTimers();
-  expect([texts.paths(), texts.find('b.txt')?.text]).toEqual([['b.txt'], 'one more']);
+  const after = new UnsavedTexts(keeper.nextPage(), 'p');
+  expect([await after.paths(), after.find('b.txt')?.text]).toEqual([['b.txt'], 'one']);
 });
 
 test('a text on a machine out of reach stays shown and is asked for ever more seldom; one that is gone is seen to come back', async () => {

@@ -40,7 +40,7 @@ export class EditedFiles {
     this.#disk = disk;
     this.#notices = notices;
     this.#unsaved = unsaved;
-    for (const path of unsaved.paths()) void this.refresh(path);
+    void unsaved.paths().then((paths) => Promise.all(paths.map((path) => this.refresh(path))));
   }
 
   async show(path: string | null): Promise<void> {

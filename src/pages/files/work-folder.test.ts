@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
@@ -8,10 +8,7 @@ import { Notices } from '../state/notices.ts';
 import { unsavedPathsIn } from './unsaved-texts.ts';
 import { WorkFolders } from './work-folder.ts';
 
-beforeEach(() => {
-  stubLocalStorage();
-  vi.useFakeTimers();
-});
+beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -28,25 +25,30 @@ function openFolders() {
       : { path: 'a.txt', content: 'one', revision: '1', size: 3, modifiedAt: 0 };
   };
   const api = { invoke, on: () => () => undefined, send: () => undefined } as unknown as PageApi;
-  const folders = new WorkFolders(api, new Notices());
+  const kept = new TextKeeper().nextPage();
+  const folders = new WorkFolders(api, new Notices(), kept);
   return {
     disk,
     folders,
+    kept,
     of: (scopeBucketId: string) => folders.of({ id: 't', projectId: 'p', scopeBucketId } as Thread),
   };
 }
 
 test('what was typed in a scope is named before it goes, and goes with that scope alone', async () => {
-  const { folders, of } = openFolders();
+  const { folders, kept, of } = openFolders();
   for (const scope of ['default', 'pay']) {
     const { files } = of(scope);
     await files.show('a.txt');
     files.keep('a.txt', EditorState.create({ doc: `typed in ${scope}` }), true);
   }
-  await vi.runAllTimersAsync();
-  expect([unsavedPathsIn('p pay '), unsavedPathsIn('p')]).toEqual([['a.txt'], ['a.txt', 'a.txt']]);
+  expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p')]).toEqual([['a.txt'], ['a.txt', 'a.txt']]);
   folders.forgetScope({ projectId: 'p', scopeBucketId: 'pay' });
-  expect([unsavedPathsIn('p pay '), unsavedPathsIn('p'), folders.unsaved()]).toEqual([[], ['a.txt'], ['a.txt']]);
+  expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p'), folders.unsaved()]).toEqual([
+    [],
+    ['a.txt'],
+    ['a.txt'],
+  ]);
 });
 
 test('the files of another machine are there again once it is', async () => {

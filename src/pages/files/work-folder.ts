@@ -8,6 +8,7 @@ import { openedDisk, treeDisk } from './file-disk.ts';
 import { keyOfPlace, placeOfThread, type FilePlace } from '../state/file-place.ts';
 import { FileTree, type CopiedEntry } from './file-tree.ts';
 import type { Notices } from '../state/notices.ts';
+import type { KeptTexts } from '../state/kept-texts.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
 import { forgetTextsOf, UnsavedTexts } from './unsaved-texts.ts';
@@ -37,13 +38,15 @@ export class WorkFolders {
   readonly opened: EditedFiles;
   readonly #api: PageApi;
   readonly #notices: Notices;
+  readonly #kept: KeptTexts;
   readonly #known = new Map<string, WorkFolder>();
   #announced: readonly string[] | undefined;
 
-  constructor(api: PageApi, notices: Notices) {
+  constructor(api: PageApi, notices: Notices, kept: KeptTexts) {
     this.#api = api;
     this.#notices = notices;
-    this.opened = new EditedFiles(openedDisk(api), notices, new UnsavedTexts(api, 'opened'));
+    this.#kept = kept;
+    this.opened = new EditedFiles(openedDisk(api), notices, new UnsavedTexts(kept, 'opened'));
     this.opened.all.subscribe(this.#announceUnsaved);
     // The page before this one may have left some.
     this.#announceUnsaved();
@@ -61,7 +64,7 @@ export class WorkFolders {
     const files = new EditedFiles(
       treeDisk(this.#api, place),
       this.#notices,
-      new UnsavedTexts(this.#api, keyOfPlace(place)),
+      new UnsavedTexts(this.#kept, keyOfPlace(place)),
     );
     const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
@@ -95,7 +98,7 @@ export class WorkFolders {
       for (const path of files.all.get().keys()) files.forget(path);
       this.#known.delete(key);
     }
-    forgetTextsOf(id);
+    forgetTextsOf(this.#kept, id);
   }
 
   /** An update waits for them. */

@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { Checkout } from './checkout.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
 test('what was decided in a conflict outlives the app, and goes with the conflict', async () => {
-  stubLocalStorage();
+  const keeper = new TextKeeper();
   const hunk = { startLine: 1, endLine: 5, oursLabel: '', theirsLabel: '', ours: 'a', theirs: 'b', base: null };
   const analysis = { path: 'f', content: '<<<<<<<\na\n=======\nb\n>>>>>>>\n', hunks: [hunk] };
   const answers: Record<string, unknown> = {
@@ -15,7 +15,9 @@ test('what was decided in a conflict outlives the app, and goes with the conflic
   };
   const start = async () => {
     const api = { on: () => () => {}, invoke: async (channel: string) => answers[channel] };
-    const { conflicts } = new Checkout({ api } as unknown as Workspace, { projectId: 'p' });
+    const keptTexts = keeper.nextPage();
+    await keptTexts.loaded;
+    const { conflicts } = new Checkout({ api, keptTexts } as unknown as Workspace, { projectId: 'p' });
     await conflicts.open('f');
     return conflicts;
   };
@@ -24,5 +26,5 @@ test('what was decided in a conflict outlives the app, and goes with the conflic
   const after = await start();
   expect(after.documents.get().get('f')?.conflicts[0]).toMatchObject({ settlement: { how: 'incoming' } });
   after.keepOnly([]);
-  expect(Object.keys(localStorage)).toEqual([]);
+  expect(keeper.texts.size).toBe(0);
 });

@@ -16,8 +16,11 @@ const isOnGitHub = async (workspace: Workspace, { id }: Project): Promise<boolea
   (await findOrigin(workspace, id)) !== null;
 
 export const github: Feature = {
-  start({ api }) {
-    api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && forgetUnsentTexts(projectId));
+  start({ api, keptTexts }) {
+    api.on(
+      'project:deletionProgress',
+      ({ projectId, status }) => status === 'done' && forgetUnsentTexts(keptTexts, projectId),
+    );
   },
   projectTabs: [
     {

@@ -31,7 +31,7 @@ export class GitHubRepository {
     this.projectId = projectId;
     this.target = target;
     this.args = [projectId, target.owner, target.repo];
-    this.drafts = unsentTextsOf(projectId, target);
+    this.drafts = unsentTextsOf(workspace.keptTexts, projectId, target);
   }
 
   readonly refresh = (): void => this.changes.update((before) => Math.max(before + 1, Date.now()));

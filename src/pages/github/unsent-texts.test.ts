@@ -1,22 +1,20 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import { forgetUnsentTexts, unsentTextsOf } from './unsent-texts.ts';
 
 const TARGET = { owner: 'acme', repo: 'ledger-api' };
 
-beforeEach(() => stubLocalStorage(100));
 afterEach(() => vi.unstubAllGlobals());
 
-test('what is not sent is there again after a restart, until it is sent or its project is deleted', () => {
-  const texts = unsentTextsOf('p', TARGET);
+test('what is not sent is there again after a restart, until it is sent or its project is deleted', async () => {
+  const keeper = new TextKeeper();
+  const texts = unsentTextsOf(keeper.nextPage(), 'p', TARGET);
   texts.set({ 'new title': 'Stop the retries', 'comment 1': 'Yes' });
-  expect(unsentTextsOf('p', TARGET).get()).toEqual(texts.get());
-  expect(unsentTextsOf('p2', TARGET).get()).toEqual({});
+  const next = keeper.nextPage();
+  await next.loaded;
+  expect(unsentTextsOf(next, 'p', TARGET).get()).toEqual(texts.get());
+  expect(unsentTextsOf(next, 'p2', TARGET).get()).toEqual({});
 
-  texts.set({ 'new title': 'x'.repeat(200) });
-  expect(unsentTextsOf('p', TARGET).get()).toEqual({});
-
-  texts.set({ 'comment 1': 'No' });
-  forgetUnsentTexts('p');
-  expect(Object.keys(localStorage)).toEqual([]);
+  forgetUnsentTexts(next, 'p');
+  expect(keeper.texts.size).toBe(0);
 });

@@ -1,6 +1,6 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
 import type { RepositoryTarget } from '../../lib/types/source-control/github.ts';
-import { keepText, keysFrom } from '../state/kept-texts.ts';
+import type { KeptTexts } from '../state/kept-texts.ts';
 import { Store } from '../state/store.ts';
 
 const PREFIX = 'unsent-github-text/';
@@ -8,20 +8,24 @@ const PREFIX = 'unsent-github-text/';
 export type UnsentTexts = Readonly<Record<string, string>>;
 
 /** What is typed for one repository and not sent yet. It outlives its field, and the app. */
-export function unsentTextsOf(projectId: string, { owner, repo }: RepositoryTarget): Store<UnsentTexts> {
+export function unsentTextsOf(
+  keptTexts: KeptTexts,
+  projectId: string,
+  { owner, repo }: RepositoryTarget,
+): Store<UnsentTexts> {
   const key = `${PREFIX}${projectId}/${owner}/${repo}`;
-  const kept = Object.entries(parseRecord(localStorage.getItem(key) ?? '') ?? {});
+  const kept = Object.entries(parseRecord(keptTexts.get(key) ?? '') ?? {});
   const texts = new Store<UnsentTexts>(
     Object.fromEntries(kept.filter((entry): entry is [string, string] => typeof entry[1] === 'string')),
   );
   texts.subscribe(() => {
     const now = texts.get();
-    if (Object.values(now).some(Boolean)) keepText(localStorage, key, JSON.stringify(now));
-    else localStorage.removeItem(key);
+    if (Object.values(now).some(Boolean)) keptTexts.keep(key, () => JSON.stringify(now));
+    else keptTexts.forget(key);
   });
   return texts;
 }
 
-export function forgetUnsentTexts(projectId: string): void {
-  for (const key of keysFrom(localStorage, `${PREFIX}${projectId}/`)) localStorage.removeItem(key);
+export function forgetUnsentTexts(keptTexts: KeptTexts, projectId: string): void {
+  for (const key of keptTexts.keysFrom(`${PREFIX}${projectId}/`)) keptTexts.forget(key);
 }

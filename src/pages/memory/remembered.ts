@@ -28,7 +28,7 @@ export class Remembered {
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
     const disk = memoryDisk(workspace.api, () => this.changed());
-    this.files = new EditedFiles(disk, workspace.notices, new UnsavedTexts(workspace.api, 'memory'));
+    this.files = new EditedFiles(disk, workspace.notices, new UnsavedTexts(workspace.keptTexts, 'memory'));
   }
 
   changed(): void {

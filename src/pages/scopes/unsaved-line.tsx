@@ -1,10 +1,12 @@
 import { keyOfPlace } from '../state/file-place.ts';
 import { unsavedPathsIn } from '../files/unsaved-texts.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { someOf } from './scope-facts.ts';
 
 /** What was typed into files of a project, or of one of its scopes, and would go with them. */
 export function UnsavedLine({ projectId, scopeBucketId }: { projectId: string; scopeBucketId?: string }) {
-  const files = unsavedPathsIn(scopeBucketId ? keyOfPlace({ projectId, scopeBucketId }) : projectId);
+  const { keptTexts } = useWorkspace();
+  const files = unsavedPathsIn(keptTexts, scopeBucketId ? keyOfPlace({ projectId, scopeBucketId }) : projectId);
   return (
     files.length > 0 && (
       <p className="why">

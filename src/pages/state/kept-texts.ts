@@ -1,12 +1,64 @@
-/** Keeps what somebody typed in one of the browser's storages, until it is where it belongs. */
-export function keepText(storage: Storage, key: string, text: string): void {
-  try {
-    storage.setItem(key, text);
-  } catch {
-    // It is too long to be kept, and an older one must not come back in its place.
-    storage.removeItem(key);
+import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { onLeaving } from './leaving.ts';
+
+/** Texts can be long, so they are not written down with every letter. */
+const KEEP_MS = 1_000;
+/** What earlier versions left in the browser's storage. */
+const FORMER_KEYS = /^(unsaved|unsaved-text|unsent-github-text)\//;
+
+/** What somebody typed, until it is where it belongs. The main process writes it down: the browser takes up to a minute for its own storage. */
+export class KeptTexts {
+  /** Nothing of the page before this one is known earlier. */
+  readonly loaded: Promise<void>;
+  readonly #api: PageApi;
+  readonly #texts = new Map<string, () => string>();
+  readonly #changed = new Set<string>();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(api: PageApi) {
+    this.#api = api;
+    this.loaded = this.#load();
+    onLeaving(api, () => this.#send());
+  }
+
+  keysFrom(prefix: string): string[] {
+    return [...this.#texts.keys()].filter((key) => key.startsWith(prefix));
+  }
+
+  get(key: string): string | undefined {
+    return this.#texts.get(key)?.();
+  }
+
+  /** `read` is asked when the text is written down, unless a later one has taken its place. */
+  keep(key: string, read: () => string): void {
+    this.#texts.set(key, read);
+    this.#changed.add(key);
+    // Whoever types without a pause is not kept waiting.
+    this.#timer ??= setTimeout(() => this.#send(), KEEP_MS);
+  }
+
+  /** At once: the window may be about to close, and what was given up must not come back. */
+  forget(key: string): void {
+    if (!this.#texts.delete(key)) return;
+    this.#changed.add(key);
+    this.#send();
+  }
+
+  async #load(): Promise<void> {
+    for (const [key, text] of Object.entries(await this.#api.invoke('app:getKeptTexts')))
+      if (!this.#texts.has(key)) this.#texts.set(key, () => text);
+    for (const key of Object.keys(localStorage).filter((each) => FORMER_KEYS.test(each))) {
+      const text = localStorage.getItem(key) ?? '';
+      this.keep(key, () => text);
+      localStorage.removeItem(key);
+    }
+  }
+
+  #send(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (this.#changed.size === 0) return;
+    this.#api.send('app:keepTexts', Object.fromEntries([...this.#changed].map((key) => [key, this.get(key) ?? null])));
+    this.#changed.clear();
   }
 }
-
-export const keysFrom = (storage: Storage, prefix: string): string[] =>
-  Object.keys(storage).filter((key) => key.startsWith(prefix));

@@ -1,5 +1,3 @@
-import { keepText, keysFrom } from './kept-texts.ts';
-
 const PREFIX = 'unsaved-draft/';
 
 export interface UnsavedDraft {
@@ -12,7 +10,13 @@ export interface UnsavedDraft {
 // The browser holds a window's session storage in its own memory: it outlives a reload and a crash of the page, and needs no disk.
 
 export function keepUnsaved({ projectId, threadId, json }: UnsavedDraft): void {
-  keepText(sessionStorage, `${PREFIX}${projectId}/${threadId}`, json ?? '');
+  const key = `${PREFIX}${projectId}/${threadId}`;
+  try {
+    sessionStorage.setItem(key, json ?? '');
+  } catch {
+    // It is too long to be kept, and an older one must not come back in its place.
+    sessionStorage.removeItem(key);
+  }
 }
 
 export function forgetUnsaved(projectId: string, threadId: string): void {
@@ -21,7 +25,8 @@ export function forgetUnsaved(projectId: string, threadId: string): void {
 
 /** What the page before this one left behind. */
 export function readUnsaved(): UnsavedDraft[] {
-  return keysFrom(sessionStorage, PREFIX).map((key) => {
+  const keys = Object.keys(sessionStorage).filter((key) => key.startsWith(PREFIX));
+  return keys.map((key) => {
     const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
     return { projectId, threadId, json: sessionStorage.getItem(key) || null };
   });

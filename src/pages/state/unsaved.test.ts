@@ -1,16 +1,18 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { stubLocalStorage } from '../../../test/support/local-storage.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import { isPassed, UnsavedWork, versionOf } from './unsaved.ts';
 
-beforeEach(() => stubLocalStorage());
 afterEach(() => vi.unstubAllGlobals());
 
-test('what is not saved is there again after a restart, and goes as it is saved or with its thread', () => {
-  const work = new UnsavedWork();
+test('what is not saved is there again after a restart, and goes as it is saved or with its thread', async () => {
+  const keeper = new TextKeeper();
+  const work = new UnsavedWork(keeper.nextPage());
   const from = versionOf('Use tabs.');
   work.put('rules', { content: 'Use tabs, please.', from });
   work.put('note t1', { content: 'Mine', from: '' });
-  const after = new UnsavedWork();
+  const page = keeper.nextPage();
+  await page.loaded;
+  const after = new UnsavedWork(page);
   expect(after.all.get()).toEqual(work.all.get());
 
   // What was typed while it was saved has begun with that.
@@ -19,16 +21,20 @@ test('what is not saved is there again after a restart, and goes as it is saved 
   expect(after.all.get().get('rules')).toEqual({ content: 'Use tabs, please!', from: versionOf('Use tabs, please.') });
   after.settle('rules', 'Use tabs, please!');
   after.forget('t1');
-  expect(Object.keys(localStorage)).toEqual([]);
+  expect(keeper.texts.size).toBe(0);
 });
 
 test('what holds a key or a password stays in memory alone, also where it has grown into that', () => {
-  const work = new UnsavedWork();
-  for (const content of ['https://me', 'https://me:secret@models.test/v1', 'sk-proj-0123456789abcdef01'])
+  const keeper = new TextKeeper();
+  const work = new UnsavedWork(keeper.nextPage());
+  for (const content of ['https://me', 'https://me:secret@models.test/v1', 'sk-proj-0123456789abcdef01']) {
     work.put('Address', { content, from: '' });
+    keeper.leave();
+  }
   expect(work.all.get().get('Address')?.content).toBe('sk-proj-0123456789abcdef01');
   work.put('Address', { content: { url: 'https://me:secret@models.test/v1' }, from: '' });
-  expect(Object.keys(localStorage)).toEqual([]);
+  keeper.leave();
+  expect(keeper.texts.size).toBe(0);
 });
 
 test('a text gives way to what is saved there when it has nothing of its own', () => {

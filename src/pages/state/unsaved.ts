@@ -1,6 +1,6 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
 import { holdsKnownKey } from '../../lib/secrets/redaction.ts';
-import { keepText, keysFrom } from './kept-texts.ts';
+import type { KeptTexts } from './kept-texts.ts';
 import { perWorkspace } from './per-workspace.ts';
 import { Store } from './store.ts';
 
@@ -15,10 +15,12 @@ export interface Unsaved {
 /** What was typed into texts and forms and is saved nowhere else yet. It outlives a look elsewhere, and, where it holds no key, the app. */
 export class UnsavedWork {
   readonly all: Store<ReadonlyMap<string, Unsaved>>;
+  readonly #kept: KeptTexts;
 
-  constructor() {
-    const kept = keysFrom(localStorage, PREFIX).flatMap((key): [string, Unsaved][] => {
-      const { content, from } = parseRecord(localStorage.getItem(key) ?? '') ?? {};
+  constructor(texts: KeptTexts) {
+    this.#kept = texts;
+    const kept = texts.keysFrom(PREFIX).flatMap((key): [string, Unsaved][] => {
+      const { content, from } = parseRecord(texts.get(key) ?? '') ?? {};
       return typeof from === 'string' ? [[key.slice(PREFIX.length), { content, from }]] : [];
     });
     this.all = new Store(new Map(kept));
@@ -30,9 +32,9 @@ export class UnsavedWork {
     else next.delete(id);
     this.all.set(next);
     const text = work && JSON.stringify(work);
-    // The browser keeps its storage in the clear.
-    if (text && !holdsKnownKey(text)) keepText(localStorage, PREFIX + id, text);
-    else localStorage.removeItem(PREFIX + id);
+    // It would lie on the disk in the clear.
+    if (text && !holdsKnownKey(text)) this.#kept.keep(PREFIX + id, () => text);
+    else this.#kept.forget(PREFIX + id);
   }
 
   /** `sent` is saved now; what was typed since then has begun with that. */
@@ -47,8 +49,8 @@ export class UnsavedWork {
   }
 }
 
-export const unsavedWorkOf = perWorkspace(({ api }) => {
-  const work = new UnsavedWork();
+export const unsavedWorkOf = perWorkspace(({ api, keptTexts }) => {
+  const work = new UnsavedWork(keptTexts);
   api.on('thread:deleted', ({ id }) => work.forget(id));
   api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && work.forget(projectId));
   return work;

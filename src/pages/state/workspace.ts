@@ -21,6 +21,7 @@ import { Drafts } from './drafts.ts';
 import { EarlyWords } from './early-words.ts';
 import { placeOfThread, restOf } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
+import { KeptTexts } from './kept-texts.ts';
 import { Navigation } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
@@ -84,6 +85,7 @@ export class Workspace {
   readonly waiting: Waiting;
   readonly pauses: Pauses;
   readonly scopes: Scopes;
+  readonly keptTexts: KeptTexts;
   readonly folders: WorkFolders;
   readonly citedFiles: CitedFiles;
   readonly outbox: Outbox;
@@ -119,7 +121,8 @@ export class Workspace {
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.pauses = new Pauses(api, this.threads);
     this.scopes = new Scopes(api, this.notices);
-    this.folders = new WorkFolders(api, this.notices);
+    this.keptTexts = new KeptTexts(api);
+    this.folders = new WorkFolders(api, this.notices, this.keptTexts);
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
     this.earlyWords = new EarlyWords(this.drafts, this.outbox);
@@ -171,6 +174,7 @@ export class Workspace {
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
         this.projects.load(),
         this.threads.load(),
+        this.keptTexts.loaded,
       ]);
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
