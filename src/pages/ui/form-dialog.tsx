@@ -31,11 +31,16 @@ export function FormDialog({
   const [failure, setFailure] = useState<string>();
   const { notices } = useWorkspace();
   const safe = useRef<HTMLButtonElement>(null);
+  const answer = useRef<HTMLButtonElement>(null);
   const isOpen = useRef(false);
   useEffect(() => {
     isOpen.current = true;
     return () => void (isOpen.current = false);
   }, []);
+  // A dialog that has to look something up first opens with nothing but its way out.
+  useEffect(() => {
+    if (ready && !harmful && document.activeElement === safe.current) answer.current?.focus();
+  }, [ready, harmful]);
   const finalFocus = useFocusBefore();
   const submit = () => {
     if (!ready || busy) return;
@@ -80,6 +85,7 @@ export function FormDialog({
                 </Dialog.Close>
               )}
               <button
+                ref={answer}
                 type={harmful ? 'button' : 'submit'}
                 className={harmful ? 'plain' : 'primary'}
                 disabled={!ready || busy}
@@ -88,7 +94,7 @@ export function FormDialog({
                 {confirm}
               </button>
               {!harmful && (
-                <Dialog.Close className="quiet" onClick={onCancel}>
+                <Dialog.Close ref={safe} className="quiet" onClick={onCancel}>
                   Cancel
                 </Dialog.Close>
               )}
