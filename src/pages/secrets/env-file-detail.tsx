@@ -53,7 +53,7 @@ export function EnvFileDetail({ project: { id: projectId, name: projectName }, f
   const remove = () =>
     asked.set({
       title: `Forget ${path}?`,
-      text: 'Its values leave the vault. The file in the project stays as it is.',
+      text: `Its values leave the vault. ${whatIsLeft(file)}`,
       confirm: 'Forget',
       run: () => {
         secrets.drafts.delete(draft);
@@ -180,4 +180,10 @@ function Launch({ projectId, group }: { projectId: string; group: string }) {
       ))}
     </>
   );
+}
+
+/** In the project, once the vault has forgotten the values. */
+function whatIsLeft({ importedFrom, writtenTo }: DescribedEnvFile): string {
+  if (importedFrom) return 'The file in the project only names them; what it held before is kept in .tdl/secrets.';
+  return writtenTo ? 'The file in the project only names them.' : 'The file in the project stays as it is.';
 }
