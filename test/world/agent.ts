@@ -152,11 +152,13 @@ export class PlayedAgent extends ScriptedDriver {
     const said = text.replaceAll(/\bAnswer to word-\d+/g, '');
     // It says again what an agent may have missed as the app ended.
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
-    const { heard, promised } = computer.journal;
+    const { heard, promised, sent } = computer.journal;
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
+    // One that was sent again is heard anew.
+    const isHeard = (word: string) =>
+      heard.slice(sent.find((each) => each.word === word)?.from).some((each) => each.word === word);
     for (const word of wordsIn(said))
-      if (!(isReminder(prompt) || again.includes(word)) || !heard.some((each) => each.word === word))
-        heard.push({ word, message: text });
+      if (!(isReminder(prompt) || again.includes(word)) || !isHeard(word)) heard.push({ word, message: text });
   }
 }
 
