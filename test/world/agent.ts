@@ -42,7 +42,7 @@ const HABITS = {
   'reaches a usage limit': habit(1, (work) => {
     work.write();
     if (isReminder(work.turn.prompt)) return;
-    work.turn.complete(work.turn.say('Half of it.'), 'Usage limit reached, resets in 2 hours');
+    work.turn.complete(work.turn.say('Half of it.'), 'Usage limit reached, resets in 1 hour');
     work.turn.idle();
   }),
   'goes silent': habit(1, (work) => work.pause(24 * 3_600_000)),

@@ -39,7 +39,6 @@ class App {
   readonly pid = 1_000 + apps.push(this);
   /** Of the browser: the first that no living app uses. */
   readonly profile = apps.findIndex((_, profile) => apps.every((app) => app.hasEnded || app.profile !== profile));
-  readonly runProgram = runProgram;
   readonly disk = new PlayedDisk(this);
   /** The step that the person is at. */
   at = -1;
@@ -72,6 +71,11 @@ class App {
   play(ms: number): Promise<void> {
     return play(ms, this);
   }
+
+  runProgram: typeof runProgram = async (...command) => {
+    this.mustLive();
+    return runProgram(...command);
+  };
 
   /** Answers how that came to an end. */
   async live(steps: readonly Step[], from: number): Promise<News> {

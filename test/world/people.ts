@@ -186,7 +186,8 @@ export const DEEDS = {
   }),
 
   waits: deed(6, () => computer.play(5_000)),
-  'sleeps until limits have passed': deed(1, () => computer.play(3 * 3_600_000)),
+  /** Nothing that the app waits for by itself takes longer than an hour. */
+  'sleeps until limits have passed': deed(1, () => computer.play(1.25 * 3_600_000)),
   /** Whereupon every truth must hold. */
   'comes to rest': deed(7, () => {}),
   'loads the window again': deed(2, (world) => {

@@ -80,12 +80,12 @@ export class PlayedDisk {
 
       override prepare(...args: Parameters<sqlite.DatabaseSync['prepare']>): sqlite.StatementSync {
         const statement = super.prepare(...args);
+        if (!/^\s*(insert|update|replace)/i.test(args[0])) return statement;
         const run = statement.run.bind(statement);
-        if (/^\s*(insert|update|replace)/i.test(args[0]))
-          statement.run = (...values: never[]) => {
-            if (!app.disk.isFull) return run(...values);
-            throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
-          };
+        statement.run = (...values: never[]) => {
+          if (!app.disk.isFull) return run(...values);
+          throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
+        };
         return statement;
       }
     }
