@@ -16,6 +16,7 @@ test('what is allowed for good holds in all checkouts of a project, but not wher
   await programs.joinCheckout(tree, '/project');
   await programs.joinCheckout(review, '/project');
   await programs.joinCheckout(review, undefined);
+  await programs.forgetRemovedCheckouts();
 
   await programs.allowAlways('pi', tree, 'new');
   const isAllowed = (folder: string, fingerprint: string) => programs.isAllowed('pi', folder, fingerprint);

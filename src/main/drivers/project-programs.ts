@@ -52,14 +52,17 @@ export class ProjectPrograms {
    */
   async joinCheckout(checkout: string, projectPath: string | undefined): Promise<void> {
     await this.#allowed.update((allowed) => {
-      const known = checkoutsIn(allowed);
-      if (known[checkout] === projectPath) return undefined;
-      const { [checkout]: _former, ...others } = known;
-      const kept = Object.entries(others).filter(([path]) => existsSync(path));
-      return {
-        ...allowed,
-        [CHECKOUTS]: { ...Object.fromEntries(kept), ...(projectPath !== undefined && { [checkout]: projectPath }) },
-      };
+      const { [checkout]: former, ...others } = checkoutsIn(allowed);
+      if (former === projectPath) return undefined;
+      return { ...allowed, [CHECKOUTS]: { ...others, ...(projectPath !== undefined && { [checkout]: projectPath }) } };
+    });
+  }
+
+  async forgetRemovedCheckouts(): Promise<void> {
+    await this.#allowed.update((allowed) => {
+      const known = Object.entries(checkoutsIn(allowed));
+      const kept = known.filter(([path]) => existsSync(path));
+      return kept.length === known.length ? undefined : { ...allowed, [CHECKOUTS]: Object.fromEntries(kept) };
     });
   }
 

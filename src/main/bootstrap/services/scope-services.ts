@@ -102,7 +102,7 @@ export function createScopeServices({
   );
   const joinCheckout = async ({ projectId, scopeBucketId }: ScopeTarget): Promise<void> => {
     const root = scopeManager.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId)?.root;
-    if (!root || !isManagedScopeRoot(root)) return;
+    if (!root || !isManagedScopeRoot(root)) return await projectPrograms.forgetRemovedCheckouts();
     const path = (await projectManager.getProject(projectId))?.path;
     await projectPrograms.joinCheckout(
       getScopeRootPath(projectId, root.directoryName),

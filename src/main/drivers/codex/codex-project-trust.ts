@@ -22,9 +22,12 @@ export async function projectTrust(projectPath: string, isTrusted: boolean): Pro
   return { projects: Object.fromEntries(folders.map((folder) => [folder, level])) };
 }
 
-/** Where the project may keep settings and skills. A conversation knows those folders alone that were there as it was loaded. */
-export const settingsFolders = (projectPath: string): string[] =>
-  projectFolders(projectPath).filter((folder) => existsSync(join(folder, '.codex')));
+/** Where the project keeps skills. A conversation looks only into those of its folders that were there as it was loaded. */
+export const skillFolders = (projectPath: string, codexHome: string): string[] =>
+  projectFolders(projectPath)
+    .map((folder) => join(folder, '.codex'))
+    // Codex makes the folder itself for its sandbox, and leaves it empty.
+    .filter((folder) => folder !== codexHome && existsSync(join(folder, 'skills')));
 
 /** For a process that leaves the project's settings out, but for the conversations that are loaded with trust. */
 export async function withoutProjectSettings(projectPath: string): Promise<string[]> {
