@@ -22,6 +22,7 @@ import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
 import { endOptions } from '../../chat/chat-engine/turns/idle-signals.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
+import { TurnUnderWayError } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { dropRunForSure } from './drop-run.ts';
@@ -33,6 +34,7 @@ import { startRun } from './start-run.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
 
+const UNDER_WAY = 'This Vantle already has an active turn for this chat.';
 const RECAP_MESSAGES = 24;
 const RECAP_LENGTH = 80_000;
 /** Systems take no longer argument; the recap gives way to the user's own words. */
@@ -140,7 +142,11 @@ export class VantleChat {
         loadsProject,
       });
       signal.throwIfAborted();
-      await this.#bindings.write(binding);
+      await this.#bindings.whileAlone(binding, async () => {
+        // Another window of the app may have been faster.
+        if (await this.#unfinished(thread)) throw new TurnUnderWayError(UNDER_WAY);
+        await this.#bindings.write(binding);
+      });
       const environment = { ...prepared.environment, ...invocation.environment };
       const run = { ...invocation, id: binding.runId, cwd: root, environment };
       await startRun(
@@ -220,7 +226,7 @@ export class VantleChat {
     const binding = await this.#unfinished(thread);
     if (!binding) return;
     const run = await this.#runOf(binding);
-    if (run?.status === 'running') throw new Error('This Vantle already has an active turn for this chat.');
+    if (run?.status === 'running') throw new TurnUnderWayError(UNDER_WAY);
     if (run) await this.#conclude(thread);
     else await this.#bindings.write({ ...binding, finished: true });
   }

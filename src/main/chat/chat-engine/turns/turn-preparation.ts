@@ -99,12 +99,12 @@ export interface DispatchRequest extends OnItsWay {
   stored?(): Promise<void>;
 }
 
-/** The prompt was only for a thread at rest. */
+/** The prompt needs a thread at rest. */
 export class TurnUnderWayError extends Error {
   override readonly name = 'TurnUnderWayError';
 
-  constructor() {
-    super('The thread has begun another turn meanwhile.');
+  constructor(message = 'The thread has begun another turn meanwhile.') {
+    super(message);
   }
 }
 

@@ -9,6 +9,7 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { resumeRecoveredThreads } from '../threads/thread-resume.ts';
 import { sendContinuation } from './continuation-turn.ts';
+import { TurnUnderWayError } from './turn-preparation.ts';
 import { takeInVantlePiTurn } from './vantle-turn-routing.ts';
 
 const PREPARED = { root: '/srv/checkout', dataRoot: '/srv/data', sessionsRoot: '/srv/sessions', environment: {} };
@@ -76,6 +77,17 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
     state: 'error',
     issue: { message: 'Vantle harness exited with code 1.' },
   });
+});
+
+test('what is said while another window begins a turn on the Vantle waits for the end of that', async () => {
+  await using running = await testEngine([new ScriptedDriver({ id: 'codex' })]);
+  const { engine } = running;
+  reachVantle(running).send.mockRejectedValueOnce(new TurnUnderWayError());
+  await running.createThread('thread');
+  const settings = { harnessId: 'codex', vantleId: 'attic' };
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof', { userMessageId: 'm1' });
+  expect(engine.threadManager.transcripts.unread('thread', 'turn')).toMatchObject([{ id: 'm1' }]);
+  expect(engine.threadManager.findThread('thread')?.status).toBe('executing');
 });
 
 test('Pi is driven from here while it works in the checkout on the Vantle', async () => {

@@ -11,7 +11,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { RemoteTurns } from '../engine-services.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { StoppedEarlyError, wasStoppedSince } from './stops.ts';
-import { storeMessage, titleByFirstMessage } from './turn-preparation.ts';
+import { storeMessage, titleByFirstMessage, TurnUnderWayError } from './turn-preparation.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
 import { ensureSession, threadAccount } from '../threads/thread-session.ts';
 import { setSessionStatus, publishWorkingNote } from '../sessions/shown-status.ts';
@@ -117,9 +117,16 @@ export async function sendVantleTurn(
   const startTitle = await titleByFirstMessage(host, request, before);
   const stored = await storeMessage(host, request);
   const thread = (await host.threadManager.getThread(projectId, threadId)) ?? before;
-  const message = await service.send(thread, settings, { message: stored, text, attachments, context });
-  startTitle?.(sessionId);
-  return message;
+  try {
+    const message = await service.send(thread, settings, { message: stored, text, attachments, context });
+    startTitle?.(sessionId);
+    return message;
+  } catch (error) {
+    if (!(error instanceof TurnUnderWayError) || request.origin !== 'user' || request.onlyAtRest) throw error;
+    // What the user says is told once the other turn has ended.
+    host.threadManager.transcripts.setUnread(thread, [stored], 'turn');
+    return stored;
+  }
 }
 
 /** What an agent there must know besides the user's words. */
