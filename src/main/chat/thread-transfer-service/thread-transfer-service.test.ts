@@ -101,7 +101,8 @@ test('a run that was stopped too late for its taker goes on where it was', async
 test('before a prompt, whoever holds the Codex session idle lets go of it', async () => {
   const [asking, holding] = [instance(ASKING), instance(IDLE)];
   instance(OWNING);
-  asking.engine.resolveTransferTarget.mockResolvedValue({ rootThreadId: 't', ownerPid: null });
+  // The thread is kept for the turn that the prompt begins.
+  asking.engine.resolveTransferTarget.mockResolvedValue({ rootThreadId: 't', ownerPid: ASKING });
   expect(await asking.service.prepareIdleCodexThreadForPrompt('p', 't')).toEqual({ ok: true });
   holding.engine.releaseIdleCodexThreadForTransfer.mockResolvedValue({
     owner: true,

@@ -97,9 +97,10 @@ export class ThreadTransferService {
   /** Two processes must never write to one Codex session: whoever else still holds it, idle, lets go. Never rejects. */
   async prepareIdleCodexThreadForPrompt(projectId: string, threadId: string): Promise<TransferAdoption> {
     try {
-      const { rootThreadId, ownerPid } = await this.#engine.resolveTransferTarget(projectId, threadId);
-      // What runs is moved only when the user asks for it.
-      if (ownerPid !== null) return { ok: true };
+      const target = await this.#engine.resolveTransferTarget(projectId, threadId);
+      // What runs is moved only when the user asks for it. The turn that is about to begin is this instance's already.
+      if (this.#isForeign(target)) return { ok: true };
+      const { rootThreadId } = target;
       const peers = this.#with.instances.liveInstancePids().filter((pid) => pid !== this.#with.bus.localPid);
       if (peers.length === 0) return { ok: true };
       return await this.#withAdoptLock(projectId, rootThreadId, 'This thread is already being transferred.', (token) =>

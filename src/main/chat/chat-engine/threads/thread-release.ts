@@ -117,7 +117,8 @@ export async function releaseIdleCodexThreadForTransfer(
   const { sessionId } = thread;
   const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
   if (!agentRecord(harnessId)?.holdsSessions || (await findCoordinator(host, thread)) !== undefined) return notOwner;
-  if ((await ownerOf(host, thread)) !== null)
+  // Whoever asks may have its turn in the ledger already.
+  if ((await ownerOf(host, thread)) === process.pid)
     return { owner: true, released: false, reason: 'This Codex thread still has an active turn.' };
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   try {

@@ -2,7 +2,11 @@ import { expect, test, vi } from 'vitest';
 import type { ScriptedDriverOptions } from '../scripted-driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
-import { resolveTransferTarget, releaseThreadForTransfer } from './thread-release.ts';
+import {
+  releaseIdleCodexThreadForTransfer,
+  releaseThreadForTransfer,
+  resolveTransferTarget,
+} from './thread-release.ts';
 import { adoptTransferredThread } from './thread-adoption.ts';
 
 const COLOUR = { prompt: 'Which colour?', options: ['Red', 'Blue'] };
@@ -67,7 +71,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
 
 test('a Codex session that cannot be handed over keeps its run here', async () => {
   await using fixture = await runningThread({ id: 'codex' });
-  const { driver, engine } = fixture;
+  const { driver, engine, checkpoints } = fixture;
   const probe = vi
     .fn()
     .mockResolvedValueOnce({ blocked: true, reason: 'A compaction is under way.' })
@@ -86,6 +90,12 @@ test('a Codex session that cannot be handed over keeps its run here', async () =
     reason: 'The Codex writer is still held by this instance. The run continued on this instance.',
   });
   expect(driver.prompts).toHaveLength(2);
+
+  const letGo = () => releaseIdleCodexThreadForTransfer(engine, TEST_PROJECT, 't');
+  expect(await letGo()).toMatchObject({ reason: 'This Codex thread still has an active turn.' });
+  // The instance that asks is about to begin its own turn.
+  checkpoints.activeTurnOwnerPid = async () => process.ppid;
+  expect(await letGo()).toEqual({ owner: true, released: false });
 });
 
 test('a turn that another instance runs is neither joined nor stopped here', async () => {
