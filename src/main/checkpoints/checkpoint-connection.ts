@@ -60,7 +60,7 @@ export class CheckpointConnection implements CheckpointDatabase {
       });
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: errorText(error) };
+      return { ok: false, error: errorText(error), cause: error };
     }
   }
 }

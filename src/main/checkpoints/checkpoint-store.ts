@@ -330,7 +330,7 @@ export class CheckpointStore {
 
   async #write(statements: Statement[]): Promise<void> {
     const result = await this.#database.transactionViaWorker(statements);
-    if (!result.ok) throw new Error(result.error);
+    if (!result.ok) throw new Error(result.error, { cause: result.cause });
   }
 
   /** The turn in flight of a thread, and the process that runs it. */

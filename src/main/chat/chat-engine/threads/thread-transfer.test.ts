@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ScriptedDriverOptions } from '../scripted-driver.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -7,6 +7,7 @@ import {
   releaseThreadForTransfer,
   resolveTransferTarget,
 } from './thread-release.ts';
+import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { adoptTransferredThread } from './thread-adoption.ts';
 
 const COLOUR = { prompt: 'Which colour?', options: ['Red', 'Blue'] };
@@ -121,4 +122,16 @@ test('a turn that another instance runs is neither joined nor stopped here', asy
     'Move it to this window first',
   );
   expect([await fixture.status(), driver.prompts.length]).toEqual(['executing', 1]);
+});
+
+test('a thread that was kept for a turn is free for other instances once a full disk has room', async () => {
+  await using fixture = await testEngine([new ScriptedDriver()]);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  const release = vi.fn(async () => {}).mockRejectedValueOnce(full);
+  fixture.checkpoints.releaseTurn = release;
+  await releaseHeldTurn(fixture.engine, { projectId: TEST_PROJECT, threadId: 't' }, 'turn');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(release).toHaveBeenCalledTimes(2);
 });

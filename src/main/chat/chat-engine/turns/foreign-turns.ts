@@ -2,8 +2,11 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
+import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
+
+const RETRY_MS = 5_000;
 
 /** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
 export async function refuseForeignTurn(
@@ -33,15 +36,21 @@ export async function claimTurn(
   return turnId;
 }
 
-/** Ends a turn whose files are not followed. Never rejects. */
+/** Ends a turn whose files are not followed, or that did not begin. Never rejects. */
 export async function releaseHeldTurn(
-  { checkpointManager, state, log }: ChatEngine,
-  { projectId, threadId }: Pick<SessionRecord, 'projectId' | 'threadId'>,
+  host: ChatEngine,
+  thread: Pick<SessionRecord, 'projectId' | 'threadId'>,
   turnId: string,
 ): Promise<void> {
-  await checkpointManager
-    .releaseTurn(projectId, threadId, turnId)
-    .catch((error: unknown) => log.error('A turn on another machine still seems to go on:', { threadId }, error));
+  const { checkpointManager, state, log } = host;
+  const { projectId, threadId } = thread;
+  try {
+    await checkpointManager.releaseTurn(projectId, threadId, turnId);
+  } catch (error) {
+    log.error('A turn that is over still seems to go on:', { threadId }, error);
+    // Until a full disk has room, other windows could not begin one.
+    if (mayPass(error)) setTimeout(() => void releaseHeldTurn(host, thread, turnId), RETRY_MS).unref();
+  }
   state.instances.publishTurnActivity();
 }
 
