@@ -4,7 +4,7 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
 import type { CommandTurnOptions, HarnessCommand } from '../../../../lib/types/driver.ts';
-import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
@@ -292,6 +292,21 @@ test('messages that waited are told once to the agent that takes over', async ()
   expect(text).toMatch(/Test it\.\n\nShip it\.$/);
   expect(historyRecap).toMatch(/Build it\.[^]*Built\./);
   expect(historyRecap).not.toContain('Test it.');
+});
+
+test('what waited is left to another window that has begun the next turn', async () => {
+  await using thread = await working();
+  const { engine, turn, checkpoints } = thread;
+  await engine.units['turns-steer'].sendNext(TEST_PROJECT, 't', 'Test it.', { userMessageId: 'm1' });
+  const owner = vi.fn(async () => process.ppid);
+  checkpoints.activeTurnOwnerPid = owner;
+  engine.state.instances = { ...engine.state.instances, isRunOwnerAlive: () => true };
+  turn.complete(turn.say('Built.'));
+  turn.idle();
+  await thread.settled();
+  await vi.waitFor(() => expect(owner).toHaveBeenCalled());
+  await engine.units['turns-steer'].settleWaiting({ id: 't' } as Thread);
+  expect([thread.unread(), thread.steers(), thread.driver.prompts.length]).toEqual([['m1 turn'], [], 1]);
 });
 
 test('a command that waited is run as one, with its files and without the words behind it', async () => {

@@ -12,6 +12,7 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { ForeignTurnError } from './foreign-turns.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, writtenAt } from './stops.ts';
 import { describesImages } from '../media/image-evidence.ts';
@@ -268,6 +269,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       await this.#sendTogether(thread, due);
       for (const message of due) this.#announce('steer.delivered', sessionId, message);
     } catch (error) {
+      if (error instanceof ForeignTurnError) return;
       this.host.log.error('Held steer after-turn delivery failed:', error);
       // They are tried again.
       if (mayPass(error)) return;
@@ -306,6 +308,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         since: lastStop(host, id),
       });
     } catch (error) {
+      // It may have begun its turn with these very words, and otherwise takes them at its end.
+      if (error instanceof ForeignTurnError) throw error;
       isUnderWay = error instanceof TurnUnderWayError;
       // On a full disk they are as due as before.
       const mark = isUnderWay || mayPass(error) ? 'step' : 'stopped';

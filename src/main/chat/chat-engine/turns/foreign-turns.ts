@@ -8,6 +8,15 @@ import type { DispatchRequest } from './turn-preparation.ts';
 
 const RETRY_MS = 5_000;
 
+/** Another process is at work in the thread. */
+export class ForeignTurnError extends Error {
+  override readonly name = 'ForeignTurnError';
+
+  constructor() {
+    super('This thread is running in another window of Reroruv. Move it to this window first.');
+  }
+}
+
 /** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
 export async function refuseForeignTurn(
   { checkpointManager, state }: ChatEngine,
@@ -16,7 +25,7 @@ export async function refuseForeignTurn(
 ): Promise<void> {
   const owner = await checkpointManager.activeTurnOwnerPid(projectId, threadId);
   if (owner === null || owner === process.pid || !state.instances.isRunOwnerAlive(owner)) return;
-  throw new Error('This thread is running in another window of Reroruv. Move it to this window first.');
+  throw new ForeignTurnError();
 }
 
 /**
