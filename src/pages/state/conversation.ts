@@ -259,6 +259,8 @@ export class Conversation {
     if (event.type === 'message.part.delta') this.#writing = GenerationClock.key(event.sessionId, event.messageId);
     switch (event.type) {
       case 'message.part.updated':
+        // It holds the words before it.
+        this.#early = this.#early?.filter(({ partId }) => partId !== event.part.id);
         this.#live = withPart(this.#live, event.part, this.#nextTime());
         return this.#showSoon();
       case 'message.part.delta':

@@ -38,12 +38,14 @@ test('a page that comes late shows a turn in the order in which it went on', () 
 });
 
 test('words that come while a page reads the turn so far stand there once', () => {
-  for (const [read, ...deltas] of [
-    ['First', ' this'],
-    ['First thi', 'st', ' this'],
-    ['First this', 'st', ' this'],
+  for (const [whole, read, ...deltas] of [
+    ['First this', 'First', ' this'],
+    ['First this', 'First thi', 'st', ' this'],
+    ['First this', 'First this', 'st', ' this'],
+    // A short word may stand there already.
+    ['This or this or', 'This or this', ' or'],
     // The log of another window may be ahead of what it sends.
-    ['First this', 'st th'],
+    ['First this, then that', 'First this, then that', 'st this, then th'],
   ]) {
     const early = deltas.map((delta) => ({
       type: 'message.part.delta' as const,
@@ -54,7 +56,7 @@ test('words that come while a page reads the turn so far stand there once', () =
       delta,
     }));
     const live = withEarlyDeltas(withStream(new Map(), [thought(read!)], 1), early);
-    expect(live.get('m')?.parts).toEqual([thought('First this')]);
+    expect(live.get('m')?.parts).toEqual([thought(whole!)]);
   }
 });
 

@@ -2,6 +2,8 @@ import { appendPartDelta, mergeParts, withoutEndedCalls } from '../../lib/conver
 import type { PartDeltaEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 
+const TELLING_LENGTH = 16;
+
 export type Messages = readonly AgentMessage[];
 /** Messages of the running turn, as far as their parts have arrived. */
 export type LiveMessages = ReadonlyMap<string, AgentMessage>;
@@ -52,8 +54,9 @@ export const partOf = (live: LiveMessages, { messageId, partId }: PartDeltaEvent
   live.get(messageId)?.parts.find(({ id }) => id === partId);
 
 function wordsAfter(read: string, streamed: string): string {
-  if (read.includes(streamed)) return '';
-  let known = streamed.length - 1;
+  // The log of another window may be ahead of what that sends. A few letters tell nothing: they stand in every text.
+  if (streamed.length >= TELLING_LENGTH && read.includes(streamed)) return '';
+  let known = streamed.length;
   while (!read.endsWith(streamed.slice(0, known))) known -= 1;
   return streamed.slice(known);
 }
