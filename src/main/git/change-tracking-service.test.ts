@@ -21,6 +21,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChangeTrackingService } from './change-tracking-service.ts';
 import type { CheckpointLimits } from './change-tracking-service.ts';
+import { readStatuses } from './file-status.ts';
 
 let root: string;
 let project: string;
@@ -231,7 +232,7 @@ test('a disk that fills up meanwhile leaves every file as it is', async () => {
   expect(readdirSync(project).map((path) => readFileSync(join(project, path), 'utf8'))).toEqual(['new', 'new', 'new']);
 });
 
-test('fingerprints see a file replaced by one of the same size and times, and share their scan', async () => {
+test('fingerprints see a file replaced by one of the same size and times', async () => {
   write('a', '1');
   write('gone', '1');
   const tracker = new ChangeTrackingService(new MemoryBlobs());
@@ -243,6 +244,27 @@ test('fingerprints see a file replaced by one of the same size and times, and sh
   rmSync(join(project, 'gone'));
   expect(tracker.diffFingerprints(before, await tracker.fingerprint(project, { reuseRecent: true }))).toEqual([]);
   expect(tracker.diffFingerprints(before, await tracker.fingerprint(project))).toEqual(['a', 'gone']);
-  expect(tracker.scan(project)).toBe(tracker.scan(project, { reuseRecent: true }));
-  await tracker.scan(project);
+});
+
+test('whoever asks for the files while they are looked at learns of what has changed since, unless that is no matter', async () => {
+  write('a', '1');
+  const { promise: looked, resolve: end } = Promise.withResolvers<void>();
+  const started = Promise.withResolvers<void>();
+  const statuses = async (folder: string, paths: readonly string[]) => {
+    const found = readStatuses(folder, paths);
+    started.resolve();
+    await looked;
+    return found;
+  };
+  const tracker = new ChangeTrackingService(new MemoryBlobs(), { pool: { statuses } });
+  const running = tracker.fingerprint(project);
+  await started.promise;
+  write('a', 'changed');
+  const opening = tracker.scan(project, { reuseRecent: true });
+  const closing = [tracker.scan(project), tracker.scan(project)] as const;
+  end();
+  expect((await opening).capturedAt).toBe((await running).capturedAt);
+  expect(await closing[0]).toBe(await closing[1]);
+  const now = await tracker.fingerprint(project, { reuseRecent: true });
+  expect(tracker.diffFingerprints(await running, now)).toEqual(['a']);
 });

@@ -1,5 +1,6 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
@@ -135,7 +136,7 @@ export class ChangeTrackingService {
   readonly #gitListing: GitListingOptions;
   readonly #readStatuses: (root: string, paths: readonly string[]) => Float64Array | Promise<Float64Array>;
   readonly #repositories = new ProjectRepositories();
-  readonly #runningScans = new Map<string, Promise<FileScan>>();
+  readonly #scans = new SingleFlight<FileScan>();
   readonly #recentScans = new Map<string, FileScan>();
   /** By folder, the one used last at the end: a project's threads may work in several checkouts of it. */
   readonly #captures = new Map<string, Captured>();
@@ -234,20 +235,22 @@ export class ChangeTrackingService {
     return (await this.#blobs.revision?.()) !== this.#revision;
   }
 
-  /** The status of every file, without its content. Requests that come while a scan runs share it. */
+  /** The status of every file, without its content. */
   async fingerprint(projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint> {
     return toFingerprint(await this.scan(projectPath, options));
   }
 
-  /** What a fingerprint is made of, which is quicker to compare when there are many files. */
+  /**
+   * What a fingerprint is made of, which is quicker to compare when there are many files. It shows all that was done before it
+   * was asked for, unless a recent one will do.
+   */
   scan(projectPath: string, { reuseRecent = false }: { reuseRecent?: boolean } = {}): Promise<FileScan> {
-    const running = this.#runningScans.get(projectPath);
-    if (running) return running;
-    const recent = this.#recentScans.get(projectPath);
-    if (reuseRecent && recent && Date.now() - recent.capturedAt <= FINGERPRINT_REUSE_MS) return Promise.resolve(recent);
-    const scan = this.#scan(projectPath).finally(() => this.#runningScans.delete(projectPath));
-    this.#runningScans.set(projectPath, scan);
-    return scan;
+    const look = () => this.#scan(projectPath);
+    if (!reuseRecent) return this.#scans.runAnew(projectPath, look);
+    const recent = this.#scans.has(projectPath) ? undefined : this.#recentScans.get(projectPath);
+    return recent && Date.now() - recent.capturedAt <= FINGERPRINT_REUSE_MS
+      ? Promise.resolve(recent)
+      : this.#scans.run(projectPath, look);
   }
 
   /** The paths that were created, changed or deleted between two scans. */

@@ -24,7 +24,7 @@ export function recordUserTerminalInput(host: ChatEngine, projectId: string, wor
   clearTimeout(known?.timer);
   const fingerprint =
     known?.fingerprint ??
-    checkpointManager.fingerprint(projectId, workingDirectory).catch((error: unknown) => {
+    checkpointManager.fingerprint(projectId, workingDirectory, { reuseRecent: true }).catch((error: unknown) => {
       log.error('user-terminal fingerprint failed:', error);
       return null;
     });
