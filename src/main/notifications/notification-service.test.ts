@@ -141,8 +141,9 @@ it('tells of the end of a thread once nothing waits for its next turn', async ()
   service.notify(thread({ status: 'completed' }));
   await settle();
   expect(cards).toEqual([]);
-  database.run(`UPDATE agent_messages SET unread = NULL`);
-  for (const status of ['executing', 'completed'] as const) service.notify(thread({ status }));
+  // No turn came of it.
+  database.run(`UPDATE agent_messages SET unread = 'stopped'`);
+  service.notify(thread({ status: 'completed' }));
   await vi.waitFor(() => expect(cards).toHaveLength(1));
 });
 

@@ -278,7 +278,9 @@ export class NotificationService implements ThreadNotifications {
       status === 'completed' && this.#goesOn(threadId),
     ]);
     // A newer change decides.
-    if (goesOn || this.#lastStatuses.get(key) !== status) return;
+    if (this.#lastStatuses.get(key) !== status) return;
+    // Should no turn come of it, the thread's end is told then.
+    if (goesOn) return void this.#lastStatuses.set(key, 'executing');
     const news = { retainKey: key, click: { projectId, threadId }, label: 'Thread' };
     // In the window its card stands in the conversation above it.
     if (worksForAnother) this.#callBack(payload, news);
