@@ -68,8 +68,12 @@ export class ChromiumView extends ViewBase implements View {
       followProcessId(session, targetId, (pid) => (this.#processId = pid)),
     );
     link.ended.subscribe(() => (this.#processId = undefined));
-    link.ended.subscribe(() => this.#watch());
-    this.#watch();
+    // What a page that has ended was asked is never answered.
+    link.ended.subscribe(() => {
+      this.#endWatch();
+      this.#watch();
+    });
+    this.surface.moved.subscribe(() => this.#watch());
     this.navigation.onCommitted(() => (this.#processId = undefined));
     link.sessionOpened.subscribe(({ session }) => this.#listenForWishes(session));
     if (page) link.adopt(page);
@@ -176,11 +180,11 @@ export class ChromiumView extends ViewBase implements View {
     this.link.close();
   }
 
-  /** Begins anew when the page has ended: what it was asked is never answered. */
+  /** While somebody sees the page, or until it answers again. */
   #watch(): void {
-    this.#watchdog?.stop();
-    this.isHanging = false;
-    if (this.link.isClosed) return;
+    const isShown = this.surface.state === 'shown' && !this.link.isClosed;
+    if (!isShown && !this.isHanging) this.#endWatch();
+    if (!isShown || this.#watchdog) return;
     const watchdog: Watchdog = (this.#watchdog = new Watchdog(
       async () => {
         const isAsked = this.surface.state === 'shown' && !this.dialogs.open && this.navigation.canAnswer;
@@ -192,6 +196,12 @@ export class ChromiumView extends ViewBase implements View {
         this.changed.emit();
       },
     ));
+  }
+
+  #endWatch(): void {
+    this.#watchdog?.stop();
+    this.#watchdog = undefined;
+    this.isHanging = false;
   }
 
   #tellGone(gone: PageGone): void {
