@@ -22,7 +22,7 @@ test('whoever leaves a branch is asked first while an agent works in the same fo
   let left = 0;
   const workspace = {
     scopes: { boards: { get: () => new Map([['p', { buckets }]]) } },
-    threads: { all: { get: () => all } },
+    threads: { known: { get: () => all } },
     asked: { set: (question: Asked) => (asked = question) },
   } as unknown as Workspace;
   const leave = () => leavingBranch(new Checkout(workspace, { projectId: 'p' }), () => (left += 1));

@@ -66,7 +66,7 @@ function threadsAtWorkIn({ workspace, place }: Checkout): Thread[] {
     return keyOfPlace(bucket && !isManagedScopeRoot(bucket.root) ? { projectId } : each);
   };
   const folder = folderOf(place);
-  return [...workspace.threads.all.get().values()].filter(
+  return [...workspace.threads.known.get().values()].filter(
     (thread) => isAtWork(thread) && folderOf(placeOfThread(thread)) === folder,
   );
 }
