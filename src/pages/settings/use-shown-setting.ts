@@ -43,7 +43,14 @@ export function useShownSetting(sheet: SettingsSheet): void {
       else if (performance.now() - startedAt < PATIENCE_MS) timer = setTimeout(look, LOOK_AGAIN_MS);
     };
     look();
-    return () => clearTimeout(timer);
+    // Whoever goes on with something else meanwhile keeps the keyboard there.
+    const stop = () => clearTimeout(timer);
+    const kinds = ['keydown', 'pointerdown'] as const;
+    for (const kind of kinds) addEventListener(kind, stop, true);
+    return () => {
+      stop();
+      for (const kind of kinds) removeEventListener(kind, stop, true);
+    };
   }, [sheet]);
 }
 
