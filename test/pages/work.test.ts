@@ -87,9 +87,18 @@ describe('files', () => {
     await page.keyboard.press('Enter');
     await soon(() => callsOf(page, 'app:declineClose')).toHaveLength(1);
     await close();
+    await page.evaluate(() => standIn.held.set('projectFiles:save', Promise.withResolvers()));
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await page.getByRole('button', { name: 'Stay' }).click();
+    await page.evaluate(() => standIn.held.get('projectFiles:save')?.resolve());
+    await soon(() => page.getByText('not saved').count()).toBe(0);
+    expect(await callsOf(page, 'app:confirmClose')).toEqual([]);
+    await text.press('End');
+    await page.keyboard.type('!');
+    await close();
     await page.getByRole('button', { name: 'Save it' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
-    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a fee, a fee and feees');
+    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a fee, a fee and feees!');
   });
 
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {
@@ -114,6 +123,7 @@ describe('files', () => {
     await page.keyboard.press('Delete');
     await question.getByRole('button', { name: 'Cancel' }).click();
     await line.dblclick();
+    await text.and(page.locator(':focus')).waitFor();
     await page.keyboard.type('Too ');
     await soon(() => text.innerText()).toBe('Too Low');
     await line.click({ button: 'right' });

@@ -3,6 +3,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { mayLeavePages } from '../browser/browser-news.ts';
 import { theyRun } from '../terminal/running-commands.ts';
+import { Store, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 
@@ -31,7 +32,8 @@ interface CloseRequest {
 export function CloseQuestion() {
   const workspace = useWorkspace();
   const { api, drafts, notices, folders, outbox, threads } = workspace;
-  const [request, setRequest] = useState<CloseRequest | null>(null);
+  const [question] = useState(() => new Store<CloseRequest | null>(null));
+  const request = useStore(question);
 
   useEffect(() => {
     const saveNow = () => {
@@ -60,7 +62,7 @@ export function CloseQuestion() {
               asked.answers ||
               asked.unsaved.length
             )
-              setRequest(asked);
+              question.set(asked);
             else void notices.attempt(() => api.invoke('app:confirmClose'));
           }),
       ),
@@ -68,11 +70,11 @@ export function CloseQuestion() {
       api.on('window:beforePark', saveNow),
     ];
     return () => stops.forEach((stop) => stop());
-  }, [workspace, api, drafts, notices, folders, outbox, threads]);
+  }, [workspace, api, drafts, notices, folders, outbox, threads, question]);
 
   if (!request) return null;
   const answer = (confirmed: boolean) => {
-    setRequest(null);
+    question.set(null);
     if (confirmed && !request.install) folders.leaveUnsaved();
     void notices.attempt(() => {
       if (!confirmed) return api.invoke('app:declineClose');
@@ -81,8 +83,10 @@ export function CloseQuestion() {
   };
   const save = async () => {
     await folders.saveAll();
+    // A slow disk leaves time to choose otherwise.
+    if (question.get() !== request) return;
     const left = { ...request, unsaved: folders.unsaved() };
-    if (request.park || reason(left)) setRequest(left);
+    if (request.park || reason(left)) question.set(left);
     else answer(true);
   };
   return (
