@@ -22,7 +22,7 @@ export function FilesWide() {
   const folder = useOpenFolder();
   return (
     <Page title={useCurrentThread()?.title ?? ''} back>
-      {folder && <SideBySide folder={folder} />}
+      {folder && <SideBySide key={keyOfPlace(folder.place)} folder={folder} />}
     </Page>
   );
 }
