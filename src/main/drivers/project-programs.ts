@@ -90,7 +90,7 @@ export class ProjectPrograms {
 
 const keyOf = (harnessId: string, projectPath: string): string => `${harnessId}:${projectPath}`;
 /** Earlier versions of the app kept a single one. */
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [value]);
+const listOf = (value: unknown = []): unknown[] => (Array.isArray(value) ? value : [value]);
 const checkoutsIn = ({ [CHECKOUTS]: value }: Record<string, unknown>): Record<string, unknown> =>
   isRecord(value) ? value : {};
 
