@@ -1,10 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { InactiveQuestionTurnError, SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
 import type { CommandTurnOptions, HarnessCommand } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { workingSessionCount } from '../sessions/session-activity.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
@@ -332,6 +333,23 @@ test('a command that waited is run as one, with its files and without the words 
   thread.turn.idle();
   await vi.waitFor(() => expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Then ship it.']));
   expect([commands, thread.unread()]).toEqual([[['review', 'src', ['notes.txt']]], []]);
+});
+
+test('a stop that a full disk does not take down leaves nobody at work, and holds the words all the same', async () => {
+  await using thread = await working();
+  const { engine } = thread;
+  thread.turn.tool('bash');
+  await thread.steer('Use port 8080.', 'm1');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const write = () => {
+    throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  };
+  vi.spyOn(engine.threadManager.transcripts, 'setUnread').mockImplementationOnce(write).mockImplementationOnce(write);
+  await engine.abort(TEST_PROJECT, 't');
+  expect(engine.units['turns-steer'].isHolding('t')).toBe(false);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([thread.unread(), workingSessionCount(engine)]).toEqual([['m1 stopped'], 0]);
 });
 
 test('a stop leaves waiting words in the conversation, marked, until their writer sends them', async () => {

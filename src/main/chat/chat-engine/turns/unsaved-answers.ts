@@ -1,3 +1,4 @@
+import type { SessionStatus } from '../../../../lib/types/session.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { publishWorkingNote, setSessionStatus } from '../sessions/shown-status.ts';
@@ -14,17 +15,19 @@ export async function storeOnceThereIsRoom<T>(
   sessionId: string,
   store: () => Promise<T>,
 ): Promise<T> {
-  const status = host.sessionStatuses.get(sessionId) ?? { state: 'idle' };
+  /** What the note stands in for. The turn may have ended between two tries. */
+  let status: SessionStatus | undefined;
   for (;;) {
     try {
       const stored = await store();
-      if (isUnsaved(host, sessionId)) setSessionStatus(host, sessionId, status);
+      if (status && isUnsaved(host, sessionId)) setSessionStatus(host, sessionId, status);
       return stored;
     } catch (error) {
       // A thread that was deleted, and the app's end, take the session with them.
       if (!mayPass(error) || !host.sessionRegistry.has(sessionId)) throw error;
       if (!isUnsaved(host, sessionId)) {
         host.log.error('An answer could not be stored and is tried again:', { sessionId }, error);
+        status = host.sessionStatuses.get(sessionId) ?? { state: 'idle' };
         publishWorkingNote(host, sessionId, NOTE);
       }
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS).unref());
