@@ -105,8 +105,8 @@ function startComputer(): ChildProcess {
 
 /** Answers the first truth that does not hold. */
 export async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
-  await built;
   const computer = idle.pop() ?? startComputer();
+  await built;
   computer.channel?.ref();
   computer.send(steps);
   const [{ fault }] = await once(computer, 'message');
