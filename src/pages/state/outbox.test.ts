@@ -29,7 +29,10 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
         return taken;
       }
       if (channel === 'agent:sendNext') return sendPrompt(`Next: ${String(request[2])}`);
-      if (channel === 'agent:sendDirectReply') return sendPrompt((request[0] as { text: string }).text);
+      if (channel === 'agent:sendDirectReply') {
+        const { text, isNext } = request[0] as { text: string; isNext?: boolean };
+        return sendPrompt(isNext ? `Next: ${text}` : text);
+      }
       if (channel === 'thread:loadMessagesAround') return { messages: stored };
       return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
     },
@@ -82,7 +85,11 @@ test.each(['executing', 'awaiting_approval'] as const)(
     const { drafts, outbox } = composer((text) => said.push(text), undefined, thread);
     drafts.change(thread, { text: 'And the chimney', files: [] });
     await outbox.send(thread);
-    expect(said).toEqual(['Next: And the chimney']);
+    // A reply that is written anew ends that turn.
+    const answers = { messageId: 'm', speakerName: 'Claude Code', excerpt: 'Use a queue.' };
+    drafts.change(thread, { text: 'Why this?', files: [], answers, replaces: 'earlier' });
+    await outbox.send(thread);
+    expect(said).toEqual(['Next: And the chimney', 'Why this?']);
   },
 );
 

@@ -65,7 +65,7 @@ export async function deliver(
 ): Promise<string> {
   const { id, text, answers, replaces, selections, paths, tasks } = message;
   // The turn may have begun after the message had left the composer.
-  const isNext = isAskedToWait || (takesNoWords(thread) && tasks.length === 0);
+  const isNext = isAskedToWait || (takesNoWords(thread) && !replaces && tasks.length === 0);
   const attachments = message.files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
   if (answers) {
     const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
