@@ -36,7 +36,11 @@ export async function changeSettings(
   patch: Partial<AppConfig> = stored,
 ): Promise<AppConfig> {
   const config = await storage.updateConfig((current) => ({ ...current, ...stored }));
-  await tellFollowers(followers, config, patch);
+  try {
+    await applySettings(followers, config, patch);
+  } finally {
+    tellWindows(followers, config);
+  }
   return config;
 }
 
@@ -53,11 +57,13 @@ export function shareSettings(
       Object.entries(await storage.getConfig()).map(([key, value]) => ({ key, state: JSON.stringify(value) })),
     async onChange(keys) {
       const config = await storage.getConfig();
-      await tellFollowers(
-        followers,
-        config,
-        Object.fromEntries(Object.entries(config).filter(([key]) => keys.includes(key))),
-      );
+      const patch = Object.fromEntries(Object.entries(config).filter(([key]) => keys.includes(key)));
+      try {
+        await applySettings(followers, config, patch);
+      } finally {
+        // The user may have changed one here meanwhile.
+        tellWindows(followers, await storage.getConfig());
+      }
     },
   });
   elsewhere.start();
@@ -70,16 +76,8 @@ export function shareSettings(
   };
 }
 
-async function tellFollowers(
-  followers: SettingsFollowers,
-  config: AppConfig,
-  patch: Partial<AppConfig>,
-): Promise<void> {
-  try {
-    await applySettings(followers, config, patch);
-  } finally {
-    for (const window of followers.windows.all()) sendToRenderer(window.contents, 'config:changed', config);
-  }
+function tellWindows({ windows }: SettingsFollowers, config: AppConfig): void {
+  for (const window of windows.all()) sendToRenderer(window.contents, 'config:changed', config);
 }
 
 /** Brings stored settings into force; `patch` tells which of them changed. */

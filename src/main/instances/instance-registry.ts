@@ -225,7 +225,7 @@ export class InstanceRegistry {
     attempt(() => this.#write());
   }
 
-  /** The others look up in the database what runs now, and which scopes and assistants there are. */
+  /** The others look up what runs now, which scopes and assistants there are, and how the app is set. */
   publishTurnActivity(): void {
     attempt(() => this.#write());
   }
