@@ -1,5 +1,7 @@
 /** How the configuration of a utility refers to secrets, which it never holds. */
 
+import { holdsKnownKey } from '../secrets/redaction.ts';
+
 /**
  * Names that mark their value as a secret; `MAX_TOKENS` and `TOKEN_FILE` do not. Stored utilities are checked against
  * it on every read, so a wider pattern makes registries unreadable.
@@ -14,6 +16,10 @@ export function environmentReferences(text: string): string[] {
   return Array.from(text.matchAll(REFERENCE), ([, name = '']) => name);
 }
 
+/** What somebody types may also be a secret by its own form, or be called a key as `OPENAI_KEY`. */
+const isSecret = (name: string, value: string): boolean =>
+  SENSITIVE_CONFIG_KEY.test(name) || (value !== '' && (/[_-]key$/i.test(name) || holdsKnownKey(value)));
+
 export interface VariableSecret {
   variable: string;
   value: string;
@@ -26,7 +32,7 @@ export function setSecretsApart(values: Readonly<Record<string, string>>): {
 } {
   const secrets: VariableSecret[] = [];
   const referring = Object.entries(values).map(([name, value]) => {
-    if (!SENSITIVE_CONFIG_KEY.test(name) || environmentReferences(value).length > 0) return [name, value];
+    if (!isSecret(name, value) || environmentReferences(value).length > 0) return [name, value];
     const variable = name.toUpperCase().replace(/\W/g, '_');
     if (value !== '') secrets.push({ variable, value });
     return [name, `{env:${variable}}`];
