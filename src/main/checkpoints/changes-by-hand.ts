@@ -5,11 +5,11 @@ import type { CheckpointManager } from './checkpoint-manager.ts';
 
 export type HandChangeRecorder = Pick<
   CheckpointManager,
-  'activeTurnThreadIds' | 'fingerprint' | 'diffFingerprints' | 'noteUserChanges'
+  'activeTurnThreadIds' | 'fingerprint' | 'diffFingerprints' | 'noteUserChanges' | 'noteUserMove'
 >;
 
 /**
- * Makes, moves or removes entries of a folder for the user. The turns that run there are not credited with it.
+ * Makes or removes entries of a folder for the user, or brings them from elsewhere. The turns that run there are not credited with it.
  * `entriesOf` names the entries, files and folders, by their paths in the folder.
  */
 export async function changeByHand<T>(
@@ -19,7 +19,7 @@ export async function changeByHand<T>(
   change: () => Promise<T>,
   entriesOf: (done: T) => readonly string[],
 ): Promise<T> {
-  const warn = (error: unknown) => Logger.error(`What the user moved in ${folder} is not known: ${errorText(error)}`);
+  const warn = warnOf(folder);
   const look = async () =>
     (await checkpoints.activeTurnThreadIds(projectId)).size > 0
       ? checkpoints.fingerprint(projectId, folder, { reuseRecent: true })
@@ -37,3 +37,24 @@ export async function changeByHand<T>(
   }
   return done;
 }
+
+/** Moves an entry within a folder for the user. What the turns that run there did in it stays theirs. */
+export async function moveByHand<T extends { path: string }>(
+  checkpoints: HandChangeRecorder,
+  projectId: string,
+  folder: string,
+  from: string,
+  move: () => Promise<T>,
+): Promise<T> {
+  const moved = await move();
+  try {
+    if ((await checkpoints.activeTurnThreadIds(projectId)).size > 0)
+      await checkpoints.noteUserMove(projectId, folder, from, moved.path);
+  } catch (error) {
+    warnOf(folder)(error);
+  }
+  return moved;
+}
+
+const warnOf = (folder: string) => (error: unknown) =>
+  Logger.error(`What the user moved in ${folder} is not known: ${errorText(error)}`);

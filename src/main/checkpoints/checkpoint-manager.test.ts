@@ -22,7 +22,7 @@ import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
-import { changeByHand } from './changes-by-hand.ts';
+import { changeByHand, moveByHand } from './changes-by-hand.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
 import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
@@ -515,8 +515,7 @@ test.each([false, true])(
 );
 
 test('what the user makes, renames and deletes in the file tree while a turn runs is not credited to it', async () => {
-  write({ '.gitignore': 'built', 'old/a.txt': 'a', 'old/built/b.js': 'b', gone: '1', kept: '1' });
-  for (let file = 0; file < 120; file += 1) write({ [`old/many/${file}`]: String(file) });
+  write({ '.gitignore': 'built', 'old/a.txt': 'a', 'old/built/b.js': 'b', gone: '1', kept: '1', plan: '1', next: '2' });
   git('init', '-q');
   const running = await begin();
   const byHand = (change: () => void, ...entries: string[]) =>
@@ -531,14 +530,25 @@ test('what the user makes, renames and deletes in the file tree while a turn run
       },
       () => entries,
     );
-  await byHand(() => renameSync(join(project, 'old'), join(project, 'new')), 'old', 'new');
+  const rename = (from: string, to: string) =>
+    moveByHand(manager, 'p', project, from, async () => {
+      renameSync(join(project, from), join(project, to));
+      return { path: to };
+    });
   await byHand(() => remove('gone'), 'gone');
-  await byHand(() => write({ made: '' }), 'made');
-  write({ 'new/a.txt': 'by the agent' });
+  await byHand(() => {
+    for (let file = 0; file < 120; file += 1) write({ [`made/${file}`]: String(file) });
+  }, 'made');
+  // What the agent has done there goes along.
+  write({ 'old/a.txt': 'by the agent', 'old/own': '1' });
+  await rename('old', 'new');
+  await rename('plan', 'gone');
+  await rename('next', 'plan');
   const ended = await end(running);
-  expect(changesOf(ended)).toEqual(['modified kept', 'modified new/a.txt']);
+  expect(changesOf(ended)).toEqual(['modified kept', 'modified new/a.txt', 'created new/own']);
   await manager.rollback('p', 't', ended.id);
-  expect([read('kept'), read('new/a.txt'), existsSync(join(project, 'gone'))]).toEqual(['1', 'a', false]);
+  expect(['kept', 'new/a.txt', 'gone', 'plan', 'made/1'].map(read)).toEqual(['1', 'a', '1', '2', '1']);
+  expect(['old', 'new/own', 'next'].filter((path) => existsSync(join(project, path)))).toEqual([]);
 });
 
 test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', async (how) => {

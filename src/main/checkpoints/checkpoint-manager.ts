@@ -238,6 +238,11 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('noteUserChanges', projectId, projectPath, paths);
   }
 
+  /** The same of a file or folder that the user moved within the folder. */
+  noteUserMove(projectId: string, projectPath: string, from: string, to: string): Promise<void> {
+    return this.#run('noteUserMove', projectId, projectPath, from, to);
+  }
+
   async fingerprint(
     projectId: string,
     projectPath: string,

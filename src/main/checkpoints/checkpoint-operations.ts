@@ -13,7 +13,13 @@ import type { CheckpointStore } from './checkpoint-store.ts';
 import { fileAt } from '../database/checkpoint-summary.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
 import { scanProject } from './scan-history.ts';
-import { changedPathsSince, completeTurn, noteUserChanges, runningTurnEvidence } from './turn-completion.ts';
+import {
+  changedPathsSince,
+  completeTurn,
+  noteUserChanges,
+  noteUserMove,
+  runningTurnEvidence,
+} from './turn-completion.ts';
 import {
   beginTurn,
   markActive,
@@ -54,6 +60,7 @@ export const CHECKPOINT_OPERATIONS = {
   runningTurnEvidence,
   changedPathsSince,
   noteUserChanges,
+  noteUserMove,
   scanProject,
   pruneUnusedBlobs,
   maintainOnLaunch,

@@ -7,7 +7,7 @@ import type {
   WorkerReadOptions,
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
-import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CheckpointSnapshot, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CheckpointSummariesResult } from '../database/database-reads.ts';
 import { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { FileScanPool } from '../git/file-scan-pool.ts';
@@ -256,14 +256,23 @@ export class CheckpointStore {
   }
 
   /** Should the app end before the turns that run there do, they are not credited with what the user changed either. */
-  async keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
+  keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
+    return this.changeOpenings(projectId, projectRoot, (before) => this.userRestores.applyTo(before).files);
+  }
+
+  /** What the turns found that run in a folder. */
+  async changeOpenings(
+    projectId: string,
+    projectRoot: string,
+    change: (before: CheckpointSnapshot) => CheckpointSnapshot['files'],
+  ): Promise<void> {
     try {
       for (const threadId of await this.activeTurnThreadIds(projectId)) {
         const running = await this.getActive(projectId, threadId);
         if (!running || !this.#pulse.owns(running.id)) continue;
         const { id, before } = running;
         if (before.projectRoot === projectRoot && !before.filesKeptApart)
-          this.openings.write(projectId, id, this.userRestores.applyTo(before).files);
+          this.openings.write(projectId, id, change(before));
       }
     } catch (error) {
       this.log.error('What the user changed beside a turn could not be written down:', error);

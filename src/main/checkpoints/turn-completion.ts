@@ -30,6 +30,7 @@ import {
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
+import { withMoved } from './user-restores.ts';
 
 const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 /** A turn of another thread that never ended may still have written this long after it began. */
@@ -478,6 +479,22 @@ export function noteUserChanges(
     for (const path of paths)
       store.userRestores.note(root, path, all ? all[path] : await tracker.capturePath(root, path));
     await store.keepUserRestores(projectId, root);
+  });
+}
+
+/** The user has moved a file or a folder. What the turns that run there have changed in it is still their work. */
+export function noteUserMove(
+  store: CheckpointStore,
+  projectId: string,
+  projectPath: string,
+  from: string,
+  to: string,
+): Promise<void> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, async () => {
+    const root = await canonicalPath(projectPath);
+    await store.changeOpenings(projectId, root, (before) => withMoved(before.files, from, to));
+    store.userRestores.move(root, from, to);
   });
 }
 

@@ -1,3 +1,4 @@
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 
 interface Restore {
@@ -13,6 +14,19 @@ export class UserRestores {
   note(projectRoot: string, path: string, file: CheckpointFile | undefined): void {
     const paths = this.#restores.get(projectRoot) ?? new Map<string, Restore>();
     this.#restores.set(projectRoot, paths.set(path, { at: Date.now(), file }));
+  }
+
+  /** What was noted of a file or folder goes with it to its new place. */
+  move(projectRoot: string, from: string, to: string): void {
+    const paths = this.#restores.get(projectRoot);
+    if (!paths) return;
+    const moved = [...paths].filter(([path]) => isWithinDirectory(from, path));
+    for (const path of paths.keys())
+      if (isWithinDirectory(from, path) || isWithinDirectory(to, path)) paths.delete(path);
+    for (const [path, { at, file }] of moved) {
+      const now = to + path.slice(from.length);
+      paths.set(now, { at, file: file && { ...file, path: now } });
+    }
   }
 
   /** The baseline of a turn, with what was restored while it ran. */
@@ -35,4 +49,16 @@ export class UserRestores {
   forget(projectRoot: string): void {
     this.#restores.delete(projectRoot);
   }
+}
+
+/** The files of a folder in which one, or a folder of them, has gone to another place. */
+export function withMoved(files: CheckpointSnapshot['files'], from: string, to: string): CheckpointSnapshot['files'] {
+  const next = { ...files };
+  const moved = Object.values(files).filter(({ path }) => isWithinDirectory(from, path));
+  for (const { path } of moved) delete next[path];
+  for (const file of moved) {
+    const path = to + file.path.slice(from.length);
+    next[path] = { ...file, path };
+  }
+  return next;
 }

@@ -4,7 +4,7 @@ import type { FileTransferMode } from '../../lib/types/project-file.ts';
 import { requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
 import { mapConcurrent, mapInBatches } from '../../lib/async/work-queue.ts';
 import type { PageContents, Shell } from '../../shell/index.ts';
-import { changeByHand, type HandChangeRecorder } from '../checkpoints/changes-by-hand.ts';
+import { changeByHand, moveByHand, type HandChangeRecorder } from '../checkpoints/changes-by-hand.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import { externalCitationPathExists } from '../editor/project-files/citation-paths.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
@@ -136,15 +136,13 @@ function registerEditing(context: ProjectFileHandlerContext): void {
       );
     });
   }
-  ipc.handle('projectFiles:rename', (_event, project, path, name, ...where) => {
+  ipc.handle('projectFiles:rename', async (_event, project, path, name, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
     const from = filePath(path);
     const newName = requireString(name, 'File name', true);
-    return byHand(
-      context,
-      [projectId, ...tree],
-      () => files.renameEntry(projectId, from, newName, ...tree),
-      (renamed) => [from, renamed.path],
+    const root = await files.resolveMountRoot(projectId, ...tree);
+    return moveByHand(context.checkpointManager, projectId, root, from, () =>
+      files.renameEntry(projectId, from, newName, ...tree),
     );
   });
   ipc.handle('projectFiles:delete', async (_event, project, path, ...where) => {
@@ -198,7 +196,7 @@ function registerTransfers(context: ProjectFileHandlerContext): void {
   );
   ipc.handle(
     'projectFiles:paste',
-    (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
+    async (_event, fromProject, fromPath, toProject, toDirectory, mode, fromScope, toScope, fromThread, toThread) => {
       const transferMode = transferModeOf(mode);
       const source = treeOf(fromProject, fromScope, fromThread);
       const destination = treeOf(toProject, toScope, toThread);
@@ -218,6 +216,10 @@ function registerTransfers(context: ProjectFileHandlerContext): void {
           sourceThread,
           destinationThread,
         );
+      if (transferMode === 'move' && sourceId === destinationId) {
+        const roots = await Promise.all([files.resolveMountRoot(...source), files.resolveMountRoot(...destination)]);
+        if (roots[0] === roots[1]) return moveByHand(context.checkpointManager, sourceId, roots[0], from, paste);
+      }
       return byHand(
         context,
         destination,
