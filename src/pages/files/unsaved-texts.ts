@@ -45,9 +45,12 @@ export class UnsavedTexts {
   }
 }
 
+/** As `keyOfPlace` names a folder; a scope on another machine has a slash in it. */
+const FOLDER = /^\S+ \S+ [^/]*\//;
+
 /** Files with such texts, in all folders whose keys begin so. */
 export const unsavedPathsIn = (kept: KeptTexts, folder: string): string[] =>
-  kept.keysFrom(PREFIX + folder).map((key) => key.slice(key.indexOf('/', PREFIX.length) + 1));
+  kept.keysFrom(PREFIX + folder).map((key) => key.slice(PREFIX.length).replace(FOLDER, ''));
 
 /** Of a project, a scope or a thread that is gone. */
 export function forgetTextsOf(kept: KeptTexts, id: string): void {

@@ -37,17 +37,17 @@ function openFolders() {
 
 test('what was typed in a scope is named before it goes, and goes with that scope alone', async () => {
   const { folders, kept, of } = openFolders();
-  for (const scope of ['default', 'pay']) {
+  for (const scope of ['default', 'pay', remoteScopeKey('attic', 't')]) {
     const { files } = of(scope);
     await files.show('a.txt');
     files.keep('a.txt', EditorState.create({ doc: `typed in ${scope}` }), true);
   }
-  expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p')]).toEqual([['a.txt'], ['a.txt', 'a.txt']]);
+  expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p')]).toEqual([['a.txt'], ['a.txt', 'a.txt', 'a.txt']]);
   folders.forgetScope({ projectId: 'p', scopeBucketId: 'pay' });
   expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p'), folders.unsaved()]).toEqual([
     [],
-    ['a.txt'],
-    ['a.txt'],
+    ['a.txt', 'a.txt'],
+    ['a.txt', 'a.txt'],
   ]);
 });
 
