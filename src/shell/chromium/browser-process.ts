@@ -7,7 +7,7 @@ import { errorCode } from '../../lib/error-code.ts';
 import { DevToolsConnection } from './devtools-connection.ts';
 
 const ENOUGH_SHARED_MEMORY = 4e9;
-/** A page that asks whether it may be left does not close by itself. */
+/** One that hangs is gone after half a second. */
 const PAGES_LIMIT_MS = 1_000;
 /** So long after a page has gone the browser is still writing what the page had stored. */
 const WRITING_MS = 100;
