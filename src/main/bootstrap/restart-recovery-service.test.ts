@@ -178,8 +178,14 @@ test('a thread whose end a full disk takes no note of stays at work until there 
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine, createThread } = running;
   const { threadManager } = engine;
-  await createThread('t');
-  await leave(engine, 't', []);
+  const closed = GONE + 1;
+  for (const [id, owner] of [
+    ['t', GONE],
+    ['closed', closed],
+  ] as const) {
+    await createThread(id);
+    await leave(engine, id, [], owner);
+  }
   const recovery = new RestartRecoveryService(engine.database, threadManager, {
     isAtWork: async () => false,
     isAsking: () => false,
@@ -190,11 +196,22 @@ test('a thread whose end a full disk takes no note of stays at work until there 
     settleSubagents: async () => {},
   });
   const recover = () =>
-    recovery.recover(recovery.findWorkingThreads(), { isRunOwnerAlive: () => false, isDeliberateStop: () => false });
+    recovery.recover(recovery.findWorkingThreads(), {
+      isRunOwnerAlive: () => false,
+      isDeliberateStop: (pid) => pid === closed,
+    });
   const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
-  vi.spyOn(threadManager, 'upsertMessages').mockRejectedValueOnce(full);
-  expect(await recover()).toMatchObject({ recovered: [], failures: [{ step: 'messages' }] });
-  expect(await recover()).toMatchObject({ recovered: [{ id: 't', status: 'interrupted' }], failures: [] });
+  vi.spyOn(threadManager, 'upsertMessages').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+  expect(await recover()).toMatchObject({
+    recovered: [],
+    stopped: [],
+    failures: [{ step: 'messages' }, { step: 'messages' }],
+  });
+  expect(await recover()).toMatchObject({
+    recovered: [{ id: 't', status: 'interrupted' }],
+    stopped: [{ id: 'closed', status: 'interrupted' }],
+    failures: [],
+  });
 });
 
 test('threads on machines out of reach are waited for at once, and behind the others', async () => {

@@ -74,6 +74,8 @@ export class RestartRecoveryService {
   readonly #threads: Threads;
   readonly #conversations: InterruptedConversations;
   readonly #checkpoints: InterruptedCheckpoints | undefined;
+  /** Threads that stopped with the app, and are to be looked at again. Nothing else tells that by then. */
+  readonly #closedWithApp = new Set<string>();
 
   constructor(
     database: Database,
@@ -184,12 +186,15 @@ export class RestartRecoveryService {
       result.completed.push((await rest('completed')) ?? thread);
       return;
     }
-    const isDeliberate = options.isDeliberateStop(ownerPid, thread.statusAt);
+    const isDeliberate = this.#closedWithApp.delete(threadId) || options.isDeliberateStop(ownerPid, thread.statusAt);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
     // On a full disk it stays at work, so that it is looked at again: nothing else says what its agent has yet to hear.
-    if (result.failures.some((failure) => failure.threadId === threadId && mayPass(failure.error))) return;
+    if (result.failures.some((failure) => failure.threadId === threadId && mayPass(failure.error))) {
+      if (isDeliberate) this.#closedWithApp.add(threadId);
+      return;
+    }
     await attempt('checkpoint', async () =>
       isDeliberate
         ? this.#checkpoints?.markActiveStopped(projectId, threadId)
