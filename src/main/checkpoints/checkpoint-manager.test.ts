@@ -570,19 +570,22 @@ test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', asy
   expect(existsSync(join(project, 'gone'))).toBe(false);
 });
 
-test('of a pull with conflicts, a turn has changed what was settled', async () => {
-  const repo = TestRepository.create(project);
-  repo.commit('Start', { shared: '1', both: '1' });
-  const other = repo.publish(join(root, 'remote.git')).clone(join(root, 'other'));
-  other.commit('Theirs', { shared: '2', both: '2' });
-  other.git('push', '-q');
-  repo.commit('Mine', { both: '3', mine: '1' });
-  const running = await begin();
-  expect(() => repo.git('pull', '-q', '--no-edit', '--no-rebase')).toThrow();
-  repo.write({ both: '4' });
-  repo.git('commit', '-qa', '--no-edit');
-  expect(changesOf(await end(running))).toEqual(['modified both']);
-});
+test.each(['--no-edit', '-mSettled'])(
+  'of a pull with conflicts, a turn has changed what was settled %s',
+  async (how) => {
+    const repo = TestRepository.create(project);
+    repo.commit('Start', { shared: '1', both: '1' });
+    const other = repo.publish(join(root, 'remote.git')).clone(join(root, 'other'));
+    other.commit('Theirs', { shared: '2', both: '2' });
+    other.git('push', '-q');
+    repo.commit('Mine', { both: '3', mine: '1' });
+    const running = await begin();
+    expect(() => repo.git('pull', '-q', '--no-edit', '--no-rebase')).toThrow();
+    repo.write({ both: '4' });
+    repo.git('commit', '-qa', how);
+    expect(changesOf(await end(running))).toEqual(['modified both']);
+  },
+);
 
 test('a turn ends even when its folder is gone, and nobody ends a newer one for it', async () => {
   const first = await begin();

@@ -61,8 +61,8 @@ async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
 
 /** A rebase also notes the branch's own commits, which it makes anew. */
 const PULL = /^pull\b(?![^:]*\(pick\))/;
-/** One that stopped on conflicts is noted only with the commit that ends it, by the message that git had prepared. */
-const SETTLED_PULL = /^commit \(merge\): Merge branch '.*' of /;
+/** One that stopped on conflicts is noted only as the commit that ends it, under whatever message. */
+const SETTLED_MERGE = /^commit \(merge\): /;
 const MOST_MOVES = 200;
 
 /** Files of a folder that pulls have brought, replaced or taken away since it was at a commit, and nobody else has changed. */
@@ -71,12 +71,15 @@ export async function pulledSince(folder: string, head: string): Promise<string[
   const log = await git.ask('reflog', `--max-count=${MOST_MOVES}`, '--format=%H %gs', 'HEAD');
   const moves = log.split('\n').map((line) => {
     const [commit = ''] = line.split(' ', 1);
-    const what = line.slice(commit.length + 1);
-    const isSettled = SETTLED_PULL.test(what);
-    return { commit, isSettled, isPull: isSettled || PULL.test(what) };
+    return { commit, what: line.slice(commit.length + 1) };
   });
   const start = moves.findIndex(({ commit }) => commit === head);
-  const later = moves.slice(0, Math.max(start, 0));
+  const later = await Promise.all(
+    moves.slice(0, Math.max(start, 0)).map(async ({ commit, what }) => {
+      const isSettled = SETTLED_MERGE.test(what) && (await isOnRemote(git, `${commit}^2`));
+      return { commit, isSettled, isPull: isSettled || PULL.test(what) };
+    }),
+  );
   if (!later.some(({ isPull }) => isPull)) return [];
   const pulled = new Set<string>();
   // What a pull took away may have been made anew.
@@ -89,6 +92,10 @@ export async function pulledSince(folder: string, head: string): Promise<string[
       (isPull && !written.has(path) ? pulled : others).add(path);
   }
   return [...pulled.difference(others)];
+}
+
+async function isOnRemote(git: GitClient, commit: string): Promise<boolean> {
+  return (await git.read('for-each-ref', '--count=1', `--contains=${commit}`, 'refs/remotes')) !== '';
 }
 
 async function namesOf(git: GitClient, ...range: string[]): Promise<string[]> {
