@@ -94,6 +94,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['stops', 0, 500],
     ['sends an unread message after all', 0, 0],
   ],
+  'an unread message that a full disk keeps back, and one more': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 4_000],
+    ['sends another at once', 0.02, 10],
+    ['stops', 0, 500],
+    ['fills the disk for a while', 0, 100],
+    ['sends an unread message after all', 0, 2_000],
+    ['sends a message', 0.02, 0],
+  ],
   'a stop while a message waits for a step, which a full disk does not take down': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 4_000],

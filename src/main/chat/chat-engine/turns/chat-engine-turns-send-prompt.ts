@@ -98,8 +98,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
-    // The user's words join that work. A turn that they began would hide it.
-    if (origin === 'user' && !request.onlyAtRest) await this.takenOver(threadId);
+    if (origin === 'user' && !request.onlyAtRest) {
+      // The user's words join that work. A turn that they began would hide it.
+      await this.takenOver(threadId);
+      // What takes the place of earlier words waits for none.
+      if (!request.stored) await this.host.units['turns-steer'].letEarlierGoFirst(threadId);
+    }
     const claim = await claimTurn(this.host, request);
     try {
       return await this.#send(request);

@@ -48,6 +48,8 @@ type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
 export class ChatEngineTurnsSteer extends EngineUnit {
   /** Messages on their way to an agent. They keep their marks until it has them, and nobody else takes them. */
   readonly #leaving = new Set<string>();
+  /** By thread: settles once what had waited opens a turn, or waits again. */
+  readonly #opening = new Map<string, Promise<void>>();
 
   /**
    * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
@@ -289,6 +291,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     setTimeout(again, RETRY_MS).unref();
   }
 
+  /** A full disk may have kept what waits from opening a turn. Never rejects. */
+  async letEarlierGoFirst(threadId: string): Promise<void> {
+    await this.#opening.get(threadId);
+    if (this.isHolding(threadId)) await this.#beginNextTurn(threadId);
+  }
+
   /** The answer stands below all of them. */
   async #sendTogether(thread: Thread, messages: readonly AgentMessage[]): Promise<void> {
     const { host } = this;
@@ -296,6 +304,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { projectId, id, settings = {}, sessionId = '' } = thread;
     const prompts = messages.map(promptOf);
     for (const message of messages) this.#leaving.add(message.id);
+    const { promise: opening, resolve: settle } = Promise.withResolvers<void>();
+    this.#opening.set(id, opening);
     let isUnderWay = false;
     try {
       await host.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
@@ -318,6 +328,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       if (!isUnderWay) throw error;
     } finally {
       for (const message of messages) this.#leaving.delete(message.id);
+      if (this.#opening.get(id) === opening) this.#opening.delete(id);
+      settle();
     }
     if (isUnderWay && !hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
   }
