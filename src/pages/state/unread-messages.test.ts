@@ -17,21 +17,24 @@ test.each<{ lastError: string; settings?: object; resumeWorkOnRestart: boolean; 
   const message = { id: 'next', role: 'user', completedAt: 1, parts: [{ type: 'text', text: 'Then add tests' }] };
   const next = new Store<unknown[]>([message]);
   const open = new Store<unknown>(undefined);
+  // Another window that shows the thread is faster, which is no news.
   const takeBack = vi.fn(async () => {
     next.set([]);
-    return true;
+    return false;
   });
+  const add = vi.fn();
   new UnreadMessages({
     open,
     threads: { all: new Store(new Map()) },
     currentThread: () => ({ id: 't', projectId: 'p', status: 'interrupted', statusAt: 1, lastErrorAt: 1, ...end }),
     settings: { config: new Store({ resumeWorkOnRestart: end.resumeWorkOnRestart }) },
     outbox: { isTaken: async () => true },
-    notices: { attempt: (work: () => unknown) => work() },
+    notices: { add, attempt: (work: () => unknown) => work() },
     drafts: { takeBack },
   } as unknown as Workspace);
   open.set({ threadId: 't', conversation: { next } });
   next.set([message]);
   await new Promise(setImmediate);
   expect(takeBack).toHaveBeenCalledTimes(end.back);
+  expect(add).not.toHaveBeenCalled();
 });

@@ -28,8 +28,14 @@ export class UnreadMessages {
 
   /** The words go back to where they were written, in front of what stands there now. */
   async takeBack(thread: Thread, message: AgentMessage): Promise<void> {
+    if ((await this.#bringBack(thread, message)) === false)
+      this.#workspace.notices.add({ kind: 'info', message: 'The agent has read it already.' });
+  }
+
+  /** False when it is too late. */
+  async #bringBack(thread: Thread, message: AgentMessage): Promise<boolean | undefined> {
     const { api, drafts, notices, outbox } = this.#workspace;
-    if (this.#goingBack.has(message.id)) return;
+    if (this.#goingBack.has(message.id)) return undefined;
     this.#goingBack.add(message.id);
     // It is shown before the thread has it, and only that can give it back.
     const isTaken = await outbox.isTaken(thread.id);
@@ -41,7 +47,7 @@ export class UnreadMessages {
         ),
     );
     this.#goingBack.delete(message.id);
-    if (isBack === false) notices.add({ kind: 'info', message: 'The agent has read it already.' });
+    return isBack;
   }
 
   /** A turn that the app died over is taken up again after the start, and what waits for it with it. */
@@ -59,7 +65,8 @@ export class UnreadMessages {
     const message = open.conversation.next.get().findLast(({ completedAt }) => completedAt !== undefined);
     if (!message) return;
     this.#isGivingBack = true;
-    await this.takeBack(thread, message);
+    // Another window that shows the thread may be faster.
+    await this.#bringBack(thread, message);
     this.#isGivingBack = false;
     if (!open.conversation.next.get().includes(message)) void this.#giveBack();
   }
