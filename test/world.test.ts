@@ -416,6 +416,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.3, 2_500],
     ['loses the app', 0, 0],
   ],
+  'work that an agent gave to another thread, and a quit while another window stays': [
+    ['begins a thread', 0, 0],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.3, 2_000],
+    ['quits and comes back', 0, 0],
+  ],
   'work that an agent gave to another thread, which is deleted': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.3, 2_500],

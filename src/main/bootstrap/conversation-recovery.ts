@@ -131,6 +131,7 @@ export class ConversationRecovery {
       resumePendingWork: () => resumePendingWork(chatEngine),
       leaveWorkflowsToUser: () => leaveWorkflowsToUser(chatEngine),
       resumeRecoveredThreads: (threads: readonly Thread[]) => resumeRecoveredThreads(chatEngine, threads),
+      tellTakenOver: (ids: readonly string[]) => void chatEngine.workTakenOver.run(ids),
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };

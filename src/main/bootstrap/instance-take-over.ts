@@ -34,6 +34,8 @@ export interface InterruptedWork {
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
   /** Those of threads at rest, whichever instance they were written in. */
   sendWaitingMessages(): Promise<void>;
+  /** Once those that go on are at work again. */
+  tellTakenOver(threadIds: readonly string[]): void;
   /** Ends the cards of pawns that did not go on. */
   settlePawnsLeftBehind(): Promise<void>;
   cleanShutdownStore: Pick<CleanShutdownStore, 'reload' | 'consume' | 'isDeliberateStop'> | null;
@@ -105,6 +107,7 @@ export async function takeOverWork(
   });
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
+  work.tellTakenOver([...result.recovered, ...result.completed, ...result.stopped].map(({ id }) => id));
   await work.leaveWorkflowsToUser();
   // A live instance may be about to send them itself.
   if (!instances.hasOtherLiveInstance()) await work.sendWaitingMessages();

@@ -281,6 +281,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => void resumed.push('workflows'),
     leaveWorkflowsToUser: async () => {},
+    tellTakenOver() {},
     resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
     sendWaitingMessages: async () => void resumed.push('messages'),
   };
@@ -332,6 +333,7 @@ test('what a full disk kept from being taken over is taken over once there is ro
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => {},
     leaveWorkflowsToUser: async () => {},
+    tellTakenOver() {},
     resumeRecoveredThreads: async () => {},
     sendWaitingMessages: async () => {},
   });

@@ -79,11 +79,12 @@ export class OwedReports {
     });
   }
 
-  /** What came to rest while nobody could be told. */
-  async settleLeftBehind(): Promise<void> {
+  /** What came to rest while nobody could be told, of all threads or of these. */
+  async settleLeftBehind(threadIds?: readonly string[]): Promise<void> {
     const { reports } = await this.#store.read();
     await Promise.all(
       reports.map(async ({ runThreadId }) => {
+        if (threadIds && !threadIds.includes(runThreadId)) return;
         const status = this.#host.threadManager.findThread(runThreadId)?.status;
         if (!status || !isUnderWay(status)) await this.settle(runThreadId, status);
       }),

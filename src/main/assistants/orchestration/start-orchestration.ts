@@ -18,6 +18,7 @@ export function startOrchestration(
   const owedReports = new OwedReports(chatEngine);
   // By then the threads that go on after a start are at work again.
   core.onStart('upkeep', 'work for other threads', () => owedReports.settleLeftBehind());
+  chatEngine.workTakenOver.add((threadIds) => owedReports.settleLeftBehind(threadIds));
   // Whoever deletes a thread doesn't wait until an agent has heard of it.
   core.hooks.threadDeleted.add((_projectId, threadId) =>
     inBackground(chatEngine, 'The end of deleted work was not told', () => owedReports.settle(threadId)),

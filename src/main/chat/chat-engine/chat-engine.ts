@@ -75,6 +75,8 @@ export class ChatEngine {
   readonly threadStopped = new Hook<[projectId: string, threadId: string]>('thread stopped');
   /** A thread's turn is over and the thread has its resting status: finished, failed or stopped. Not waited for. */
   readonly turnSettled = new Hook<[thread: Thread]>('turn settled');
+  /** An instance that is gone was at these. Those that go on are at work again. */
+  readonly workTakenOver = new Hook<[threadIds: readonly string[]]>('work taken over');
   /** What the app's own short-lived sessions report. */
   readonly disposableSessionEvent = new Hook<[record: SessionRecord, event: AgentEvent]>(
     'event of a disposable session',
