@@ -7,6 +7,7 @@ import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 interface SentWord {
   word: string;
   threadId: string;
+  at: number;
   /** How many words the agents had heard before. */
   from: number;
   /** Said to a working agent, it may pass what waits for the turn's end. */
@@ -49,8 +50,8 @@ export class Journal {
 
   /** What came back to the composer is sent anew. */
   noteSent(words: readonly string[], { id: threadId, status }: Thread, answers?: string): void {
-    const from = this.heard.length;
-    const sent = words.map((word) => ({ word, threadId, from, steered: isThreadBusyStatus(status), answers }));
+    const [at, from] = [Date.now(), this.heard.length];
+    const sent = words.map((word) => ({ word, threadId, at, from, steered: isThreadBusyStatus(status), answers }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
   }
 

@@ -100,9 +100,10 @@ export class World {
     this.#state.mainWindow?.destroy();
     this.#state.mainWindow = window;
     await computer.play(10);
-    const line = lineTo(window.contents.page, (channel, _projectId, threadId) => {
+    const line = lineTo(window.contents.page, (channel, _projectId, threadId, askedAt) => {
       // What stops the agent before the app hears of this is something else, as a message that takes the place of others.
-      if (channel === 'agent:abort') computer.journal.noteStop('asked', (each) => each.threadId === threadId);
+      if (channel === 'agent:abort')
+        computer.journal.noteStop('asked', (each) => each.threadId === threadId && each.at <= Number(askedAt));
     });
     this.workspace = new Workspace(line, []);
     await this.during(this.workspace.load());
