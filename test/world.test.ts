@@ -55,6 +55,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.28, 5_000],
     ['undoes a turn', 0, 0],
   ],
+  'a message to an agent that was told to go on, and the undo of its turn': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.27, 1_500],
+    ['sends another at once', 0.02, 9_000],
+    ['undoes a turn', 0, 0],
+  ],
   'a usage limit, its undo and hours of sleep': [
     ['begins a thread', 0, 0],
     ['makes a file', 0, 0],

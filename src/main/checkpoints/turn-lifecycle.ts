@@ -126,7 +126,7 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
   });
 }
 
-/** A steered turn's card belongs to the message that last extended it. */
+/** A steered turn's card belongs to the message that last extended it, with every part of the turn. */
 export async function rebindActiveSource(
   store: CheckpointStore,
   projectId: string,
@@ -134,8 +134,16 @@ export async function rebindActiveSource(
   sourceMessageId: string,
 ): Promise<void> {
   assertId(sourceMessageId);
-  const record = await store.getActive(projectId, threadId);
-  if (record && record.sourceMessageId !== sourceMessageId) await store.save({ ...record, sourceMessageId });
+  // A turn that is just ending is stored with the message that it had before.
+  await store.withBlobLock(projectId, async () => {
+    const record = await store.getActive(projectId, threadId);
+    if (!record) return;
+    await store.writeRow(
+      `UPDATE turn_checkpoints SET data = json_set(data, '$.sourceMessageId', ?)
+       WHERE project_id = ? AND thread_id = ? AND (turn_id = ? OR json_extract(data, '$.sourceMessageId') = ?)`,
+      [sourceMessageId, projectId, threadId, record.id, record.sourceMessageId ?? null],
+    );
+  });
 }
 
 /** Opens a settled turn again for what an agent reports late. */
