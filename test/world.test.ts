@@ -383,6 +383,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.06, 2_000],
     ['gives up a work tree', 0.1, 0],
   ],
+  'a kill as a work tree is given up whose scope stays': [
+    ['makes a scope', 0, 3_000],
+    ['begins a thread', 0.9, 300],
+    ['loses the app in a write', 0.1, 0],
+    ['gives up a work tree', 0.1, 500],
+  ],
   'a design in a work tree that is given up': [
     ['makes a scope', 0, 3_000],
     ['makes a file that git ignores', 0.6, 0],

@@ -121,7 +121,7 @@ export function createScopeServices({
       joinCheckout(target).catch((error: unknown) =>
         Logger.error('A checkout did not join what is allowed in its project:', error),
       );
-      followRoot(target).catch((error: unknown) =>
+      return followRoot(target).catch((error: unknown) =>
         Logger.error('Threads could not follow their scope to its folder:', error),
       );
     },

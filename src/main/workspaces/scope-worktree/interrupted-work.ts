@@ -72,6 +72,7 @@ export async function withNote<T>(
   await writeNote(path, step);
   try {
     const result = await work();
+    await host.threadsFollowed();
     await rm(path, { force: true });
     return result;
   } catch (error) {
@@ -133,6 +134,12 @@ async function mend(host: WorktreeHost, projectId: string, note: Note): Promise<
   if (attached) {
     if (note.kind === 'remove') await finishRemoval(host, projectId, repoPath, attached, note);
     else await completeAttached(host, projectId, attached, note);
+    return undefined;
+  }
+  if (note.kind === 'remove') {
+    // Its threads may still be there.
+    host.followProjectFolder(projectId);
+    await host.threadsFollowed();
     return undefined;
   }
   const path = getScopeRootPath(projectId, note.directoryName);

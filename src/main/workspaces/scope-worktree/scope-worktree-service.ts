@@ -50,8 +50,8 @@ export interface ScopeWorktreeOptions {
   endProcessesIn: WorktreeHost['endProcessesIn'];
   /** Asks the user whether what a new checkout runs of the project's own may run. */
   allowsPrograms: (project: Project, programs: readonly ProjectProgram[]) => Promise<boolean>;
-  /** After each change that the service makes to a board. */
-  onBoardChanged: (target: ScopeTarget) => void;
+  /** After each change that the service makes to a board. May answer when all have followed it. */
+  onBoardChanged: (target: ScopeTarget) => unknown;
 }
 
 /**
@@ -66,7 +66,9 @@ export class ScopeWorktreeService {
   readonly #inspector: ScopeWorktreeHealthInspector;
   readonly #lifecycle: WorktreeLifecycle;
   readonly #merge: WorktreeMerge;
-  readonly #onBoardChanged: ScopeWorktreeOptions['onBoardChanged'];
+  /** Settles once the threads have followed the newest change of a board. */
+  #followed: Promise<unknown> = Promise.resolve();
+  readonly #onBoardChanged: (target: ScopeTarget) => void;
   readonly #allowsPrograms: ScopeWorktreeOptions['allowsPrograms'];
 
   constructor(
@@ -82,9 +84,11 @@ export class ScopeWorktreeService {
     }: ScopeWorktreeOptions,
   ) {
     this.#allowsPrograms = allowsPrograms;
-    this.#onBoardChanged = onBoardChanged;
+    this.#onBoardChanged = (target) => {
+      this.#followed = Promise.all([this.#followed, onBoardChanged(target)]);
+    };
     const changed = <Result>(projectId: string, scopeBucketId: string, result: Result): Result => {
-      onBoardChanged({ projectId, scopeBucketId });
+      this.#onBoardChanged({ projectId, scopeBucketId });
       return result;
     };
     this.#host = {
@@ -93,6 +97,8 @@ export class ScopeWorktreeService {
       watchProcess,
       endProcessesIn,
       scratchMoved: this.scratchMoved,
+      threadsFollowed: () => this.#followed,
+      followProjectFolder: (projectId) => this.#followProjectFolder(projectId),
       scopes: {
         getBoard: (projectId) => scopes.getBoard(projectId),
         getBoardSnapshot: (projectId) => scopes.getBoardSnapshot(projectId),
@@ -152,9 +158,13 @@ export class ScopeWorktreeService {
   followProject(projectId: string, from: string): Promise<void> {
     return this.#enqueue(projectId, async () => {
       await reconnectWorktrees(this.#host, projectId, from);
-      for (const { id, root } of this.#host.scopes.getBoard(projectId).buckets)
-        if (!isManagedScopeRoot(root)) this.#onBoardChanged({ projectId, scopeBucketId: id });
+      this.#followProjectFolder(projectId);
     });
+  }
+
+  #followProjectFolder(projectId: string): void {
+    for (const { id, root } of this.#host.scopes.getBoard(projectId).buckets)
+      if (!isManagedScopeRoot(root)) this.#onBoardChanged({ projectId, scopeBucketId: id });
   }
 
   detectAdoptable(projectId: string, sourcePath: string): Promise<AdoptableWorktreeInfo> {

@@ -28,6 +28,10 @@ export interface WorktreeHost {
   endProcessesIn: (folder: string) => Promise<void>;
   /** Designs, films and the like left a checkout for the project: `from` is the former path, `to` the one in the project. */
   scratchMoved: Hook<[projectId: string, moves: readonly WorkMove[]]>;
+  /** Settles once threads know of each new folder that their scopes have got. */
+  threadsFollowed: () => Promise<unknown>;
+  /** Has the threads look again whose scopes work in the project's folder. */
+  followProjectFolder: (projectId: string) => void;
 }
 
 export interface ManagedWorktree {
