@@ -229,6 +229,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 5_000],
     ['sends a message again', 0, 0],
   ],
+  'a message that is sent again on a full disk, and a quit before it is taken': [
+    ['sends a message', 0.41, 665],
+    ['sends a message', 0.5, 1_314],
+    ['stops', 0.04, 389],
+    ['fills the disk for a while', 0.83, 530],
+    ['sends a message again', 0.89, 2_916],
+    ['quits and comes back', 0.56, 1_492],
+    ['sends a message', 0.77, 3_114],
+  ],
   'a message sent again, and an earlier one written anew at once': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 6_000],

@@ -65,7 +65,8 @@ export const TRUTHS: Record<string, Truth> = {
         const behind = words.slice(words.indexOf(word));
         // What a window had kept as it ended comes back whole, also when another has sent the beginning of it since.
         const isWhole = sent.slice(0, index).some((each) => behind.includes(each.word));
-        if (words.includes(word) && !isWhole) return `${word} was read, and is back in the composer`;
+        if (words.includes(word) && !isWhole && !(await isToGoAgain(world, thread, word)))
+          return `${word} was read, and is back in the composer`;
       }
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
       if ((await unreadIn(world, thread)).includes(word)) continue;
@@ -233,6 +234,13 @@ async function draftOf({ workspace }: World, thread: Thread): Promise<string> {
   const draft = workspace.drafts.of(thread);
   await computer.play(500);
   return JSON.stringify(draft.get());
+}
+
+/** Nobody took the message that was to go there once more. */
+async function isToGoAgain(world: World, thread: Thread, word: string): Promise<boolean> {
+  const { replaces } = world.workspace.drafts.of(thread).get();
+  const { messages } = await storedOf(world, thread);
+  return messages.some(({ id, parts }) => id === replaces && wordsIn(JSON.stringify(parts)).includes(word));
 }
 
 /** What another window of the app had on its way, and only its own browser knows of, comes back there. */
