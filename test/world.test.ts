@@ -448,6 +448,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.3, 2_500],
     ['deletes a thread', 0.9, 0],
   ],
+  'work that an agent gave to another thread, whose own is archived before that asks': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.3, 20_000],
+    ['comes to rest', 0, 0],
+    ['archives', 0, 500],
+    ['sends a message', 0.95, 8_000],
+  ],
   'a worker that goes on after its review, as the person asked': [
     ['shares work out', 0.86, 3_240],
     ['sends a message', 0.41, 7_114],

@@ -312,8 +312,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (thread && vantleChat?.remote(thread)) return vantleChat.questions(thread);
     if (!thread?.sessionId) return [];
     await this.#registerHeldQuestions(thread, thread.sessionId);
-    // The conversation that started the thread shows its cards, for as long as it is there.
-    const read = (place: ThreadPlace) => this.host.threadManager.getThread(place.projectId, place.threadId);
+    // The conversation that started the thread shows its cards, for as long as it is shown itself.
+    const read = (place: ThreadPlace) => this.host.threadManager.getVisibleThread(place.projectId, place.threadId);
     if (thread.dispatchOrigin?.initiatorThreadId && (await conversationAbove({ projectId, threadId }, read))) return [];
     return this.#cardsOf(projectId, threadId);
   }
