@@ -18,6 +18,8 @@ interface SentWord {
   stop?: 'asked' | 'done' | undefined;
   /** The lines that it replies to. */
   answers?: string;
+  /** Words that waited in the composer as an earlier message was sent from the conversation. */
+  passes?: string[];
 }
 
 /** What the people and the agents of a day know, whatever becomes of the app. */
@@ -49,9 +51,13 @@ export class Journal {
   }
 
   /** What came back to the composer is sent anew. */
-  noteSent(words: readonly string[], { id: threadId, status }: Thread, answers?: string): void {
+  noteSent(
+    words: readonly string[],
+    { id: threadId, status }: Thread,
+    more?: Pick<SentWord, 'answers' | 'passes'>,
+  ): void {
     const [at, from] = [Date.now(), this.heard.length];
-    const sent = words.map((word) => ({ word, threadId, at, from, steered: isThreadBusyStatus(status), answers }));
+    const sent = words.map((word) => ({ word, threadId, at, from, steered: isThreadBusyStatus(status), ...more }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
   }
 

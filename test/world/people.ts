@@ -67,7 +67,7 @@ export const DEEDS = {
   'sends an unread message after all': inOpenThread(2, (world, pick, thread) => {
     const message = oneUnread(world, pick);
     if (message?.unread !== 'stopped') return;
-    computer.journal.noteSent(wordsIn(textOfParts(message.parts)), thread);
+    noteEarlier(world, thread, textOfParts(message.parts));
     void world.workspace.unreadMessages.send(thread, message);
   }),
   'takes an unread message back': inOpenThread(1, (world, pick, thread) => {
@@ -92,7 +92,7 @@ export const DEEDS = {
     if (!asked || open.get()?.conversation.isSending.get()) return;
     const text = textOfParts(asked.parts);
     void replace(world, thread, asked.id, () => {
-      computer.journal.noteSent(wordsIn(text), thread);
+      noteEarlier(world, thread, text);
       return outbox.sendAgain(thread, { text, files: [], replaces: asked.id });
     });
   }),
@@ -245,7 +245,7 @@ async function send(
   const task = `Do ${computer.journal.nextWord()} as ${another(pick).toFixed(2)}`;
   const text = [draft.text, task].filter(Boolean).join('\n');
   const leave = async (): Promise<boolean> => {
-    computer.journal.noteSent(wordsIn(text), thread, draft.answers?.excerpt);
+    computer.journal.noteSent(wordsIn(text), thread, draft.answers && { answers: draft.answers.excerpt });
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
     // What finds no room is sent by itself later.
@@ -253,6 +253,10 @@ async function send(
   };
   await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
 }
+
+/** It is sent from where it stands, and what waits in the composer follows. */
+const noteEarlier = ({ workspace }: World, thread: Thread, text: string): void =>
+  computer.journal.noteSent(wordsIn(text), thread, { passes: wordsIn(workspace.drafts.of(thread).get().text) });
 
 const shownOf = ({ workspace }: World): readonly AgentMessage[] =>
   workspace.open.get()?.conversation.shown.get().messages ?? [];

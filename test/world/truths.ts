@@ -85,9 +85,16 @@ export const TRUTHS: Record<string, Truth> = {
     for (const own of Map.groupBy(sent, ({ threadId }) => threadId).values()) {
       const read = own
         .filter(({ steered, gone }) => !steered && !gone)
-        .map(({ word, from }) => ({ word, at: heard.findIndex((each, index) => index >= from && each.word === word) }))
+        .map(({ word, from, passes }) => ({
+          word,
+          passes,
+          at: heard.findIndex((each, index) => index >= from && each.word === word),
+        }))
         .filter(({ at }) => at >= 0);
-      const late = read.findIndex(({ at }, index) => at < (read[index - 1]?.at ?? 0));
+      const late = read.findIndex(({ at, passes }, index) => {
+        const before = read[index - 1];
+        return before && at < before.at && !passes?.includes(before.word);
+      });
       if (late > 0) return `${read[late - 1]?.word} came after ${read[late]?.word}, which was sent later`;
     }
     return undefined;
