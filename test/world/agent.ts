@@ -216,9 +216,11 @@ class Work {
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
     const { written } = computer.journal;
-    // A turn that was interrupted and goes on is still the same one.
+    // A turn that was interrupted, also half through a write, and goes on is still the same one.
     const begun =
-      isReminder(this.turn.prompt) && written.findLast((each) => each.path === path && each.text === before);
+      isReminder(this.turn.prompt) &&
+      before !== undefined &&
+      written.findLast((each) => each.path === path && each.text.startsWith(before));
     // Noted first: the app may end half through the write.
     const note = begun || { word: this.#word, path, folder: this.#folder, before, text };
     note.text = text;
