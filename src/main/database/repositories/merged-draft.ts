@@ -27,8 +27,10 @@ function mergedText(known: string, stored: string, told: string): string {
 
 function changeOf(before: string, after: string): { start: number; end: number; words: string } {
   const shorter = Math.min(before.length, after.length);
+  // Words that were put in front may begin like those behind them.
+  const isInFront = after.endsWith(before) && !after.startsWith(before);
   let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
+  while (!isInFront && start < shorter && before[start] === after[start]) start += 1;
   let kept = 0;
   while (kept < shorter - start && before.at(-1 - kept) === after.at(-1 - kept)) kept += 1;
   return { start, end: before.length - kept, words: after.slice(start, after.length - kept) };

@@ -140,6 +140,10 @@ test('what one window has on its way stays with the draft while another writes t
     ['Half a page', 'Half a', 'Half a page'],
     ['Half a, please', 'Half a', 'Half a page, please'],
     ['', 'Half a page', ', please'],
+    // Words in front that begin like those behind them.
+    ['Yes', ', please', 'Yes'],
+    ['You may. Yes', 'Yes', 'You may. Yes'],
+    ['', 'Yes', 'You may. '],
   ] as const)
     expect(await save(text, undefined, known(before))).toMatchObject({ text: left });
   expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
