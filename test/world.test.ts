@@ -605,6 +605,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app', 0.6, 0],
     ['turns to another window of the app', 0, 100],
   ],
+  'a full disk that keeps back what one window has sent, while another writes there': [
+    ['sends a message', 0.6, 4],
+    ['sends a message', 0.46, 157],
+    ['fills the disk for a while', 0.52, 3_881],
+    ['turns to another window of the app', 0.68, 340],
+    ['sends another at once', 0.96, 821],
+  ],
   'two windows of the app that send from one composer right after each other': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

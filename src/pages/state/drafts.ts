@@ -82,6 +82,8 @@ interface Entry {
   saved?: string | null;
   /** The words of it. */
   savedDraft?: Draft;
+  /** The words that it had before the saves that are on their way, as long as none of those has succeeded. */
+  earlierDraft?: Draft | undefined;
   /** The newest that the main process has told. */
   news?: DraftNews;
   /** How many saves are on their way. */
@@ -322,6 +324,7 @@ export class Drafts {
       return;
     }
     const known = entry.savedDraft && JSON.stringify(entry.savedDraft);
+    if (entry.saving === 0) entry.earlierDraft = entry.savedDraft;
     entry.saved = json;
     entry.savedDraft = draft;
     entry.saving++;
@@ -335,6 +338,7 @@ export class Drafts {
     } finally {
       entry.saving--;
     }
+    delete entry.earlierDraft;
     entry.settled = entry.settled.filter((id) => !settled.includes(id));
     // The words may have been in the save before this one, which failed.
     if (entry.saved === json && jsonOf(entry) === json) this.#forgetKept(threadId, entry);
@@ -353,6 +357,8 @@ export class Drafts {
     if (this.#entries.get(threadId) !== entry) return;
     delete entry.saved;
     delete entry.savedDraft;
+    // With what was there before them all, the next save leaves alone what another window writes meanwhile.
+    if (entry.saving === 1 && entry.earlierDraft) entry.savedDraft = entry.earlierDraft;
     keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
     this.#saveIn(RETRY_MS, threadId, entry);
     if (entry.failing || isEmpty(entry.draft.get())) return;
