@@ -18,6 +18,10 @@ interface SentWord {
   stop?: 'asked' | 'done' | undefined;
   /** The lines that it replies to. */
   answers?: string;
+  /** The app whose window it was sent from. */
+  by: number;
+  /** The window of another app had just sent it as well, of which this one had not heard. */
+  isTwice: boolean;
   /** Words that waited in the composer as an earlier message was sent from the conversation. */
   passes?: string[];
 }
@@ -54,10 +58,13 @@ export class Journal {
   noteSent(
     words: readonly string[],
     { id: threadId, status }: Thread,
-    more?: Pick<SentWord, 'answers' | 'passes'>,
+    more: Pick<SentWord, 'by' | 'answers' | 'passes'>,
   ): void {
     const [at, from] = [Date.now(), this.heard.length];
-    const sent = words.map((word) => ({ word, threadId, at, from, steered: isThreadBusyStatus(status), ...more }));
+    const isTwice = (word: string) =>
+      this.sent.some((each) => each.word === word && each.by !== more.by && at - each.at < 1_000 && !this.isRead(each));
+    const steered = isThreadBusyStatus(status);
+    const sent = words.map((word) => ({ word, threadId, at, from, steered, isTwice: isTwice(word), ...more }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
   }
 

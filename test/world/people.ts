@@ -245,7 +245,8 @@ async function send(
   const task = `Do ${computer.journal.nextWord()} as ${another(pick).toFixed(2)}`;
   const text = [draft.text, task].filter(Boolean).join('\n');
   const leave = async (): Promise<boolean> => {
-    computer.journal.noteSent(wordsIn(text), thread, draft.answers && { answers: draft.answers.excerpt });
+    const answers = draft.answers && { answers: draft.answers.excerpt };
+    computer.journal.noteSent(wordsIn(text), thread, { by: computer.pid, ...answers });
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
     // What finds no room is sent by itself later.
@@ -256,7 +257,10 @@ async function send(
 
 /** It is sent from where it stands, and what waits in the composer follows. */
 const noteEarlier = ({ workspace }: World, thread: Thread, text: string): void =>
-  computer.journal.noteSent(wordsIn(text), thread, { passes: wordsIn(workspace.drafts.of(thread).get().text) });
+  computer.journal.noteSent(wordsIn(text), thread, {
+    by: computer.pid,
+    passes: wordsIn(workspace.drafts.of(thread).get().text),
+  });
 
 const shownOf = ({ workspace }: World): readonly AgentMessage[] =>
   workspace.open.get()?.conversation.shown.get().messages ?? [];

@@ -55,9 +55,9 @@ export const TRUTHS: Record<string, Truth> = {
 
   async 'each message was read once, is marked as unread, or is back in the composer'(world) {
     const { sent, heard } = computer.journal;
-    for (const [index, { word, threadId, from, gone }] of sent.entries()) {
+    for (const [index, { word, threadId, from, gone, isTwice }] of sent.entries()) {
       const times = heard.slice(from).filter((each) => each.word === word).length;
-      if (times > 1) return `${word} was read ${times} times`;
+      if (times > (isTwice ? 2 : 1)) return `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
       if (times && !gone && thread && world.workspace.drafts.holds(thread)) {
         const { text, before } = world.workspace.drafts.of(thread).get();
@@ -84,7 +84,7 @@ export const TRUTHS: Record<string, Truth> = {
     const { sent, heard } = computer.journal;
     for (const own of Map.groupBy(sent, ({ threadId }) => threadId).values()) {
       const read = own
-        .filter(({ steered, gone }) => !steered && !gone)
+        .filter(({ steered, gone, isTwice }) => !steered && !gone && !isTwice)
         .map(({ word, from, passes }) => ({
           word,
           passes,
