@@ -49,6 +49,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['quits and comes back', 0, 0],
     ['sends a message', 0.02, 0],
   ],
+  'a message right before the end of an app that takes a while to quit': [
+    ['begins a thread', 0, 0],
+    ['fills the disk for a while', 0, 0],
+    ['quits and comes back', 0, 0],
+    ['sends a message', 0.85, 0],
+    ['quits and comes back', 0, 0],
+  ],
   'a turn that ends twice, and its undo': [
     ['begins a thread', 0, 0],
     ['makes a file', 0, 0],

@@ -188,6 +188,8 @@ interface StartState {
   sessionBindings: KeyedQueue;
   sessionIdleFinalizations: Map<string, Promise<void>>;
   workingStatusReconciliations: Map<string, Promise<void>>;
+  /** Nobody listens to harnesses any more. */
+  isClosing: boolean;
   /** Ends what follows the sessions of other instances. */
   stopRemoteRetryReconciliation: (() => void) | null;
   /** Asked before a prompt to a session that another instance may still hold. */
@@ -287,6 +289,7 @@ export function createEngineState(services: EngineServices): EngineState {
     ghostWorkingCandidates: new Set(),
     sessionBindings: new KeyedQueue(),
     sessionIdleFinalizations: new Map(),
+    isClosing: false,
     stopRemoteRetryReconciliation: null,
     threadTransferPreflight: null,
     workingStatusReconciliations: new Map(),

@@ -35,6 +35,7 @@ const STEPS: readonly ((host: ChatEngine) => unknown)[] = [
 
 /** Turns that end from here on were ended by the quit; the next start settles them as such. */
 export function silenceDrivers({ state, units }: ChatEngine): void {
+  state.isClosing = true;
   for (const driver of units.turns.allDrivers()) driver.onEvent(() => {});
   units.turns.cancelParkedIdles();
   state.stopRemoteRetryReconciliation?.();

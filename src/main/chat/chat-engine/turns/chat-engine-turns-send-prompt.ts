@@ -234,6 +234,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (runningTurn(this.host, current.sessionId)) return undefined;
       this.#unheard.delete(userMessageId);
       refuseIfStopped(host, request);
+      // Its writer can send it after the next start.
+      if (origin === 'user' && host.state.isClosing) throw new StoppedEarlyError();
       if (origin === 'user') await this.#closeQuestions(current);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
