@@ -245,6 +245,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['quits and comes back', 0.56, 1_492],
     ['sends a message', 0.77, 3_114],
   ],
+  'a message sent again below one that was answered together with the next, and a kill as it takes its place': [
+    ['begins a thread', 0, 1_200],
+    ['sends a message', 0, 300],
+    ['sends another at once', 0, 9_000],
+    ['sends a message', 0, 9_000],
+    ['loses the app in a write', 0, 0],
+    ['sends a message again', 0.5, 600],
+  ],
   'a message sent again, and an earlier one written anew at once': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.02, 6_000],

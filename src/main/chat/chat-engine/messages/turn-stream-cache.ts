@@ -176,7 +176,10 @@ export async function completedTurnFolds(
   return entry.completed.turns;
 }
 
-/** For a thread at rest whose messages were deleted: what the log still tells would be taken for work that is yet to be stored. */
+/**
+ * Before messages of a thread at rest are deleted: once they are gone, what the log still tells of them would be taken for
+ * work that is yet to be stored.
+ */
 export async function emptyThreadStream(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
   const path = turnStreamPath(projectId, threadId);
   host.state.turnStreamCache.delete(path);

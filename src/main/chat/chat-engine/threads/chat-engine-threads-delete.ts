@@ -34,13 +34,13 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   ): Promise<AgentMessage[]> {
     const { threadManager } = this.host;
     const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, mode);
-    await threadManager.saveMessages(projectId, threadId, kept);
     const now = await threadManager.getThread(projectId, threadId);
-    if (now && !isUnderWay(now.status)) {
-      await emptyThreadStream(this.host, projectId, threadId);
-      // Why a turn failed says nothing of the one before it, which is the last one now.
-      if (takesLastTurn(messages, kept)) await dismissSessionError(this.host, projectId, threadId, now.sessionId);
-    }
+    const isAtRest = now !== undefined && !isUnderWay(now.status);
+    if (isAtRest) await emptyThreadStream(this.host, projectId, threadId);
+    await threadManager.saveMessages(projectId, threadId, kept);
+    // Why a turn failed says nothing of the one before it, which is the last one now.
+    if (isAtRest && takesLastTurn(messages, kept))
+      await dismissSessionError(this.host, projectId, threadId, now.sessionId);
     await this.#trimSession(thread, kept);
     return presentableMessages(kept);
   }
@@ -76,8 +76,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
         since,
         // No agent has begun with it yet.
         stored: async () => {
-          await stored();
           await emptyThreadStream(this.host, projectId, threadId);
+          await stored();
         },
       });
       // One that went to another conversation, or joined a turn that began meanwhile, does not tell.

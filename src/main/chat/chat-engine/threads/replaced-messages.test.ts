@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
@@ -72,6 +73,27 @@ test('with a failed turn its failure is deleted, and the answer before it counts
   expect([await status(), await engine.getSessionStatus(...ids)]).toEqual(['completed', null]);
   await send('When?', 'when');
   expect(JSON.stringify(driver.prompts.at(-1))).not.toContain('cut off');
+});
+
+test('what was deleted as the app ended does not come back from the log of its turn', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  for (const userMessageId of ['first', 'second']) {
+    await engine.sendPrompt(...ids, settings, 'Go on.', { userMessageId });
+    await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+  }
+  const stored = async () => (await engine.threadManager.loadMessageRecords(...ids)).map(({ id }) => id);
+  const [first, answered] = await stored();
+  const save = engine.threadManager.saveMessages.bind(engine.threadManager);
+  vi.spyOn(engine.threadManager, 'saveMessages').mockImplementationOnce(async (...args) => {
+    await save(...args);
+    throw new Error('The app ends.');
+  });
+  await expect(engine.units['threads-delete'].deleteMessages(...ids, 'second', 'down')).rejects.toThrow('ends');
+  await persistStreamedTurnWork(engine, ...ids, null);
+  expect(await stored()).toEqual([first, answered]);
 });
 
 test('a message takes the place of one that the agent is still at work on, and leaves what waits for the next turn', async () => {
