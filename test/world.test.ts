@@ -560,6 +560,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 9_000],
     ['answers a card', 0, 500],
   ],
+  'a question that comes after its turn, as the next one begins and then goes silent': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.01, 300],
+    ['leaves a message for the next turn', 0.12, 9_000],
+  ],
   'a question that a turn left open in another window, and a turn from here': [
     ['begins a thread', 0, 0],
     ['turns to another window of the app', 0, 100],

@@ -66,7 +66,8 @@ function statusAfter(host: ChatEngine, card: CardOwner & Asked): ThreadStatus {
   const { status = 'completed' } = host.threadManager.findThread(threadId) ?? {};
   const ended = status === 'awaiting_approval' ? 'completed' : status;
   const rests = isThreadBusyStatus(resumeStatus) ? ended : resumeStatus;
-  return SETTLED_THREAD_STATUSES.includes(rests) && runningTurn(host, sessionId) ? 'executing' : rests;
+  const isAtWork = runningTurn(host, sessionId) || host.units['turns-send-prompt'].isStarting(threadId);
+  return SETTLED_THREAD_STATUSES.includes(rests) && isAtWork ? 'executing' : rests;
 }
 
 /** What a thread goes back to when its card is settled. A request may come after the end of its turn. */
