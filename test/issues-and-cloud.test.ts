@@ -125,7 +125,6 @@ test('a project that is not on GitHub monitors a container, down to the first li
   const log = () => page.getByRole('group', { name: 'Log', exact: true }).innerText();
 
   await command(page, 'Add a cloud account');
-  await page.locator('header').getByRole('button', { name: 'Add a cloud account' }).click();
   await fieldOf(page, 'Name').fill('Production');
   await fieldOf(page, 'Base URL').fill(coolify.origin);
   await page.getByLabel('API token').fill('mistyped');
