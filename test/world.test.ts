@@ -509,6 +509,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['deletes a thread', 0, 500],
     ['sends a message', 0.95, 8_000],
   ],
+  'several messages for the next turn, a stop, and one more at once': [
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.06, 1_500],
+    ['leaves a message for the next turn', 0.02, 300],
+    ['leaves a message for the next turn', 0.02, 300],
+    ['leaves a message for the next turn', 0.02, 300],
+    ['stops', 0, 0],
+    ['sends another at once', 0.02, 0],
+  ],
   'a message after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

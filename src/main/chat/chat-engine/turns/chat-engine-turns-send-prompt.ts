@@ -197,7 +197,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await this.#assertUnarchived(projectId, threadId);
     refuseIfStopped(host, request);
     if (origin === 'user') host.units.messages.touchUserActivity();
-    if (origin === 'internal' && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+    // What a message takes the place of may have been stopped for that alone.
+    if (!request.stored && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
       host.units['turns-steer'].releaseNext(await requireActiveThread(host, projectId, threadId));
     // Whoever has it go on: the stop was of the turn before. A stop from now on sets its mark after this.
     await host.threadManager.clearStoppedByUser(projectId, threadId);

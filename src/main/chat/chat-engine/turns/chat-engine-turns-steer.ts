@@ -232,7 +232,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     this.#release({ projectId: record.projectId, id: record.threadId, sessionId: root }, 'step');
   }
 
-  /** The user has stopped the turn that these were to follow. One that the app begins by itself does not take its place. */
+  /** The user has stopped the turn that these were to follow. The next one does not take its place. */
   releaseNext(thread: Thread): void {
     this.#release(thread, 'turn');
   }
