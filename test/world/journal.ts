@@ -62,7 +62,7 @@ export class Journal {
   ): void {
     const [at, from] = [Date.now(), this.heard.length];
     const isTwice = (word: string) =>
-      this.sent.some((each) => each.word === word && each.by !== more.by && at - each.at < 1_000 && !this.isRead(each));
+      this.sent.some((each) => each.word === word && each.by !== more.by && at - each.at < 1_000);
     const steered = isThreadBusyStatus(status);
     const sent = words.map((word) => ({ word, threadId, at, from, steered, isTwice: isTwice(word), ...more }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
