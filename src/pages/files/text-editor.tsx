@@ -1,3 +1,4 @@
+import { isolateHistory } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { unifiedMergeView } from '@codemirror/merge';
@@ -120,8 +121,11 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   const follow = useEffectEvent((content: string) => {
     const view = editor.current;
     if (!view || file.dirty || !isDirty(view.state)) return;
-    // Whoever reads on keeps the place.
-    view.dispatch({ changes: new TextSince(view.state.doc).replacement(textOf(content, view.state)) });
+    // Whoever reads on keeps the place, and one step back brings what was just typed.
+    view.dispatch({
+      changes: new TextSince(view.state.doc).replacement(textOf(content, view.state)),
+      annotations: isolateHistory.of('full'),
+    });
   });
   useEffect(() => follow(saved.content), [saved]);
 
