@@ -3,10 +3,10 @@ import { keyOfPlace } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { IdePanel } from '../ide/ide-panel.tsx';
+import { FileRow } from './file-row.tsx';
 import { FileView } from './file-view.tsx';
 import { FileSearch } from './file-search.tsx';
 import { TreeView } from './tree-view.tsx';
-import { folderOf, nameOf } from './path-names.ts';
 import { useOpenFolder } from './use-open-folder.ts';
 import type { WorkFolder } from './work-folder.ts';
 import './files.css';
@@ -67,20 +67,13 @@ function GoneFiles({ folder: { tree, files } }: { folder: WorkFolder }) {
     gone.length > 0 && (
       <div role="group" aria-label="Not saved, and no longer there">
         {gone.map((path) => (
-          <button
+          <FileRow
             key={path}
-            type="button"
-            className="item change"
-            aria-current={path === shown || undefined}
-            title={path}
+            path={path}
+            isShown={path === shown}
+            fact="gone, not saved"
             onClick={() => void files.show(path)}
-          >
-            <span className="name">
-              {nameOf(path)}
-              <span className="dir">{folderOf(path)}</span>
-            </span>
-            <span className="fact">gone, not saved</span>
-          </button>
+          />
         ))}
       </div>
     )

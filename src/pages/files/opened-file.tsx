@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { askToSave, FileBody, useShownFile } from './file-body.tsx';
+import { FileRow } from './file-row.tsx';
 import './files.css';
 
 /** A file that the person opened with the app and that no project holds. */
@@ -48,19 +49,12 @@ export function OpenedFile({ subject = '' }: SubjectProps) {
           all.length > 1 && (
             <nav className="scroll">
               {all.map((path) => (
-                <button
+                <FileRow
                   key={path}
-                  type="button"
-                  className="item change"
-                  aria-current={path === subject || undefined}
-                  title={path}
+                  path={path}
+                  isShown={path === subject}
                   onClick={() => navigation.openPage('opened-file', path)}
-                >
-                  <span className="name">
-                    {nameOf(path)}
-                    <span className="dir">{folderOf(path)}</span>
-                  </span>
-                </button>
+                />
               ))}
             </nav>
           )
