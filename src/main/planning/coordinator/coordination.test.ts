@@ -28,6 +28,19 @@ test.for<[string, Partial<AssignmentTask>[], { acts: boolean; waits: boolean }]>
   }).toEqual(expected);
 });
 
+/** The next turn goes on until the answer is called for. */
+function playUntilFinished(driver: ScriptedDriver, words: string): () => void {
+  let finish = (): void => {};
+  driver.play((turn) => {
+    turn.accept();
+    finish = () => {
+      turn.complete(turn.say(words));
+      turn.idle();
+    };
+  });
+  return () => finish();
+}
+
 test('one state wakes the coordinator once, and a prompt that was lost may wake it again', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);
@@ -89,14 +102,7 @@ test('a report that came in while the coordinator waited for its provider is not
   await started.draft(testTask('a'));
   const plan = await assignments.activate(...HERE);
   const { thread } = await assignments.tasks.assignTask(plan.id, 'a', '1');
-  let finish = (): void => {};
-  driver.play((turn) => {
-    turn.accept();
-    finish = () => {
-      turn.complete(turn.say('The rest is with the workers.'));
-      turn.idle();
-    };
-  });
+  const finish = playUntilFinished(driver, 'The rest is with the workers.');
   await host.sendInternalPrompt(...HERE, SETTINGS, 'Begin');
   const sessionId = threads.findThread(COORDINATOR)?.sessionId ?? '';
   const issue = { kind: 'quota', message: 'Limit reached', retryable: true, ...SETTINGS } as const;
@@ -141,14 +147,7 @@ test('what waits for a busy coordinator is delivered one a turn, and survives th
   expect(await handoffs.drain(...HERE)).toBe(false);
   // A harness that takes nothing into its running turn.
   Object.assign(driver, { steerPrompt: undefined });
-  let finish = (): void => {};
-  driver.play((turn) => {
-    turn.accept();
-    finish = () => {
-      turn.complete(turn.say('Done.'));
-      turn.idle();
-    };
-  });
+  const finish = playUntilFinished(driver, 'Done.');
   await host.sendPrompt(...HERE, SETTINGS, 'Begin');
   const kept = await host.sendInternalPrompt(...HERE, SETTINGS, 'First', { presentation: { action: 'Report' } });
   // Feedback without a word, and a label that is too long to be kept.
