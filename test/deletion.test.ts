@@ -14,7 +14,7 @@ const OUTLIVES = /^(usage_|harness_usage_sources|design_reviews$|sqlite_)|_fts/;
 /** A project's designs outlive the thread they were made in. */
 const OUTLIVES_THREAD = /^design_origins$/;
 /** What was logged, what the engine of the window keeps by itself, and what instances tell each other while they run. */
-const PASSING_FILES = /^(logs|instances|dev-browser-profile\/(?!Partitions))|^reroruv\.db/;
+const PASSING_FILES = /^(logs|instances|dev-browser-profile\/(?!Partitions|kept-texts))|^reroruv\.db/;
 
 function open<T>(home: TestHome, query: (database: DatabaseSync) => T, readOnly = true): T {
   const database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), {
@@ -185,6 +185,11 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
         await api.invoke('memory:addEntry', 'Rounding', 'Half up', { projectId, threadId, scopes: ['thread'] });
         const place = { x: 0, y: 0, width: 300, height: 200 };
         await api.invoke('browser:show', 'browser:tab', projectId, threadId, url, place);
+        // Typed in a window that is closed by now.
+        api.send('app:keepTexts', {
+          [`note ${threadId}`]: 'Mine',
+          [`unsaved-text/${projectId} default /a.txt`]: 'Mine',
+        });
       },
       [ledger, gone, model.url],
     );

@@ -22,7 +22,7 @@ export class TextKeeper {
           if (text === null) this.texts.delete(key);
           else this.texts.set(key, text);
       },
-      on: (_channel: string, leave: () => void) => (this.leave = leave),
+      on: (channel: string, leave: () => void) => channel.startsWith('window:') && (this.leave = leave),
     } as unknown as PageApi);
   }
 }

@@ -14,6 +14,9 @@ test('texts outlive the app until they are needed no longer, also beside a damag
   writeFileSync(join(folder.path, 'damaged.json'), '{');
   const after = new KeptTextFiles(folder.path);
   expect(await after.read()).toEqual({ 'p/../a.txt': 'one', b: 'two' });
-  after.keep({ 'p/../a.txt': null, b: null });
+  after.keep({ 'p/../a.txt': null, 'note t1': 'Mine' });
+  after.forgetOf('t1');
+  expect(await after.read()).toEqual({ b: 'two' });
+  after.keep({ b: null });
   expect([await after.read(), readdirSync(folder.path)]).toEqual([{}, ['damaged.json']]);
 });

@@ -23,17 +23,26 @@ export class KeptTextFiles {
     void this.#turns.run('', () => this.#write());
   }
 
-  readonly read = (): Promise<Record<string, string>> =>
-    this.#turns.run('', async () => {
-      // The window waits for this, and opens also without them.
-      const names = await readdir(this.#folder).catch(() => []);
-      const texts = await Promise.all(
-        names.filter((name) => name.endsWith('.json')).map((name) => this.#readText(join(this.#folder, name))),
-      );
-      return Object.fromEntries(texts.flat());
+  /** Nobody could save them any more: their thread or project, which their keys name, is gone. */
+  forgetOf(owner: string): void {
+    void this.#turns.run('', async () => {
+      for (const key of Object.keys(await this.#readAll())) if (key.includes(owner)) this.#changes.set(key, null);
+      await this.#write();
     });
+  }
+
+  readonly read = (): Promise<Record<string, string>> => this.#turns.run('', () => this.#readAll());
 
   readonly flush = (): Promise<void> => this.#turns.settled('');
+
+  async #readAll(): Promise<Record<string, string>> {
+    // The window waits for this, and opens also without them.
+    const names = await readdir(this.#folder).catch(() => []);
+    const texts = await Promise.all(
+      names.filter((name) => name.endsWith('.json')).map((name) => this.#readText(join(this.#folder, name))),
+    );
+    return Object.fromEntries(texts.flat());
+  }
 
   async #readText(path: string): Promise<[string, string][]> {
     const stored = await readJson(path).catch((error: unknown) => Logger.error('A kept text could not be read', error));

@@ -347,6 +347,9 @@ export function createServices({
   const keptTexts = new KeptTextFiles(join(shell.app.paths.profile, 'kept-texts'));
   ipc.handle('app:getKeptTexts', keptTexts.read);
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
+  // Their windows may be closed.
+  threadBroadcast.subscribeThreadCorpus({ updated: () => {}, deleted: ({ id }) => keptTexts.forgetOf(id) });
+  hooks.projectDeleted.add((projectId) => keptTexts.forgetOf(projectId));
   pipeline.add('storage', 'kept texts', keptTexts.flush);
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerResourceGateHandlers({

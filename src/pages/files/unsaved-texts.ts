@@ -51,8 +51,3 @@ const FOLDER = /^\S+ \S+ [^/]*\//;
 /** Files with such texts, in all folders whose keys begin so. */
 export const unsavedPathsIn = (kept: KeptTexts, folder: string): string[] =>
   kept.keysFrom(PREFIX + folder).map((key) => key.slice(PREFIX.length).replace(FOLDER, ''));
-
-/** Of a project, a scope or a thread that is gone. */
-export function forgetTextsOf(kept: KeptTexts, id: string): void {
-  for (const key of kept.keysFrom(PREFIX)) if (key.includes(id)) kept.forget(key);
-}

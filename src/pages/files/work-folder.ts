@@ -11,7 +11,7 @@ import type { Notices } from '../state/notices.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
-import { forgetTextsOf, UnsavedTexts } from './unsaved-texts.ts';
+import { UnsavedTexts } from './unsaved-texts.ts';
 
 /** Threads of one scope see the same files, and the same unsaved ones. */
 export interface WorkFolder {
@@ -89,6 +89,7 @@ export class WorkFolders {
   /** Nobody could save what was typed there any more. */
   forgetScope(scope: ScopeTarget): void {
     this.#forget(keyOfPlace(scope));
+    this.#kept.forgetOf(keyOfPlace(scope));
   }
 
   /** A project, a scope or a thread is gone, and the folders that were its own. */
@@ -98,7 +99,6 @@ export class WorkFolders {
       for (const path of files.all.get().keys()) files.forget(path);
       this.#known.delete(key);
     }
-    forgetTextsOf(this.#kept, id);
   }
 
   /** An update waits for them. */

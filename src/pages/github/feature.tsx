@@ -7,7 +7,6 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { githubAccountOf } from './github-account.ts';
 import { findOrigin, openDeployments, openNewPullRequest } from './github-places.ts';
-import { forgetUnsentTexts } from './unsent-texts.ts';
 
 const AccountDialog = later(async () => (await import('./account-dialog.tsx')).AccountDialog);
 
@@ -16,12 +15,6 @@ const isOnGitHub = async (workspace: Workspace, { id }: Project): Promise<boolea
   (await findOrigin(workspace, id)) !== null;
 
 export const github: Feature = {
-  start({ api, keptTexts }) {
-    api.on(
-      'project:deletionProgress',
-      ({ projectId, status }) => status === 'done' && forgetUnsentTexts(keptTexts, projectId),
-    );
-  },
   projectTabs: [
     {
       id: 'pull-requests',

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { TextKeeper } from '../../../test/support/text-keeper.ts';
-import { forgetUnsentTexts, unsentTextsOf } from './unsent-texts.ts';
+import { unsentTextsOf } from './unsent-texts.ts';
 
 const TARGET = { owner: 'acme', repo: 'ledger-api' };
 
@@ -15,6 +15,6 @@ test('what is not sent is there again after a restart, until it is sent or its p
   expect(unsentTextsOf(next, 'p', TARGET).get()).toEqual(texts.get());
   expect(unsentTextsOf(next, 'p2', TARGET).get()).toEqual({});
 
-  forgetUnsentTexts(next, 'p');
+  next.forgetOf('p');
   expect(keeper.texts.size).toBe(0);
 });

@@ -25,7 +25,3 @@ export function unsentTextsOf(
   });
   return texts;
 }
-
-export function forgetUnsentTexts(keptTexts: KeptTexts, projectId: string): void {
-  for (const key of keptTexts.keysFrom(`${PREFIX}${projectId}/`)) keptTexts.forget(key);
-}

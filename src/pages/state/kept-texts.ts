@@ -19,6 +19,8 @@ export class KeptTexts {
     this.#api = api;
     this.loaded = this.#load();
     onLeaving(api, () => this.#send());
+    api.on('thread:deleted', ({ id }) => this.forgetOf(id));
+    api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && this.forgetOf(projectId));
   }
 
   keysFrom(prefix: string): string[] {
@@ -42,6 +44,11 @@ export class KeptTexts {
     if (!this.#texts.delete(key)) return;
     this.#changed.add(key);
     this.#send();
+  }
+
+  /** Of a project, a scope or a thread that is gone: nobody could save them any more. */
+  forgetOf(owner: string): void {
+    for (const key of this.#texts.keys()) if (key.includes(owner)) this.forget(key);
   }
 
   async #load(): Promise<void> {
