@@ -18,11 +18,18 @@ export function mergedDraft(known: UnknownRecord, stored: UnknownRecord, told: U
 function mergedText(known: string, stored: string, told: string): string {
   if (stored === told) return told;
   const [theirs, ours] = [changeOf(known, stored), changeOf(known, told)];
-  const [first, last] = theirs.end <= ours.start ? [theirs, ours] : [ours, theirs];
+  const isOnePlace = theirs.start === ours.end && ours.start === theirs.end;
+  // Whoever goes on with a line comes before whoever has begun the next one.
+  const isOursFirst = isOnePlace && theirs.words.startsWith('\n') && !ours.words.startsWith('\n');
+  const [first, last] = theirs.end <= ours.start && !isOursFirst ? [theirs, ours] : [ours, theirs];
   if (first.end > last.start) return told;
-  return (
-    known.slice(0, first.start) + first.words + known.slice(first.end, last.start) + last.words + known.slice(last.end)
-  );
+  const before = known.slice(0, first.start) + first.words;
+  const after = last.words + known.slice(last.end);
+  // The words that were sent take the break along that parted them from the others.
+  if (known && !told) return first === ours ? after.replace(/^\n+/, '') : before.replace(/\n+$/, '');
+  const areTexts = isOnePlace && /(^|\n)$/.test(known.slice(0, first.start)) && first.words && last.words;
+  const isParted = before.endsWith('\n') || after.startsWith('\n');
+  return before + (areTexts && !isParted ? '\n\n' : known.slice(first.end, last.start)) + after;
 }
 
 function changeOf(before: string, after: string): { start: number; end: number; words: string } {

@@ -144,6 +144,13 @@ test('what one window has on its way stays with the draft while another writes t
     ['Yes', ', please', 'Yes'],
     ['You may. Yes', 'Yes', 'You may. Yes'],
     ['', 'Yes', 'You may. '],
+    ['', 'You may. ', ''],
+    // Each has begun a text of its own, goes on with it, and the first sends it.
+    ['One', '', 'One'],
+    ['Two', '', 'One\n\nTwo'],
+    ['One more', 'One', 'One more\n\nTwo'],
+    ['Two more', 'Two', 'One more\n\nTwo more'],
+    ['', 'One more', 'Two more'],
   ] as const)
     expect(await save(text, undefined, known(before))).toMatchObject({ text: left });
   expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
