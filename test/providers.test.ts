@@ -205,6 +205,16 @@ test.each([
   await again.screenshot(`usage-of-${harness.agent.slice(0, 5)}`);
   // At the published price a request costs twenty cents.
   await row.getByRole('cell', { name: `≈ $${((counted() / TOKENS_A_REQUEST) * 0.2).toFixed(2)}` }).waitFor();
+  // It keeps its name there when it is deleted.
+  await again.page.evaluate(async () => {
+    for (const { harnessId, id } of await api.invoke('baseUrlProviders:list'))
+      await api.invoke('baseUrlProviders:delete', harnessId, id);
+  });
+  const settings = again.page.getByRole('navigation', { name: 'Settings' });
+  await settings.getByRole('button', { name: 'Providers', exact: true }).click();
+  await again.page.getByText('No provider is added yet.').waitFor();
+  await settings.getByRole('button', { name: 'Usage', exact: true }).click();
+  await row.waitFor();
 });
 
 test('a damaged list of providers and an address that nobody answers at get a sentence, and agents go on', async () => {

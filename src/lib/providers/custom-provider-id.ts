@@ -24,6 +24,12 @@ export function deriveProviderId(name: string, taken: ReadonlySet<string>): stri
   return id;
 }
 
+/** What is left of the name of an added provider or agent that is deleted. Other ids are answered as they are. */
+export function nameInId(id: string): string {
+  const words = /^(?:tdls?|acp)-(.+)$/.exec(id)?.[1]?.replaceAll('-', ' ');
+  return words ? words.charAt(0).toUpperCase() + words.slice(1) : id;
+}
+
 /** Two ids never share a variable, or one provider would be sent the other's key. */
 export function apiKeyEnvVarFor(providerId: string): string {
   const name = providerId.replace(/[^a-z0-9]/g, (character, at: number) =>

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
+import { isReroruvCustomProviderId, nameInId } from '../../lib/providers/custom-provider-id.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/providers/usage-report.ts';
 import { findModel } from '../state/catalogs.ts';
@@ -52,7 +52,8 @@ function Used({ thread: { projectId, id, status } }: { thread: Thread }) {
 function ModelLines({ usage }: { usage: HarnessUsage }) {
   const { harnesses, catalogs } = useWorkspace();
   const { harnessId, providerId } = usage;
-  const agent = useSelected(harnesses.rows, (rows) => rows?.find(({ id }) => id === harnessId)?.name) ?? harnessId;
+  const agent =
+    useSelected(harnesses.rows, (rows) => rows?.find(({ id }) => id === harnessId)?.name) ?? nameInId(harnessId);
   const offers = useStore(catalogs.list);
   return (usage.models?.length ? usage.models : [usage]).map(({ modelId, thinkingLevel, tokens, costUsd }) => (
     <div key={`${modelId} ${thinkingLevel}`} className="done-line">
@@ -84,7 +85,7 @@ function ProviderQuota({ thread }: { thread: Thread }) {
   return (
     <section aria-label="Quota">
       <h2>
-        Quota<span className="fact">{provider?.name ?? providerId}</span>
+        Quota<span className="fact">{provider?.name ?? nameInId(providerId)}</span>
       </h2>
       <QuotaLines quota={quota} className="done-line" />
     </section>

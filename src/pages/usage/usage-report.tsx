@@ -1,3 +1,4 @@
+import { nameInId } from '../../lib/providers/custom-provider-id.ts';
 import type { DesignRanking } from '../../lib/types/design.ts';
 import type { LocalUsage, UsageRange, UsageSum } from '../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../lib/types/usage.ts';
@@ -38,8 +39,8 @@ export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: n
     offers
       .find((each) => each.harnessId === harnessId && each.id === providerId)
       ?.models.find((model) => model.id === id)?.name ?? id;
-  const agentName = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
-  const providerName = (id: string) => offers.find((each) => each.id === id)?.name ?? id;
+  const agentName = (id: string) => rows?.find((row) => row.id === id)?.name ?? nameInId(id);
+  const providerName = (id: string) => offers.find((each) => each.id === id)?.name ?? nameInId(id);
   /** A model has a row for each way in which it was reached. */
   const modelRowName = (model: LocalUsage['models'][number]) => {
     const others = models.filter((other) => modelName(other) === modelName(model));
