@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
+import { untoldRefusal } from '../../src/lib/vantles/service-refusals.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon } from './steps.ts';
 
@@ -140,6 +141,34 @@ test('a message that follows one still on its way is sent after it, and comes ba
   await sendTwo('');
   await soon(() => callsOf(page, 'agent:steerPrompt')).toEqual([expect.arrayContaining(['And the types'])]);
   expect((await sent(page)).at(-1)).toBe('Check the plug-ins');
+});
+
+test('whether a turn on a machine out of reach is over is asked until that machine is heard, which is then told to stop', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const title = await page.evaluate(
+    (reason) => {
+      standIn.failing.set('agent:abort', reason);
+      const thread = standIn.world.threads.find(({ status }) => status === 'executing')!;
+      standIn.changeThread(thread.id, { sessionId: 'there' });
+      return thread.title;
+    },
+    untoldRefusal('Attic', 'It is out of reach.'),
+  );
+  const hear = (note?: string) =>
+    page.evaluate((more) => {
+      const status = { state: 'working', startedAt: 1, ...more } as const;
+      standIn.emit('agent:event', { type: 'session.status', sessionId: 'there', status });
+    }, note && { note });
+  await open(page, title);
+  await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
+  const question = page.getByRole('alertdialog', { name: 'End the turn all the same?' });
+  await question.waitFor();
+  await hear('Attic is out of reach.');
+  expect(await callsOf(page, 'agent:abort')).toHaveLength(1);
+  await page.evaluate(() => standIn.failing.clear());
+  await hear();
+  await question.waitFor({ state: 'detached' });
+  await soon(async () => (await callsOf(page, 'agent:abort')).map((args) => args[3])).toEqual([false, false]);
 });
 
 test('the answer of a side chat is news in its own thread, and opens the panel', async () => {

@@ -406,13 +406,21 @@ export class Workspace {
   async stopTurn(thread: Thread): Promise<void> {
     const askedAt = Date.now();
     this.outbox.stop(thread.id);
-    await this.unlessUntold('End the turn all the same?', 'End it here', (untold) =>
+    await this.unlessUntold(thread, 'End the turn all the same?', 'End it here', (untold) =>
       this.api.invoke('agent:abort', thread.projectId, thread.id, askedAt, untold),
     );
   }
 
-  /** Does what ends a turn. Where its machine can't be told, the reader decides whether it is over all the same. */
-  unlessUntold<T>(title: string, confirm: string, work: (untold: boolean) => Promise<T>): Promise<T | undefined> {
+  /**
+   * Does what ends the thread's turn. Where its machine can't be told, the reader decides whether it is over all the same,
+   * for as long as nothing is heard from there.
+   */
+  unlessUntold<T>(
+    thread: Thread,
+    title: string,
+    confirm: string,
+    work: (untold: boolean) => Promise<T>,
+  ): Promise<T | undefined> {
     return this.notices.attempt(async () => {
       try {
         return await work(false);
@@ -420,12 +428,27 @@ export class Workspace {
         const reason = sentenceOf(error);
         if (!isUntoldRefusal(reason)) throw error;
         const text = `${reason} What it says from now on is lost, and it is stopped once that machine is back.`;
-        const { promise, resolve } = Promise.withResolvers<boolean>();
+        const { promise, resolve } = Promise.withResolvers<boolean | 'heard'>();
         // It takes the place of one that is still open, as when Stop is pressed twice.
         this.asked.get()?.decline?.();
-        this.asked.set({ title, text, confirm, run: () => resolve(true), decline: () => resolve(false) });
-        return (await promise) ? work(true) : undefined;
+        const question = { title, text, confirm, run: () => resolve(true), decline: () => resolve(false) };
+        this.asked.set(question);
+        const stop = this.#onceHeard(thread, () => resolve('heard'));
+        const answer = await promise;
+        stop();
+        if (answer !== 'heard') return answer ? work(true) : undefined;
+        this.asked.update((asked) => (asked === question ? null : asked));
+        return this.unlessUntold(thread, title, confirm, work);
       }
+    });
+  }
+
+  /** While its machine is out of reach, nothing comes of a thread's agent but notes that say so. */
+  #onceHeard({ id }: Thread, run: () => void): () => void {
+    return this.api.on('agent:event', (event) => {
+      if (!('sessionId' in event) || event.sessionId !== this.threads.get(id)?.sessionId) return;
+      const isNote = event.type === 'session.status' && event.status.state === 'working' && event.status.note;
+      if (!isNote && /^(message|session)\./.test(event.type)) run();
     });
   }
 }

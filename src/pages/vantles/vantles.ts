@@ -69,7 +69,7 @@ export class Vantles {
   async moveThread(thread: Thread, vantleId: string, workspacePath?: string): Promise<Thread | undefined> {
     const move = (untold: boolean): Promise<Thread> =>
       this.api.invoke('vantle:selectThread', thread.projectId, thread.id, vantleId, workspacePath, untold);
-    return this.#workspace.unlessUntold('Work elsewhere all the same?', 'Work elsewhere', move);
+    return this.#workspace.unlessUntold(thread, 'Work elsewhere all the same?', 'Work elsewhere', move);
   }
 
   /** What is known stands there at once, and is looked at anew when it is old. */
