@@ -232,7 +232,7 @@ test('with a project’s token: failures name the next step, comments stay inert
     github.trouble = kind && { kind };
     if (!kind) github.tokens.clear();
     await press(page, 'Comment');
-    await see(page, sentence);
+    await page.locator('.comment-form').getByText(sentence).waitFor();
   }
   github.tokens.set(TOKEN, 'ada');
   github.trouble = { kind: 'offline' };

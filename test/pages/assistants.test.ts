@@ -36,6 +36,10 @@ test('assistants are moved, pinned and renamed by keyboard, and dragged', async 
   await line('Dependency watch').press('F2');
   const dialog = page.getByRole('dialog', { name: 'Name and purpose' });
   await dialog.getByLabel('Name').fill('Upgrades');
+  await page.evaluate(() => standIn.failing.set('assistant:update', 'The disk is full.'));
+  await page.keyboard.press('Enter');
+  await dialog.getByText('The disk is full.').waitFor();
+  await page.evaluate(() => standIn.failing.clear());
   await page.keyboard.press('Enter');
   await line('Upgrades').waitFor();
 });
@@ -46,6 +50,10 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   const main = page.getByRole('main');
   await main.getByRole('button', { name: 'New task' }).press('Enter');
   await page.keyboard.type('Look for licences');
+  await page.evaluate(() => standIn.failing.set('thread:create', 'The disk is full.'));
+  await page.keyboard.press('Enter');
+  await main.getByText('The disk is full.').waitFor();
+  await page.evaluate(() => standIn.failing.clear());
   await page.keyboard.press('Enter');
   await main.getByText('Look for licences').waitFor();
   await page.keyboard.press('Escape');

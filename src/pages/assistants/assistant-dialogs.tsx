@@ -58,7 +58,7 @@ function NameDialog({ assistant, onClose }: { assistant: Assistant; onClose: () 
       confirm="Save"
       ready={name.trim() !== ''}
       onSubmit={() =>
-        assistants.change(assistant.id, { name: name.trim(), description: purpose.trim() || null }).then(settle)
+        assistants.update(assistant.id, { name: name.trim(), description: purpose.trim() || null }).then(settle)
       }
       onCancel={drop}
       onClose={onClose}

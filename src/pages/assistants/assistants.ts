@@ -113,32 +113,26 @@ export class Assistants {
 
   // Setting one up
 
-  /** Makes an assistant and opens the conversation in which it is told what to do. */
-  async create(name: string, description: string): Promise<boolean> {
+  /** Makes an assistant and opens the conversation in which it is told what to do. Fails with the reason. */
+  async create(name: string, description: string): Promise<void> {
     const { api, navigation, notices, threads } = this.#workspace;
-    const made = await notices.attempt(async () => {
-      const primary = this.#modelForNew();
-      const { assistant, knowledgeThread } = await api.invoke('assistant:create', {
-        name: name.trim() || ASSISTANT_PLACEHOLDER_NAME,
-        ...(description.trim() && { description: description.trim() }),
-        // Whether it runs by the clock is agreed in the conversation.
-        scheduled: false,
-        ...(primary && { agents: { primary, fallbacks: [] } }),
-      });
-      threads.put([knowledgeThread]);
-      navigation.openThread(knowledgeThread.id);
-      return { assistant, knowledgeThread };
+    const primary = this.#modelForNew();
+    const { assistant, knowledgeThread } = await api.invoke('assistant:create', {
+      name: name.trim() || ASSISTANT_PLACEHOLDER_NAME,
+      ...(description.trim() && { description: description.trim() }),
+      // Whether it runs by the clock is agreed in the conversation.
+      scheduled: false,
+      ...(primary && { agents: { primary, fallbacks: [] } }),
     });
-    if (!made) return false;
+    threads.put([knowledgeThread]);
+    navigation.openThread(knowledgeThread.id);
     void notices.attempt(async () => {
-      const { settings } = await this.#workspace.requireModel(made.knowledgeThread);
+      const { settings } = await this.#workspace.requireModel(knowledgeThread);
       const model = modelOf(settings);
       // Nobody had asked the agents for their models yet.
-      if (!made.assistant.agents && model)
-        await this.change(made.assistant.id, { agents: { primary: model, fallbacks: [] } });
-      await api.invoke('assistant:startSetup', made.assistant.id);
+      if (!assistant.agents && model) await this.update(assistant.id, { agents: { primary: model, fallbacks: [] } });
+      await api.invoke('assistant:startSetup', assistant.id);
     });
-    return true;
   }
 
   /** What a new assistant thinks with until its owner says otherwise. */
@@ -182,28 +176,31 @@ export class Assistants {
 
   // Changing one
 
-  async change(id: string, patch: AssistantPatch): Promise<boolean> {
-    const changed = await this.#do(() => this.#workspace.api.invoke('assistant:update', id, patch));
-    return changed !== undefined;
+  async change(id: string, patch: AssistantPatch): Promise<void> {
+    await this.#workspace.notices.attempt(() => this.update(id, patch));
+  }
+
+  /** Fails with the reason. */
+  async update(id: string, patch: AssistantPatch): Promise<void> {
+    this.#put(await this.#workspace.api.invoke('assistant:update', id, patch));
   }
 
   async setPinned({ id }: Assistant, pinned: boolean): Promise<void> {
-    await this.#do(() => this.#workspace.api.invoke('assistant:setPinned', id, pinned));
+    const { api, notices } = this.#workspace;
+    await notices.attempt(async () => this.#put(await api.invoke('assistant:setPinned', id, pinned)));
   }
 
-  /** A picture of null stands for none; an absent one stays as it is. */
+  /** A picture of null stands for none; an absent one stays as it is. Fails with the reason. */
   async changeLook(
     id: string,
     look: Pick<AssistantPatch, 'color' | 'iconType' | 'customSvg'>,
     picture: Uint8Array | null | undefined,
-  ): Promise<boolean> {
+  ): Promise<void> {
     const { api } = this.#workspace;
-    const changed = await this.#do(async () => {
-      const updated = await api.invoke('assistant:update', id, look);
-      if (picture) return api.invoke('assistant:setIcon', id, { data: picture });
-      return picture === null && updated.icon ? api.invoke('assistant:clearIcon', id) : updated;
-    });
-    return changed !== undefined;
+    let changed = await api.invoke('assistant:update', id, look);
+    if (picture) changed = await api.invoke('assistant:setIcon', id, { data: picture });
+    else if (picture === null && changed.icon) changed = await api.invoke('assistant:clearIcon', id);
+    this.#put(changed);
   }
 
   /** Those among which this one can change its place: pinned ones stand by the time of their pin. */
@@ -282,23 +279,21 @@ export class Assistants {
       .toSorted((one, other) => one.createdAt - other.createdAt);
   }
 
-  /** One that waits for its time, or for a word. */
-  async addTask(assistant: Assistant, title: string): Promise<Thread | undefined> {
+  /** One that waits for its time, or for a word. Fails with the reason. */
+  async addTask(assistant: Assistant, title: string): Promise<void> {
     const { api, notices, threads } = this.#workspace;
-    return notices.attempt(async () => {
-      const settings = this.#settingsOf(assistant);
-      const task = await api.invoke('thread:create', {
-        projectId: ASSISTANT_SPACE_ID,
-        providerId: settings?.providerId || 'default',
-        title,
-        titleSource: 'manual',
-        assistantId: assistant.id,
-        ...(settings && { settings }),
-      });
-      threads.put([task]);
-      await this.#workspace.requireModel(task);
-      return task;
+    const settings = this.#settingsOf(assistant);
+    const task = await api.invoke('thread:create', {
+      projectId: ASSISTANT_SPACE_ID,
+      providerId: settings?.providerId || 'default',
+      title,
+      titleSource: 'manual',
+      assistantId: assistant.id,
+      ...(settings && { settings }),
     });
+    threads.put([task]);
+    // Whoever has no agent yet has the task all the same.
+    void notices.attempt(() => this.#workspace.requireModel(task));
   }
 
   /** A conversation with the assistant, which takes its name from what is said first. */
@@ -352,13 +347,11 @@ export class Assistants {
     if (changed) threads.put([changed]);
   }
 
-  /** The task works in a project's scope from now on, or in a folder of its own. */
-  async placeTask({ projectId, id }: Thread, boundScope: ThreadBoundScope | null): Promise<boolean> {
-    const { api, notices, threads } = this.#workspace;
+  /** The task works in a project's scope from now on, or in a folder of its own. Fails with the reason. */
+  async placeTask({ projectId, id }: Thread, boundScope: ThreadBoundScope | null): Promise<void> {
+    const { api, threads } = this.#workspace;
     const own = boundScope ? {} : { workingDirectory: '' };
-    const changed = await notices.attempt(() => api.invoke('thread:update', projectId, id, { boundScope, ...own }));
-    if (changed) threads.put([changed]);
-    return changed !== undefined;
+    threads.put([await api.invoke('thread:update', projectId, id, { boundScope, ...own })]);
   }
 
   async skip(assistant: Assistant, what: 'next' | 'today'): Promise<void> {
@@ -370,12 +363,6 @@ export class Assistants {
   #settingsOf({ agents }: Assistant): ThreadSettings | undefined {
     const settings = agents?.primary ?? settingsForNew(this.#workspace, ASSISTANT_SPACE_ID);
     return settings && { permissionLevel: 'auto_review', ...settings };
-  }
-
-  async #do(work: () => Promise<Assistant>): Promise<Assistant | undefined> {
-    const changed = await this.#workspace.notices.attempt(work);
-    if (changed) this.#put(changed);
-    return changed;
   }
 
   #put(changed: Assistant): void {

@@ -26,7 +26,7 @@ export function KnowledgeTab({ assistant }: { assistant: Assistant }) {
   const [chosen, choose] = useState<string | null>(null);
   const old = revisions.find((revision, index) => index > 0 && revision.id === chosen);
   const editing = useEditing(`knowledge ${id}`, knowledge, (text) =>
-    assistants.change(id, { knowledge: text }).then((saved) => saved || undefined),
+    notices.attempt(() => assistants.update(id, { knowledge: text }).then(() => true)),
   );
 
   const restore = async ({ id: revisionId }: AssistantKnowledgeRevision) => {

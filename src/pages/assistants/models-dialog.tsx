@@ -16,7 +16,7 @@ export function ModelsDialog({ assistant, onClose }: { assistant: Assistant; onC
   const [models, setModels] = useState<readonly (AssistantModelSelection | undefined)[]>([primary, ...fallbacks]);
   const save = () => {
     const [first, ...others] = models;
-    return assistants.change(assistant.id, {
+    return assistants.update(assistant.id, {
       agents: { ...(first && { primary: first }), fallbacks: others.filter((model) => model !== undefined) },
     });
   };

@@ -33,7 +33,7 @@ export function ReportsDialog({ assistant, onClose }: { assistant: Assistant; on
   const [impact, setImpact] = useState<ImpactBracket | ''>(priority?.impact ?? NONE);
   const isOutside = isExternalDeliveryChannel(channel);
   const save = () =>
-    assistants.change(assistant.id, {
+    assistants.update(assistant.id, {
       delivery: {
         channel,
         ...(isOutside && target.trim() && { target: target.trim() }),

@@ -60,7 +60,7 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
   const first = nextRunAt(next, now);
   const isReady = cadence === 'never' || (first !== undefined && (cadence !== 'weekly' || days.length > 0));
   const save = () =>
-    assistants.change(assistant.id, {
+    assistants.update(assistant.id, {
       scheduled: next !== null,
       ...(next && { schedule: next, scheduleName: name.trim() || null }),
     });

@@ -12,6 +12,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { useFormFailure } from '../ui/use-form-failure.tsx';
 import { useNow } from '../ui/use-now.ts';
 import { atMoment } from './assistant-face.ts';
 import { assistantsOf } from './assistants.ts';
@@ -175,42 +176,46 @@ function NewTask({ assistant, onDone }: { assistant: Assistant; onDone: () => vo
   const assistants = assistantsOf(useWorkspace());
   const [title, setTitle] = useState('');
   const [busy, setBusy] = useState(false);
+  const failure = useFormFailure();
   const add = async () => {
     if (!title.trim() || busy) return;
     setBusy(true);
-    const task = await assistants.addTask(assistant, title.trim());
+    failure.clear();
+    await assistants.addTask(assistant, title.trim()).then(() => setTitle(''), failure.tell);
     setBusy(false);
-    if (task) setTitle('');
   };
   return (
-    <form
-      className="record new-record"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void add();
-      }}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.stopPropagation();
-        onDone();
-      }}
-    >
-      <Mark name="todo" label="A new task" />
-      <input
-        className="field"
-        autoFocus
-        aria-label="What it should do"
-        placeholder="What should it do each time?"
-        maxLength={240}
-        value={title}
-        onChange={(event) => setTitle(event.target.value)}
-      />
-      <button type="submit" className="plain" disabled={!title.trim() || busy}>
-        Add
-      </button>
-      <button type="button" className="quiet" onClick={onDone}>
-        {title ? 'Cancel' : 'Done'}
-      </button>
-    </form>
+    <>
+      <form
+        className="record new-record"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void add();
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return;
+          event.stopPropagation();
+          onDone();
+        }}
+      >
+        <Mark name="todo" label="A new task" />
+        <input
+          className="field"
+          autoFocus
+          aria-label="What it should do"
+          placeholder="What should it do each time?"
+          maxLength={240}
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+        />
+        <button type="submit" className="plain" disabled={!title.trim() || busy}>
+          Add
+        </button>
+        <button type="button" className="quiet" onClick={onDone}>
+          {title ? 'Cancel' : 'Done'}
+        </button>
+      </form>
+      {failure.line}
+    </>
   );
 }

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { showKeys } from '../state/shortcuts.ts';
 import { useAnswer } from '../ui/use-answer.ts';
+import { useFormFailure } from '../ui/use-form-failure.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';
 
 const MOST_OFFERED = 5;
@@ -71,8 +72,8 @@ interface FormProps extends Omit<FieldProps, 'value' | 'onChange' | 'onSubmit'> 
   /** Names the text among all that are typed in the repository. */
   draftKey: string;
   confirm: string;
-  /** The text stays unless it answers true. */
-  onSend: (text: string) => Promise<boolean>;
+  /** The text stays when it fails. */
+  onSend: (text: string) => Promise<unknown>;
   /** Further answers; with them the buttons are there before anything is typed. */
   children?: ReactNode;
 }
@@ -81,17 +82,24 @@ export function CommentForm({ draftKey, confirm, onSend, children, ...field }: F
   const { repository } = field;
   const [text = '', setText] = useDraft(repository, draftKey);
   const [isSending, setIsSending] = useState(false);
+  const failure = useFormFailure();
   const isReady = text.trim() !== '' && !isSending;
   const send = async () => {
     if (!isReady) return;
     setIsSending(true);
-    const isSent = await onSend(text);
+    failure.clear();
+    try {
+      await onSend(text);
+      if (repository.drafts.get()[draftKey] === text) setText(undefined);
+    } catch (error) {
+      failure.tell(error);
+    }
     setIsSending(false);
-    if (isSent && repository.drafts.get()[draftKey] === text) setText(undefined);
   };
   return (
     <div className="comment-form">
       <MarkdownField {...field} value={text} onChange={setText} onSubmit={() => void send()} />
+      {failure.line}
       {(text || children) && (
         <div className="answers">
           <button type="button" className="plain" disabled={!isReady} onClick={() => void send()}>

@@ -115,7 +115,7 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
           label="Edited text"
           confirm="Save"
           autoFocus
-          onSend={(body) => repository.write(() => edit(body))}
+          onSend={(body) => repository.send(() => edit(body))}
         >
           <button type="button" className="quiet" onClick={() => setEdited(undefined)}>
             Cancel

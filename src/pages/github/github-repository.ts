@@ -1,7 +1,7 @@
 import type { InRepository } from '../../lib/ipc/invoke-pull-request.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { GitHubWrite, RepositoryTarget } from '../../lib/types/source-control/github.ts';
-import { type Notice, sentenceOf } from '../state/notices.ts';
+import { FailureWithStep, type Notice, sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -36,18 +36,28 @@ export class GitHubRepository {
 
   readonly refresh = (): void => this.changes.update((before) => Math.max(before + 1, Date.now()));
 
+  /** For forms: fails with the reason why GitHub did not take it. */
+  async send<Value>(work: () => Promise<GitHubWrite<Value>>): Promise<Value> {
+    try {
+      const value = writtenValue(await work());
+      this.refresh();
+      return value;
+    } catch (error) {
+      const step = nextStep(this.workspace, sentenceOf(error));
+      throw step ? new FailureWithStep(sentenceOf(error), step) : error;
+    }
+  }
+
   /** Answers whether GitHub took it, and tells the reader why not. */
   async write(work: () => Promise<GitHubWrite<unknown>>): Promise<boolean> {
     const { notices } = this.workspace;
     notices.dismiss(GITHUB_NOTICE);
     try {
-      writtenValue(await work());
-      this.refresh();
+      await this.send(work);
       return true;
     } catch (error) {
-      const message = sentenceOf(error);
-      const action = nextStep(this.workspace, message);
-      notices.add({ id: GITHUB_NOTICE, kind: 'error', message, ...(action && { action }) });
+      const action = error instanceof FailureWithStep && error.action;
+      notices.add({ id: GITHUB_NOTICE, kind: 'error', message: sentenceOf(error), ...(action && { action }) });
       return false;
     }
   }

@@ -16,7 +16,7 @@ export function RenameDialog({ repository, item, rename, onClose }: Props) {
       title={`Rename #${item.number}`}
       confirm="Rename"
       ready={title.trim() !== ''}
-      onSubmit={() => repository.write(() => rename(title.trim()))}
+      onSubmit={() => repository.send(() => rename(title.trim()))}
       onClose={onClose}
     >
       <input

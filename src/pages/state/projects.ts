@@ -128,18 +128,16 @@ export class Projects {
     if (path) await this.change(id, { path });
   }
 
-  /** `picture` is a WebP image that takes the place of any other icon, null takes such an image away. */
+  /** `picture` is a WebP image that takes the place of any other icon, null takes such an image away. Fails with the reason. */
   async changeLook(
     id: string,
     look: Pick<UpdateProjectInput, 'color' | 'iconType' | 'customSvg'>,
     picture?: Uint8Array | null,
-  ): Promise<boolean> {
-    return this.#notices.succeeds(async () => {
-      let project = await this.#api.invoke('project:update', id, look);
-      if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
-      else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
-      this.#put(project);
-    });
+  ): Promise<void> {
+    let project = await this.#api.invoke('project:update', id, look);
+    if (picture) project = await this.#api.invoke('project:setIcon', id, { data: picture });
+    else if (picture === null && project.icon) project = await this.#api.invoke('project:clearIcon', id);
+    this.#put(project);
   }
 
   async loadPicture({ id, icon }: Project): Promise<void> {
@@ -158,13 +156,11 @@ export class Projects {
     });
   }
 
-  /** `worktrees` confirms that the project's work trees may go; without them nothing does. */
-  async delete(id: string, withFolder: boolean, worktrees: string | undefined): Promise<boolean> {
-    return this.#notices.succeeds(async () => {
-      if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
-      await this.#api.invoke('project:delete', id, withFolder);
-      this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
-    });
+  /** `worktrees` confirms that the project's work trees may go; without them nothing does. Fails with the reason. */
+  async delete(id: string, withFolder: boolean, worktrees: string | undefined): Promise<void> {
+    if (worktrees) await this.#api.invoke('scope:worktree:confirmDeleteProject', id, worktrees);
+    await this.#api.invoke('project:delete', id, withFolder);
+    this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
   }
 
   async archive(id: string): Promise<void> {

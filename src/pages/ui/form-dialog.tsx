@@ -1,8 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
-import { sentenceOf } from '../state/notices.ts';
-import { useWorkspace } from '../state/workspace.ts';
-import { StateLine } from './state-line.tsx';
+import { useFormFailure } from './use-form-failure.tsx';
 import { useFocusBefore } from './use-returning-focus.ts';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
@@ -28,15 +26,9 @@ export function FormDialog({
   children: ReactNode;
 }) {
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string>();
-  const { notices } = useWorkspace();
+  const failure = useFormFailure();
   const safe = useRef<HTMLButtonElement>(null);
   const answer = useRef<HTMLButtonElement>(null);
-  const isOpen = useRef(false);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => void (isOpen.current = false);
-  }, []);
   // A dialog that has to look something up first opens with nothing but its way out.
   useEffect(() => {
     if (ready && !harmful && document.activeElement === safe.current) answer.current?.focus();
@@ -45,15 +37,11 @@ export function FormDialog({
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
-    setFailure(undefined);
+    failure.clear();
     void onSubmit()
-      .then(
-        (done) => {
-          if (done !== false) onClose();
-        },
-        // Whoever closed it meanwhile still hears of it.
-        (error: unknown) => (isOpen.current ? setFailure(sentenceOf(error)) : notices.fail(error)),
-      )
+      .then((done) => {
+        if (done !== false) onClose();
+      }, failure.tell)
       .finally(() => setBusy(false));
   };
   return (
@@ -77,7 +65,7 @@ export function FormDialog({
             }}
           >
             {children}
-            {failure !== undefined && <StateLine mark="fail">{failure}</StateLine>}
+            {failure.line}
             <div className="answers">
               {harmful && (
                 <Dialog.Close ref={safe} className="primary">

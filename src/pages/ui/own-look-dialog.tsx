@@ -3,6 +3,7 @@ import { pickIconFile, type IconFile } from '../state/icon-file.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { LookDialog } from './look-dialog.tsx';
 import type { Look } from './look-mark.tsx';
+import { useFormFailure } from './use-form-failure.tsx';
 
 export type SavedLook = Required<Look>;
 
@@ -21,20 +22,21 @@ export function OwnLookDialog({
   stored: string | undefined;
   hasPicture: boolean;
   /** A picture of null stands for none; an absent one stays as it is. */
-  onSave: (look: SavedLook, picture: Uint8Array | null | undefined) => Promise<boolean>;
+  onSave: (look: SavedLook, picture: Uint8Array | null | undefined) => Promise<void>;
   onClose: () => void;
 }) {
-  const { api, notices } = useWorkspace();
+  const { api } = useWorkspace();
+  const failure = useFormFailure();
   const [look, setLook] = useState(first);
   const [picked, setPicked] = useState<IconFile | 'stored' | null>(hasPicture ? 'stored' : null);
   const picture = picked === 'stored' ? stored : picked && 'address' in picked ? picked.address : undefined;
-  const choose = () =>
-    void notices.attempt(async () => {
-      const file = await pickIconFile(api);
-      if (!file) return;
-      setPicked(file);
-      setLook(({ color }) => ('customSvg' in file ? { color, customSvg: file.customSvg } : { color }));
-    });
+  const choose = async () => {
+    failure.clear();
+    const file = await pickIconFile(api);
+    if (!file) return;
+    setPicked(file);
+    setLook(({ color }) => ('customSvg' in file ? { color, customSvg: file.customSvg } : { color }));
+  };
   return (
     <LookDialog
       name={name}
@@ -52,9 +54,10 @@ export function OwnLookDialog({
       }
       onClose={onClose}
     >
-      <button type="button" className="quiet" onClick={choose}>
+      <button type="button" className="quiet" onClick={() => void choose().catch(failure.tell)}>
         Use a picture or an SVG…
       </button>
+      {failure.line}
     </LookDialog>
   );
 }

@@ -19,7 +19,8 @@ export function VantleLook({ vantle, onClose }: { vantle: PresentedVantleEntry; 
       ...(picture && { image: { data: picture } }),
       ...(picture === null && { clearImage: true }),
     };
-    return (await vantles.change((api) => api.invoke('vantle:save', settings))) !== undefined;
+    await vantles.api.invoke('vantle:save', settings);
+    await vantles.load();
   };
   return (
     <OwnLookDialog

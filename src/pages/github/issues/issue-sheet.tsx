@@ -106,7 +106,7 @@ function IssueConversation({ repository, bundle: { detail, comments, reactions }
         placeholder="Write a comment"
         confirm="Comment"
         rows={2}
-        onSend={(body) => repository.write(() => api.invoke('issue:comment', ...args, number, body))}
+        onSend={(body) => repository.send(() => api.invoke('issue:comment', ...args, number, body))}
       />
     </>
   );

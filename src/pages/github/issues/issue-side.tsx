@@ -68,7 +68,7 @@ function Related({
   const own = bundle.detail.nodeId ?? '';
   const relate = (change: 'add' | 'remove', other: string) => {
     const pair: [string, string] = relation.isInverse ? [other, own] : [own, other];
-    return repository.write(() => api.invoke(`issue:${change}${relation.link}`, ...args, ...pair));
+    return api.invoke(`issue:${change}${relation.link}`, ...args, ...pair);
   };
   const isHere = (issue: IssueRelationshipItem) =>
     issue.repository.toLowerCase() === `${target.owner}/${target.repo}`.toLowerCase();
@@ -96,7 +96,10 @@ function Related({
           key={issue.url}
           entries={[
             { label: isHere(issue) ? 'Show it' : 'Open on GitHub', run: () => show(issue) },
-            { label: 'Remove the relation', run: () => void relate('remove', issue.nodeId ?? '') },
+            {
+              label: 'Remove the relation',
+              run: () => void repository.write(() => relate('remove', issue.nodeId ?? '')),
+            },
           ]}
           trigger={
             <button type="button" className={issue.state === 'closed' ? 'item past' : 'item'} title={issue.title}>
@@ -114,7 +117,7 @@ function Related({
           {...props}
           title={relation.adding}
           taken={[own, ...related.map(({ nodeId }) => nodeId)]}
-          onChoose={(nodeId) => relate('add', nodeId)}
+          onChoose={(nodeId) => repository.send(() => relate('add', nodeId))}
           onClose={() => setIsAdding(false)}
         />
       )}
@@ -126,7 +129,7 @@ interface CandidateProps extends IssueProps {
   title: string;
   /** The node ids that are not offered. */
   taken: (string | null)[];
-  onChoose: (nodeId: string) => Promise<boolean>;
+  onChoose: (nodeId: string) => Promise<unknown>;
   onClose: () => void;
 }
 

@@ -12,21 +12,13 @@ export function NewIssueDialog({ repository, onClose }: RepositoryProps & { onCl
   const [labels, setLabels] = useState<string[]>([]);
   const [assignees, setAssignees] = useState<string[]>([]);
   const opened = useRef<number>(undefined);
-  const create = () =>
-    repository.write(async () => {
-      const outcome = await repository.api.invoke('issue:create', repository.projectId, {
-        title,
-        body,
-        labels,
-        assignees,
-      });
-      if (outcome.status === 'completed') {
-        opened.current = outcome.value.number;
-        setTitle(undefined);
-        setBody(undefined);
-      }
-      return outcome;
-    });
+  const create = async () => {
+    const issue = { title, body, labels, assignees };
+    const { number } = await repository.send(() => repository.api.invoke('issue:create', repository.projectId, issue));
+    opened.current = number;
+    setTitle(undefined);
+    setBody(undefined);
+  };
   return (
     <FormDialog
       title="New issue"

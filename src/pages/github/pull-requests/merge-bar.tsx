@@ -184,11 +184,8 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
   const [text = '', setText] = useDraft(repository, `review ${detail.number}`);
   const [verdict, setVerdict] = useState<ReviewEvent>('COMMENT');
   const submit = async () => {
-    const isSent = await repository.write(() =>
-      repository.api.invoke('pr:review', ...repository.args, detail.number, verdict, text),
-    );
-    if (isSent) setText(undefined);
-    return isSent;
+    await repository.send(() => repository.api.invoke('pr:review', ...repository.args, detail.number, verdict, text));
+    setText(undefined);
   };
   return (
     <FormDialog
@@ -211,14 +208,9 @@ function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { me
   const [title = '', setTitle] = useDraft(repository, `merge title ${number}`);
   const [message = '', setMessage] = useDraft(repository, `merge message ${number}`);
   const merge = async () => {
-    const isMerged = await repository.write(() =>
-      repository.api.invoke('pr:merge', ...repository.args, number, method, title, message),
-    );
-    if (isMerged) {
-      setTitle(undefined);
-      setMessage(undefined);
-    }
-    return isMerged;
+    await repository.send(() => repository.api.invoke('pr:merge', ...repository.args, number, method, title, message));
+    setTitle(undefined);
+    setMessage(undefined);
   };
   return (
     <FormDialog

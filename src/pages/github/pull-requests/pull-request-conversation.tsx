@@ -83,7 +83,7 @@ export function PullRequestConversation(props: HandingProps) {
         placeholder="Write a comment"
         confirm="Comment"
         rows={2}
-        onSend={(body) => repository.write(() => api.invoke('pr:comment', ...args, number, body))}
+        onSend={(body) => repository.send(() => api.invoke('pr:comment', ...args, number, body))}
       />
     </>
   );
@@ -215,7 +215,7 @@ function ReviewThread({ comments, onHandOver, ...props }: HandingProps & { comme
             placeholder="Reply"
             confirm="Reply"
             rows={1}
-            onSend={(body) => repository.write(() => api.invoke('pr:commentReply', ...args, number, first.id, body))}
+            onSend={(body) => repository.send(() => api.invoke('pr:commentReply', ...args, number, first.id, body))}
           />
         </>
       )}

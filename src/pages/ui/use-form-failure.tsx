@@ -1,0 +1,29 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { FailureWithStep, sentenceOf } from '../state/notices.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { StateLine } from './state-line.tsx';
+
+/** Why a form was not taken. It stands in the form; whoever has left that meanwhile still hears of it. */
+export function useFormFailure(): { line: ReactNode; tell: (error: unknown) => void; clear: () => void } {
+  const { notices } = useWorkspace();
+  const [failure, setFailure] = useState<{ error: unknown }>();
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
+  const step = failure?.error instanceof FailureWithStep && (
+    <button type="button" className="plain" onClick={failure.error.action.run}>
+      {failure.error.action.label}
+    </button>
+  );
+  return {
+    line: failure && (
+      <StateLine mark="fail" action={step}>
+        {sentenceOf(failure.error)}
+      </StateLine>
+    ),
+    tell: (error) => (isOpen.current ? setFailure({ error }) : notices.fail(error)),
+    clear: () => setFailure(undefined),
+  };
+}
