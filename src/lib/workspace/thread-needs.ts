@@ -29,6 +29,13 @@ export function brokeOff({ status, lastErrorAt, statusAt, settings }: Thread): b
   );
 }
 
+/** A lead that came to rest although tasks wait for it: it goes on at a word of the user's. */
+export const isStalled = (thread: Thread): boolean =>
+  thread.assignmentRole === 'coordinator' &&
+  thread.status === 'interrupted' &&
+  needOf(thread) === 'resume' &&
+  !brokeOff(thread);
+
 /** Whether the next start has the agent go on with the turn: after a crash, and where the agent outlived the app. */
 export function goesOnAfterStart(thread: Thread): boolean {
   const { lastError } = thread;

@@ -159,7 +159,7 @@ it('reminds of a question when the window goes in which it was seen', async () =
   expect(cards).toMatchObject([{ body: 'Totals is waiting for your input in Ledger.', silent: false }]);
 });
 
-it('calls the user back for each question of a thread that works for another one, and leaves its end to that one', async () => {
+it('calls the user back for each question of a thread that works for another one, and for a lead that stalls', async () => {
   const { shell, service, cards, received, settle } = await app();
   shell.windows.setFocused(null);
   const dispatched = { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never };
@@ -168,8 +168,12 @@ it('calls the user back for each question of a thread that works for another one
     await settle();
   }
   service.notify(thread({ id: 'b', status: 'awaiting_approval', coordinatorThreadId: 'c' }));
+  // A lead that has stalled, and one that the user has stopped.
+  const lead = { status: 'interrupted', assignmentRole: 'coordinator' } as const;
+  service.notify(thread({ id: 'lead', ...lead }));
+  service.notify(thread({ id: 'stopped', ...lead, settings: { stoppedByUserAt: 1 } as never }));
   await settle();
-  expect(cards.map(({ title }) => title)).toEqual(Array(3).fill('Ledger needs attention'));
+  expect(cards.map(({ title }) => title)).toEqual(Array(4).fill('Ledger needs attention'));
   expect(received('notification:show')).toEqual([]);
 });
 

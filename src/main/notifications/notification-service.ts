@@ -6,7 +6,7 @@ import {
   isOrchestrationChildThread,
   threadAwaitsIndependentAuditReview,
 } from '../../lib/workspace/thread-roles.ts';
-import { isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
+import { isStalled, isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
 import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
   InboxNotification,
@@ -263,8 +263,9 @@ export class NotificationService implements ThreadNotifications {
     if (this.#isPrematureCompletion(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
     this.#lastStatuses.set(key, status);
+    const stalled = isStalled(thread);
     if (
-      !NOTIFIABLE_STATUSES.has(status) ||
+      (!NOTIFIABLE_STATUSES.has(status) && !stalled) ||
       status === before ||
       thread.read ||
       (status === 'completed' && before === 'failed')
@@ -282,8 +283,8 @@ export class NotificationService implements ThreadNotifications {
     // Should no turn come of it, the thread's end is told then.
     if (goesOn) return void this.#lastStatuses.set(key, 'executing');
     const news = { retainKey: key, click: { projectId, threadId }, label: 'Thread' };
-    // In the window its card stands in the conversation above it.
-    if (worksForAnother) this.#callBack(payload, news);
+    // In the window its card stands in the conversation above it, and a lead that has stalled is told of by the engine.
+    if (worksForAnother || stalled) this.#callBack(payload, news);
     else this.#deliver(payload, { ...news, badgeKey: key, durable: true });
   }
 

@@ -2,7 +2,7 @@ import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import type { NotificationPayload, NotificationSource } from '../../lib/types/notification.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
-import { undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { isStalled, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 
 const MAX_HEADLINE = 240;
@@ -28,7 +28,7 @@ export function notificationPayload(thread: Thread, project: ProjectFace, subjec
   const assistant = source === 'assistant' ? subject : '';
   const place = source === 'chat' ? 'Chat' : source === 'assistant' ? 'Assistant' : name;
   const title = thread.title.trim();
-  const kind = threadStatusPolicy(status).notificationKind ?? 'error';
+  const kind = isStalled(thread) ? 'attention' : (threadStatusPolicy(status).notificationKind ?? 'error');
   const detail = thread.lastError?.trim();
   const about = {
     who: assistant || place,
