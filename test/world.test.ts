@@ -659,6 +659,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message again', 0, 3_000],
     ['turns to another window of the app', 0, 100],
   ],
+  'work that is shared out, and a kill there while another window of the app opens': [
+    ['shares work out', 0.59, 442],
+    ['loses the app in a write', 0.87, 821],
+    ['turns to another window of the app', 0.36, 10],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -48,6 +48,7 @@ export class ConversationRecovery {
   readonly #recovery: RestartRecoveryService;
   readonly #settled = Promise.withResolvers<void>();
   #leftBehind: WorkingThread[] = [];
+  #liveBefore: readonly number[] = [];
 
   constructor(options: ConversationRecoveryOptions) {
     const { storage, database, threadManager, chatEngine, pipeline, checkpointManager, instances, offlineMark } =
@@ -90,8 +91,9 @@ export class ConversationRecovery {
 
   /** Before anybody can begin a turn: from then on a thread at work may be one of this process. */
   noteWorkLeftBehind(): void {
+    const { chatEngine, instances } = this.#options;
+    this.#liveBefore = instances.liveInstancePids();
     this.#leftBehind = this.#recovery.findWorkingThreads();
-    const { chatEngine } = this.#options;
     chatEngine.units['turns-send-prompt'].takenOver = async (id) => {
       // What goes on here already waits for no other thread, above all not with a stop.
       if (this.#leftBehind.some(({ threadId }) => threadId === id) && !threadsInTurn(chatEngine).has(id))
@@ -135,7 +137,7 @@ export class ConversationRecovery {
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
-    const watch = watchForInstanceTakeOver(work);
+    const watch = watchForInstanceTakeOver(work, this.#liveBefore);
     pipeline.add('before', 'take-over of other instances', watch.stop);
     await reconcileLeftWork(work, this.#leftBehind).catch(watch.failed);
     units['turns-send-prompt'].takenOver = watch.takenOver;

@@ -123,9 +123,10 @@ interface TakeOverWatch {
   stop(): void;
 }
 
-export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
+/** Also follows those that were alive earlier in this start, and what they have begun since. */
+export function watchForInstanceTakeOver(work: InterruptedWork, liveBefore: readonly number[]): TakeOverWatch {
   const { instances, recovery, log = Logger } = work;
-  let known = instances.liveInstancePids();
+  let known = liveBefore;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let due: PromiseWithResolvers<void> | undefined;
   let left: readonly string[] = [];
@@ -163,6 +164,7 @@ export function watchForInstanceTakeOver(work: InterruptedWork): TakeOverWatch {
     if (earlier) void now.promise.then(earlier.resolve);
   };
   const unfollow = instances.onLiveInstanceSetChanged(look);
+  look();
   return {
     async takenOver(threadId) {
       // One that was killed has told nobody.

@@ -315,18 +315,9 @@ test('what a full disk kept from being taken over is taken over once there is ro
     .fn<InterruptedWork['recovery']['recover']>()
     .mockResolvedValueOnce({ ...settled, failures: [{ projectId: 'p', threadId: 't', step: 'thread', error }] })
     .mockResolvedValue(settled);
-  let live = [GONE];
-  const left: (() => void)[] = [];
-  const watch = watchForInstanceTakeOver({
+  const work: InterruptedWork = {
     recovery: { recover, findWorkingThreads: () => [] },
-    instances: {
-      ...ALONE,
-      liveInstancePids: () => live,
-      onLiveInstanceSetChanged: (listener) => {
-        left.push(listener);
-        return () => {};
-      },
-    },
+    instances: ALONE,
     cleanShutdownStore: null,
     log: SILENT,
     prepareTakeOver: async () => {},
@@ -336,9 +327,9 @@ test('what a full disk kept from being taken over is taken over once there is ro
     tellTakenOver() {},
     resumeRecoveredThreads: async () => {},
     sendWaitingMessages: async () => {},
-  });
-  live = [];
-  for (const tell of left) tell();
+  };
+  // It ended while this instance started.
+  const watch = watchForInstanceTakeOver(work, [GONE]);
   await vi.advanceTimersByTimeAsync(120_000);
   expect(recover).toHaveBeenCalledTimes(2);
   watch.stop();
