@@ -659,6 +659,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message again', 0, 3_000],
     ['turns to another window of the app', 0, 100],
   ],
+  'a kill as one thread goes on after a kill, and a message waits in another': [
+    ['begins a thread', 0, 100],
+    ['begins a thread', 0, 100],
+    ['sends a message', 0.06, 1_000],
+    ['loses the app in a write', 0, 100],
+    ['sends a message', 0.5, 200],
+    ['loses the app in a write', 0.3, 3_000],
+  ],
   'work that is shared out, and a kill there while another window of the app opens': [
     ['shares work out', 0.59, 442],
     ['loses the app in a write', 0.87, 821],

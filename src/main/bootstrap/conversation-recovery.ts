@@ -19,7 +19,11 @@ import type { ShutdownPipeline } from './shutdown.ts';
 import { threadsInTurn } from '../chat/chat-engine/sessions/session-activity.ts';
 import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
 import { leaveWorkflowsToUser, resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
-import { resumeRecoveredThreads, sendWaitingMessages } from '../chat/chat-engine/threads/thread-resume.ts';
+import {
+  leaveStopped,
+  resumeRecoveredThreads,
+  sendWaitingMessages,
+} from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
 import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
@@ -133,6 +137,7 @@ export class ConversationRecovery {
       resumePendingWork: () => resumePendingWork(chatEngine),
       leaveWorkflowsToUser: () => leaveWorkflowsToUser(chatEngine),
       resumeRecoveredThreads: (threads: readonly Thread[]) => resumeRecoveredThreads(chatEngine, threads),
+      leaveStopped: (thread: Thread) => leaveStopped(chatEngine, thread),
       tellTakenOver: (ids: readonly string[]) => void chatEngine.workTakenOver.run(ids),
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),

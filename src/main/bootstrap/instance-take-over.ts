@@ -32,6 +32,8 @@ export interface InterruptedWork {
   /** Offers to go on with those that stand still. */
   leaveWorkflowsToUser(): Promise<void>;
   resumeRecoveredThreads(threads: readonly Thread[]): Promise<void>;
+  /** Nobody goes on with it by itself. Never rejects. */
+  leaveStopped(thread: Thread): Promise<void>;
   /** Those of threads at rest, whichever instance they were written in. */
   sendWaitingMessages(): Promise<void>;
   /** Once those that go on are at work again. */
@@ -90,21 +92,23 @@ export async function takeOverWork(
   );
   const orphaned = working
     .filter((thread) => !mayBegin.includes(thread))
-    // What this instance had taken over, but could not settle, is its own.
-    .filter(({ ownerPid }) => ownerPid === null || ownerPid === process.pid || !instances.isRunOwnerAlive(ownerPid));
+    // What this instance had taken over, but could not settle, is its own. What it has settled is about to go on.
+    .filter(({ ownerPid, isDue }) =>
+      ownerPid === process.pid ? !isDue : ownerPid === null || !instances.isRunOwnerAlive(ownerPid),
+    );
   const result = await recovery.recover(orphaned, {
     isRunOwnerAlive: (pid) => instances.isRunOwnerAlive(pid),
     isDeliberateStop: (...turn) => cleanShutdownStore?.isDeliberateStop(...turn) ?? false,
   });
   reportRecovered(result, log);
-  const resumable = result.recovered.filter((thread) => {
-    if (!isPawnThread(thread)) return true;
+  const resumable = result.recovered.filter((thread) => !isPawnThread(thread));
+  for (const thread of result.recovered.filter(isPawnThread)) {
     log.info('Pawn left stopped for its owner or the user', {
       projectId: thread.projectId,
       threadId: thread.id,
     });
-    return false;
-  });
+    await work.leaveStopped(thread);
+  }
   log.info('Coordinator handoff queues left for the user after a take-over', { pid: process.pid });
   await resume(work, resumable, result.remote);
   work.tellTakenOver([...result.recovered, ...result.completed, ...result.stopped].map(({ id }) => id));

@@ -257,6 +257,7 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   // Taken over before, when a full disk kept it from being settled.
   await leave(engine, 'taken', [], process.pid);
   const resumed: string[] = [];
+  const goesOn = (id: string) => engine.database.run('DELETE FROM active_turns WHERE thread_id = ?', id);
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
   const work: InterruptedWork = {
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
@@ -281,8 +282,13 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => void resumed.push('workflows'),
     leaveWorkflowsToUser: async () => {},
+    leaveStopped: async ({ id }) => goesOn(id),
     tellTakenOver() {},
-    resumeRecoveredThreads: async (threads) => void resumed.push(...threads.map(({ id }) => id)),
+    resumeRecoveredThreads: async (threads) => {
+      resumed.push(...threads.map(({ id }) => id));
+      // One is yet to go on.
+      for (const { id } of threads) if (id !== 'taken') goesOn(id);
+    },
     sendWaitingMessages: async () => void resumed.push('messages'),
   };
   await reconcileLeftWork(work, work.recovery.findWorkingThreads());
@@ -291,20 +297,21 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   const working = () => work.recovery.findWorkingThreads().map(({ threadId }) => threadId);
   const unowned = await takeOverWork(work);
   expect(resumed).toEqual(['plain', 'taken']);
-  expect(working().toSorted()).toEqual(['asked before', 'asking', 'driven', 'unowned']);
+  expect(working().toSorted()).toEqual(['asked before', 'asking', 'driven', 'taken', 'unowned']);
   // By now it would have begun. An answer takes as long as the user likes, where somebody can give it.
   await takeOverWork(work, unowned);
   expect([resumed, working().toSorted()]).toEqual([
     ['plain', 'taken', 'asked before', 'unowned'],
-    ['asking', 'driven'],
+    ['asking', 'driven', 'taken'],
   ]);
 
-  // The first of two that open at once leaves nothing to the other. One that drove a thread has just ended, with the turn.
+  // The first of two that open at once leaves nothing to the other. One that drove a thread has just ended, with the turn, and
+  // one before another thread went on.
   resumed.length = 0;
-  const left = work.recovery.findWorkingThreads().filter(({ threadId }) => threadId === 'driven');
+  const left = work.recovery.findWorkingThreads().filter(({ threadId }) => threadId !== 'asking');
   engine.database.run("DELETE FROM active_turns WHERE thread_id = 'driven'");
   await reconcileLeftWork({ ...work, instances: { ...work.instances, hasEarlierLiveInstance: () => false } }, left);
-  expect(resumed).toEqual(['workflows', 'driven', 'messages']);
+  expect(resumed).toEqual(['workflows', 'driven', 'taken', 'messages']);
 });
 
 test('what a full disk kept from being taken over is taken over once there is room', async () => {
@@ -324,6 +331,7 @@ test('what a full disk kept from being taken over is taken over once there is ro
     settlePawnsLeftBehind: async () => {},
     resumePendingWork: async () => {},
     leaveWorkflowsToUser: async () => {},
+    leaveStopped: async () => {},
     tellTakenOver() {},
     resumeRecoveredThreads: async () => {},
     sendWaitingMessages: async () => {},

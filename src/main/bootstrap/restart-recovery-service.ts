@@ -5,14 +5,17 @@ import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/c
 import type { Thread } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { Database } from '../database/database.ts';
+import { dueTurnId } from '../chat/chat-engine/turns/foreign-turns.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
 
-/** A thread that reads as at work, with what the ledger of running turns says of it. */
+/** A thread that reads as at work, or is about to go on, with what the ledger of running turns says of it. */
 export interface WorkingThread {
   projectId: string;
   threadId: string;
   /** The process that ran its turn; null when that is not known. */
   ownerPid: number | null;
+  /** Its turn was settled already, and its owner was to go on with it. */
+  isDue: boolean;
 }
 
 /** The conversation engine, as far as interrupted turns need it. */
@@ -96,13 +99,20 @@ export class RestartRecoveryService {
    */
   findWorkingThreads(): WorkingThread[] {
     return this.#database
-      .all<{ project_id: string; id: string; owner_pid: number | null }>(
-        `SELECT threads.project_id, threads.id, active_turns.owner_pid FROM threads
+      .all<{ project_id: string; id: string; owner_pid: number | null; status: string }>(
+        `SELECT threads.project_id, threads.id, threads.status, active_turns.owner_pid FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
        WHERE threads.status IN ('planning', 'executing', 'awaiting_approval')
-         OR (threads.status = 'working-paused' AND active_turns.turn_id IS NOT NULL)`,
+         OR (threads.status = 'working-paused' AND active_turns.turn_id IS NOT NULL)
+         OR (threads.status = 'interrupted' AND active_turns.turn_id = ? || threads.id)`,
+        dueTurnId(''),
       )
-      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid }) => ({ projectId, threadId, ownerPid }));
+      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid, status }) => ({
+        projectId,
+        threadId,
+        ownerPid,
+        isDue: status === 'interrupted',
+      }));
   }
 
   /** Nothing that fails for one thread keeps it, or another one, from being settled. */
@@ -144,13 +154,29 @@ export class RestartRecoveryService {
     return claimed !== undefined;
   }
 
+  /** Should this process end before the thread goes on, another one has it go on. */
+  #noteDue(projectId: string, threadId: string): void {
+    this.#database.run(
+      'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+      projectId,
+      threadId,
+      dueTurnId(threadId),
+      process.pid,
+    );
+  }
+
   async #settle(
-    { projectId, threadId, ownerPid }: WorkingThread,
+    { projectId, threadId, ownerPid, isDue }: WorkingThread,
     thread: Thread,
     options: RecoveryOptions,
     result: RecoveryResult,
   ): Promise<void> {
     if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
+    if (isDue) {
+      if (thread.status === 'interrupted' && this.claimTurn(projectId, threadId, ownerPid))
+        result.recovered.push(thread);
+      return;
+    }
     if (!this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
     // Where another process had a turn, the card is left from an earlier one.
     if (ownerPid === null && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
@@ -203,6 +229,7 @@ export class RestartRecoveryService {
     const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);
+    else await attempt('ledger', async () => this.#noteDue(projectId, threadId));
     result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
   }
 

@@ -12,6 +12,7 @@ import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo
 import type { ChatEngine } from '../chat-engine.ts';
 import { lostRequests } from '../prompts/continuation-request.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
+import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
@@ -91,8 +92,14 @@ async function resumeRecovered(host: ChatEngine, thread: Thread, resumes: boolea
       threadId: id,
       error: errorText(error),
     });
+  } finally {
+    await leaveStopped(host, thread);
   }
 }
+
+/** Nothing follows by itself any more, unless it does already. Never rejects. */
+export const leaveStopped = (host: ChatEngine, { projectId, id: threadId }: Thread): Promise<void> =>
+  releaseHeldTurn(host, { projectId, threadId }, dueTurnId(threadId));
 
 /** The user has stopped what the app was about to say again. */
 async function leaveUnread({ threadManager }: ChatEngine, thread: Thread): Promise<void> {

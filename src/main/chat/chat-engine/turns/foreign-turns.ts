@@ -45,6 +45,9 @@ export async function claimTurn(
   return turnId;
 }
 
+/** Stands in the ledger in the place of a turn that was cut off and settled, until the thread goes on or is left to the user. */
+export const dueTurnId = (threadId: string): string => `due-${threadId}`;
+
 /** Ends a turn whose files are not followed, or that did not begin. Never rejects. */
 export async function releaseHeldTurn(
   host: ChatEngine,
