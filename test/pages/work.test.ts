@@ -412,7 +412,8 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   for (const title of ['Deploy windows', 'Phone numbers']) {
     await page.getByRole('button', { name: 'New sticky note' }).click();
     await page.getByRole('textbox', { name: 'Title' }).fill(title);
-    await page.getByRole('textbox', { name: 'Text' }).fill(`${title}: ask Ada`);
+    await page.keyboard.press('Enter');
+    await page.keyboard.type(`${title}: ask Ada`);
     await page.keyboard.press('Escape');
   }
   const strip = page.getByRole('group', { name: 'Sticky notes' }).getByRole('button');

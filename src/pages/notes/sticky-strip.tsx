@@ -121,7 +121,10 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           onChange={(event) => typed.change(event.target.value)}
           onBlur={() => rename()}
           onKeyDown={(event) => {
-            if (event.key === 'Enter') setNamed(true);
+            if (event.key !== 'Enter') return;
+            // The text takes the keyboard at once, and would take this key for its first line.
+            event.preventDefault();
+            setNamed(true);
           }}
         />
         <IconButton
