@@ -75,5 +75,10 @@ test(
     await waitFor(async () => (await threadNow())?.status === 'spec' || undefined);
     expect(work.heard).toContain('missing its risks');
     expect(readFileSync(join(feature, 'spec.md'), 'utf8')).toContain('Specification v2');
+
+    // Words about it leave it up for review, as they found it.
+    await work.ask('Is that all?', { text: 'That is all.' });
+    await work.answered('That is all.');
+    await waitFor(async () => (await threadNow())?.status === 'spec' || undefined);
   },
 );

@@ -19,6 +19,9 @@ export const BUSY_THREAD_STATUSES: readonly ThreadStatus[] = ['planning', 'execu
 /** The thread's run has come to rest. */
 export const SETTLED_THREAD_STATUSES: readonly ThreadStatus[] = ['completed', 'failed', 'interrupted'];
 
+/** The last turn ended well, though a document may wait for the user. */
+export const hasEndedWell = (status: ThreadStatus): boolean => status === 'completed' || status === 'spec';
+
 /** What a threads view groups as done; every other status ranks above these and is always listed. */
 export const DONE_THREAD_STATUSES: readonly ThreadStatus[] = ['completed'];
 

@@ -1,4 +1,4 @@
-import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../../lib/workspace/thread-status.ts';
+import { hasEndedWell, isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
@@ -85,7 +85,7 @@ export async function resumeThread(host: ChatEngine, owner: CardOwner, card: Ask
   try {
     const thread = await host.threadManager.setStatus(projectId, threadId, statusAfter(host, { ...card, ...owner }));
     // What was to follow the turn has waited for the answer.
-    if (thread.status === 'completed') void host.units['turns-steer'].settleWaiting(thread);
+    if (hasEndedWell(thread.status)) void host.units['turns-steer'].settleWaiting(thread);
   } catch (error) {
     host.log.error('A thread whose card was answered still seems to wait:', { threadId }, error);
     if (!mayPass(error)) return;

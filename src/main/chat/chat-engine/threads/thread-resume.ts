@@ -6,6 +6,7 @@ import {
   isPawnThread,
   isWorkflowCoordinatorThread,
 } from '../../../../lib/workspace/thread-roles.ts';
+import { hasEndedWell } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo-queries.ts';
@@ -60,7 +61,7 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
 export async function sendWaitingMessages(host: ChatEngine): Promise<void> {
   if (!(await resumesWork(host))) return;
   const threads = await host.threadManager.listAllThreads(HAS_WAITING_MESSAGES);
-  for (const thread of threads.filter(({ status }) => status === 'completed'))
+  for (const thread of threads.filter(({ status }) => hasEndedWell(status)))
     await atMostAStart(host.units['turns-steer'].settleWaiting(thread));
 }
 

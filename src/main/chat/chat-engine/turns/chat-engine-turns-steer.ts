@@ -7,7 +7,7 @@ import { type AgentMessage, UNREAD_MARKS, type UnreadMark } from '../../../../li
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
-import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
+import { hasEndedWell, isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
@@ -262,7 +262,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const thread = threadManager.findThread(threadId);
     if (!thread || runningTurn(this.host, thread.sessionId)) return;
     const { sessionId = '' } = thread;
-    const isOver = thread.status === 'completed' && !this.host.units['turns-send-prompt'].isStarting(threadId);
+    const isOver = hasEndedWell(thread.status) && !this.host.units['turns-send-prompt'].isStarting(threadId);
     const waiting = this.#waiting(threadId, 'step', isOver ? 'turn' : 'step');
     const next = waiting.findIndex((message, index) => index > 0 && [waiting[0], message].some(isCall));
     const due = next === -1 ? waiting : waiting.slice(0, next);

@@ -1,4 +1,5 @@
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
+import { hasEndedWell } from '../../../../lib/workspace/thread-status.ts';
 import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import { returnToCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -68,10 +69,11 @@ async function tellOfEnd(host: ChatEngine, sessionId: string): Promise<void> {
   const { projectId = '', threadId = '' } = host.sessionRegistry.get(sessionId) ?? {};
   if (!host.state.untoldEnds.delete(threadId)) return;
   const { 'turns-send-prompt': prompts } = host.units;
-  const isAtRest = host.threadManager.findThread(threadId)?.status === 'completed' && !prompts.isStarting(threadId);
-  if (!isAtRest || prompts.hasWordsFor(threadId)) return;
+  const { status } = host.threadManager.findThread(threadId) ?? {};
+  if (!status || !hasEndedWell(status)) return;
+  if (prompts.isStarting(threadId) || prompts.hasWordsFor(threadId)) return;
   await host.threadManager
-    .setStatus(projectId, threadId, 'completed', { read: false })
+    .setStatus(projectId, threadId, status, { read: false })
     .catch((error: unknown) => host.log.error('The end of a turn could not be told:', { threadId }, error));
 }
 

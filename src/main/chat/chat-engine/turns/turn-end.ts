@@ -343,7 +343,10 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });
   } else {
-    return rest('completed', { ...endOptions(host, threadId), ...(undone && { error: undone }) });
+    // A document that waited for the user before the turn does so still.
+    const { humanGate } = host.engineeringLifecycle.get(projectId, threadId) ?? {};
+    const status = humanGate && humanGate !== 'terminal_failure' ? 'spec' : 'completed';
+    return rest(status, { ...endOptions(host, threadId), ...(undone && { error: undone }) });
   }
   return undefined;
 }
