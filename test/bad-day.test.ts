@@ -241,9 +241,13 @@ test('a draft that cannot be saved is told of, outlives a reload, and is saved o
   await warning.waitFor();
   await app.screenshot('unsaved-draft');
 
-  database.exec('DROP TRIGGER no_room');
+  // Another window is the first to write there once there is room.
+  database.exec(
+    `BEGIN IMMEDIATE; DROP TRIGGER no_room; UPDATE threads SET draft_json = '{"text":"From elsewhere","files":[]}'; COMMIT`,
+  );
   await warning.waitFor({ state: 'detached' });
-  expect(JSON.stringify(database.prepare('SELECT draft_json FROM threads').all())).toContain(DRAFT);
+  const saved = database.prepare("SELECT draft_json ->> 'text' AS text FROM threads").all();
+  expect(saved).toContainEqual({ text: `From elsewhere\n\n${DRAFT}` });
 });
 
 test('an app that is killed while it saves loses nothing that was confirmed', async () => {

@@ -149,7 +149,7 @@ export const invokeThreadContract = {
         threadId: string,
         drafting: boolean,
         draftJson: string | null,
-        more?: { known?: string; settled?: readonly string[] },
+        more?: { known?: string; isFound?: boolean; settled?: readonly string[] },
       ) => void
     >(),
   'thread:listDrafting': channel<() => Thread[]>(),

@@ -208,9 +208,10 @@ function registerChangeHandlers(context: ThreadHandlerContext): void {
     if (draftJson && draftJson.length > MAX_DRAFT_LENGTH)
       throw new TypeError('Draft JSON exceeds the persistence limit');
     const ids = await waitForThreadReady(projectId, threadId);
-    const { known, settled = [] } = given(more, (value) => assertRecord(value, 'Draft')) ?? {};
+    const { known, isFound, settled = [] } = given(more, (value) => assertRecord(value, 'Draft')) ?? {};
     await threadManager.setDraftState(ids.projectId, ids.threadId, isDrafting, draftJson || null, {
       ...(typeof known === 'string' && { known }),
+      isFound: isFound === true,
       settled: validateStringList(settled, 'Settled messages'),
     });
   });

@@ -81,11 +81,13 @@ interface Entry {
   /** What the main process has or is being sent; absent while that is not known. */
   saved?: string | null;
   /** The words of it. */
-  savedDraft?: Draft;
-  /** The words that it had before the saves that are on their way, as long as none of those has succeeded. */
+  savedDraft?: Draft | undefined;
+  /** The words that it has for sure while saves are on their way. */
   earlierDraft?: Draft | undefined;
   /** The newest that the main process has told. */
   news?: DraftNews;
+  /** The page before this one wrote it, and may have saved it. */
+  isFound?: boolean;
   /** How many saves are on their way. */
   saving: number;
   /** The last save failed, and the writer was told. */
@@ -105,9 +107,10 @@ export class Drafts {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    for (const { projectId, threadId, json } of readUnsaved()) {
+    for (const { projectId, threadId, json, known } of readUnsaved()) {
       const entry = this.#enter(projectId, threadId, json);
-      delete entry.savedDraft;
+      entry.savedDraft = readDraft(known);
+      entry.isFound = true;
       this.#takeLeft(threadId, entry, sentIn(json));
       this.#saveIn(SAVE_MS, threadId, entry);
     }
@@ -268,8 +271,15 @@ export class Drafts {
   }
 
   #saveNow(threadId: string, entry: Entry): void {
-    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
+    this.#keep(threadId, entry);
     void this.#save(threadId, entry);
+  }
+
+  /** For the page after this one, with what the main process is known to have. */
+  #keep(threadId: string, entry: Entry): void {
+    if (this.#entries.get(threadId) !== entry) return;
+    const known = entry.saving > 0 ? entry.earlierDraft : entry.savedDraft;
+    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry), known });
   }
 
   change(thread: Thread, draft: Draft): void {
@@ -279,7 +289,7 @@ export class Drafts {
     store.set(draft);
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
-    keepUnsaved({ projectId: thread.projectId, threadId: thread.id, json: jsonOf(entry) });
+    this.#keep(thread.id, entry);
     // Typing goes on. A comment or a file is added once.
     if (!isTyped || isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
     else this.#saveIn(SAVE_MS, thread.id, entry);
@@ -331,6 +341,7 @@ export class Drafts {
     try {
       await this.#api.invoke('thread:setDraftState', entry.projectId, threadId, entry.drafting, json ?? '', {
         ...(known !== undefined && { known }),
+        ...(entry.isFound && { isFound: true }),
         settled,
       });
     } catch (error) {
@@ -338,10 +349,13 @@ export class Drafts {
     } finally {
       entry.saving--;
     }
-    delete entry.earlierDraft;
+    entry.earlierDraft = draft;
+    entry.savedDraft ??= draft;
+    delete entry.isFound;
     entry.settled = entry.settled.filter((id) => !settled.includes(id));
     // The words may have been in the save before this one, which failed.
     if (entry.saved === json && jsonOf(entry) === json) this.#forgetKept(threadId, entry);
+    else this.#keep(threadId, entry);
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
     entry.failing = false;
     this.#takeNews(entry);
@@ -359,7 +373,7 @@ export class Drafts {
     delete entry.savedDraft;
     // With what was there before them all, the next save leaves alone what another window writes meanwhile.
     if (entry.saving === 1 && entry.earlierDraft) entry.savedDraft = entry.earlierDraft;
-    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry) });
+    this.#keep(threadId, entry);
     this.#saveIn(RETRY_MS, threadId, entry);
     if (entry.failing || isEmpty(entry.draft.get())) return;
     entry.failing = true;

@@ -1,3 +1,6 @@
+import { parseRecord } from '../../lib/formats/parse-json.ts';
+import { isRecord } from '../../lib/validation.ts';
+
 const PREFIX = 'unsaved-draft/';
 
 export interface UnsavedDraft {
@@ -5,14 +8,16 @@ export interface UnsavedDraft {
   threadId: string;
   /** Null for a draft that was emptied. */
   json: string | null;
+  /** The words that it was written on, as long as that is known. */
+  known?: object | undefined;
 }
 
 // The browser holds a window's session storage in its own memory: it outlives a reload and a crash of the page, and needs no disk.
 
-export function keepUnsaved({ projectId, threadId, json }: UnsavedDraft): void {
+export function keepUnsaved({ projectId, threadId, json, known }: UnsavedDraft): void {
   const key = `${PREFIX}${projectId}/${threadId}`;
   try {
-    sessionStorage.setItem(key, json ?? '');
+    sessionStorage.setItem(key, JSON.stringify({ json, known }));
   } catch {
     // It is too long to be kept, and an older one must not come back in its place.
     sessionStorage.removeItem(key);
@@ -28,6 +33,7 @@ export function readUnsaved(): UnsavedDraft[] {
   const keys = Object.keys(sessionStorage).filter((key) => key.startsWith(PREFIX));
   return keys.map((key) => {
     const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
-    return { projectId, threadId, json: sessionStorage.getItem(key) || null };
+    const { json, known } = parseRecord(sessionStorage.getItem(key) ?? '') ?? {};
+    return { projectId, threadId, json: typeof json === 'string' ? json : null, ...(isRecord(known) && { known }) };
   });
 }

@@ -1,8 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 
-/** What stands in a composer that two windows have changed since both of them showed `known`. */
-export function mergedDraft(known: UnknownRecord, stored: UnknownRecord, told: UnknownRecord): UnknownRecord {
+/** What stands in a composer that two windows have changed since both of them showed `known`. What `mayBeStored` is not added twice. */
+export function mergedDraft(
+  known: UnknownRecord,
+  stored: UnknownRecord,
+  told: UnknownRecord,
+  mayBeStored = false,
+): UnknownRecord {
   const merged: UnknownRecord = {};
   for (const key of new Set([...Object.keys(stored), ...Object.keys(told)])) {
     const value = isDeepStrictEqual(known[key], told[key]) ? stored[key] : told[key];
@@ -10,13 +15,17 @@ export function mergedDraft(known: UnknownRecord, stored: UnknownRecord, told: U
   }
   const texts = [known['text'], stored['text'], told['text']];
   if (texts.every((text) => typeof text === 'string'))
-    merged['text'] = mergedText(...(texts as [string, string, string]));
+    merged['text'] = mergedText(...(texts as [string, string, string]), mayBeStored);
   return merged;
 }
 
 /** Where both have written over the same words, the newest stand. */
-function mergedText(known: string, stored: string, told: string): string {
+function mergedText(known: string, stored: string, told: string, mayBeStored: boolean): string {
   if (stored === told) return told;
+  if (mayBeStored && told && stored !== known) {
+    if (stored.includes(told)) return stored;
+    if (stored && told.includes(stored)) return told;
+  }
   const [theirs, ours] = [changeOf(known, stored), changeOf(known, told)];
   const isOnePlace = theirs.start === ours.end && ours.start === theirs.end;
   // Whoever goes on with a line comes before whoever has begun the next one.

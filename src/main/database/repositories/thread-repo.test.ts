@@ -153,6 +153,14 @@ test('what one window has on its way stays with the draft while another writes t
     ['', 'One more', 'Two more'],
   ] as const)
     expect(await save(text, undefined, known(before))).toMatchObject({ text: left });
+  // A window that is loaded again does not know which of its last saves came through.
+  for (const text of ['Two more', 'Two more words', 'Two more words'])
+    expect(await save(text, undefined, { ...known('Two'), isFound: true })).toMatchObject({ text });
+  await save('Yes. Two more words', undefined, known('Two more words'));
+  for (const text of ['Two more words', 'Two'])
+    expect(await save(text, undefined, { ...known('Two'), isFound: true })).toMatchObject({
+      text: 'Yes. Two more words',
+    });
   expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
 });
 

@@ -58,6 +58,8 @@ export interface ThreadDatabase extends StatementExecutor {
 export interface DraftOptions {
   /** The draft that the window had when its words were written: what others wrote there since stays. */
   known?: string;
+  /** The window was loaded again since then, and these words may have been saved before. */
+  isFound?: boolean;
   /** Messages that are no longer on their way. All others stay, whoever has sent them. */
   settled?: readonly string[];
 }
@@ -163,13 +165,14 @@ export class ThreadRepo {
     id: string,
     isDrafting: boolean,
     json: string | null,
-    { known, settled = [] }: DraftOptions = {},
+    { known, isFound, settled = [] }: DraftOptions = {},
   ): Promise<Thread | undefined> {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
     const now = Date.now();
     const [stored, told] = [draftIn(optionalText(row['draft_json'])), draftIn(json)];
-    const words = known === undefined ? told.words : mergedDraft(draftIn(known).words, stored.words, told.words);
+    const words =
+      known === undefined ? told.words : mergedDraft(draftIn(known).words, stored.words, told.words, isFound);
     const drafting = known === undefined ? isDrafting : holdsWords(words);
     const named = new Set([...settled, ...told.sent.map(({ id: message }) => message)]);
     const sent = [...stored.sent.filter(({ id: message }) => !named.has(message)), ...told.sent];
