@@ -152,10 +152,12 @@ async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   try {
     let [app, other]: [App, App?] = [new App()];
     for (let from = 0; ;) {
+      const isNew = app.at < 0;
       const news = await app.live(steps, from);
       if (typeof news !== 'string') return news;
       await settle();
-      if (app.at < from) return { broken: 'the app starts', what: 'It ended.', at: from - 1 };
+      // One that the person turns back to may have been about to end.
+      if (isNew && app.at < from) return { broken: 'the app starts', what: 'It ended.', at: from - 1 };
       from = app.at + 1;
       // The person turns to the other app, or starts one.
       [app, other] = [other && !other.hasEnded ? other : new App(), app.hasEnded ? undefined : app];
