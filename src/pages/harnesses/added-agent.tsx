@@ -43,15 +43,14 @@ export function AddedAgentDialog({ agent, onClose }: { agent?: AcpAgentStatus; o
     });
   };
   const submit = async () => {
-    const saved = await harnesses.added.save({
+    await harnesses.added.save({
       ...(agent && { id: agent.id }),
       name: name.trim(),
       command: command.trim(),
       args: splitArguments(args),
       updateCommand: updateCommand.trim() || null,
     });
-    if (saved) await harnesses.reload();
-    return saved;
+    await harnesses.reload();
   };
 
   return (

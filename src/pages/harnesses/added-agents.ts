@@ -18,8 +18,9 @@ export class AddedAgents {
     return this.#take(() => this.#api.invoke('acpAgents:list'));
   }
 
-  save(agent: AcpAgentInput): Promise<boolean> {
-    return this.#take(() => this.#api.invoke('acpAgents:save', agent));
+  /** Fails with the reason. */
+  async save(agent: AcpAgentInput): Promise<void> {
+    this.settings.set(await this.#api.invoke('acpAgents:save', agent));
   }
 
   remove(id: string): Promise<boolean> {

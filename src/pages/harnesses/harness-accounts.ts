@@ -117,9 +117,9 @@ export class HarnessAccounts {
     await this.refresh(harnessId);
   }
 
-  async rename({ id, harnessId }: HarnessAccount, label: string): Promise<boolean> {
-    const renamed = await this.#notices.attempt(() => this.#api.invoke('providerAccounts:rename', id, label));
-    if (renamed) await this.refresh(harnessId);
-    return renamed !== undefined;
+  /** Fails with the reason. */
+  async rename({ id, harnessId }: HarnessAccount, label: string): Promise<void> {
+    await this.#api.invoke('providerAccounts:rename', id, label);
+    await this.refresh(harnessId);
   }
 }

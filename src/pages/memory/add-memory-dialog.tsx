@@ -24,11 +24,10 @@ export function AddMemoryDialog({
   const { form, change, drop, settle } = useUnsavedForm('new memory', { content: '' });
   const { content } = form;
   const [place, setPlace] = useState(here?.value ?? '');
-  async function add(): Promise<boolean> {
+  async function add(): Promise<void> {
     const owners = choices.find(({ value }) => value === place)?.owners;
     const entry = await rememberedOf(workspace).add(memoryTitleFrom(content), content, { ...owners });
-    if (entry) onAdded?.(entry.id);
-    return entry !== undefined;
+    onAdded?.(entry.id);
   }
   return (
     <FormDialog

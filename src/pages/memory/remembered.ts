@@ -73,8 +73,11 @@ export class Remembered {
     return this.#change(() => this.#workspace.api.invoke('memory:rejectProposal', id, projectId));
   }
 
-  add(label: string, content: string, options: NewMemory): Promise<MemoryEntry | undefined> {
-    return this.#change(() => this.#workspace.api.invoke('memory:addEntry', label, content, options));
+  /** Fails with the reason. */
+  async add(label: string, content: string, options: NewMemory): Promise<MemoryEntry> {
+    const entry = await this.#workspace.api.invoke('memory:addEntry', label, content, options);
+    this.changed();
+    return entry;
   }
 
   remove({ id, projectId, threadId }: MemoryEntry): Promise<boolean | undefined> {
