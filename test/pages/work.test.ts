@@ -388,9 +388,12 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
   await open(page, 'Upgrade Fastify');
   await openFifth(page, 'Plan');
   const plan = page.getByRole('textbox', { name: 'The plan of this thread' });
-  await plan.fill('First the gateway\n- Upgrade the gateway\n- Tell operations');
-  await plan.blur();
-  await page.getByRole('button', { name: 'Make it from the plan' }).click();
+  await plan.fill('First the gateway\n- Upgrade the gateway');
+  const make = page.getByRole('button', { name: 'Make it from the plan' });
+  await make.waitFor();
+  await plan.press('Control+End');
+  await page.keyboard.type('\n- Tell operations');
+  await make.click();
   const point = page.getByRole('checkbox', { name: 'Upgrade the gateway' });
   await point.click();
   await page.getByText('1 of 2').waitFor();
@@ -399,6 +402,8 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
   await page.keyboard.type('Its tests pass');
   await page.keyboard.press('Enter');
   await point.getByText('Its tests pass').waitFor();
+  await page.getByRole('button', { name: 'Make it anew' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Approve' }).click();
   await page.getByText(/^approved \d/).waitFor();
   expect(await callsOf(page, 'checklist:updateItem')).toEqual([

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { Checklist, ThreadPlan as Plan } from '../../lib/types/plan.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, type Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -29,18 +29,35 @@ function PlanAndChecklist({
   thread: Thread;
   first: { plan: Plan | null; checklist: Checklist | null };
 }) {
-  const { api, notices } = useWorkspace();
+  const { api, notices, asked } = useWorkspace();
   const { projectId, id } = thread;
   const [plan, setPlan] = useState(first.plan);
   const [checklist, setChecklist] = useState(first.checklist);
+  /** The plan as it was written last. Whoever presses a button has just left the text. */
+  const kept = useRef(Promise.resolve(first.plan));
+  const save = async (text: string) => {
+    kept.current = api.invoke('plan:save', projectId, id, text);
+    setPlan(await kept.current);
+  };
   const approve = () =>
     void notices.attempt(async () => {
+      await kept.current;
       setPlan(await api.invoke('plan:approve', projectId, id));
     });
   const make = () =>
     void notices.attempt(async () => {
-      setChecklist(await api.invoke('checklist:generate', projectId, id, plan?.content ?? ''));
+      const written = await kept.current;
+      setChecklist(await api.invoke('checklist:generate', projectId, id, written?.content ?? ''));
     });
+  const makeAnew = () =>
+    checklist?.items.some(({ status, evidence }) => status !== 'pending' || evidence)
+      ? asked.set({
+          title: 'Make the checklist anew?',
+          text: 'What its points say of how they stand goes for good.',
+          confirm: 'Make it anew',
+          run: make,
+        })
+      : make();
   const now = useNow(60_000);
   const hasPoints = /^\s*- /m.test(plan?.content ?? '');
   const done = checklist?.items.filter(({ status }) => status === 'complete').length ?? 0;
@@ -62,7 +79,7 @@ function PlanAndChecklist({
           label="The plan of this thread"
           placeholder={'What is to be done.\n- Lines like this one make a checklist.'}
           text={plan?.content ?? ''}
-          save={async (text) => setPlan(await api.invoke('plan:save', projectId, id, text))}
+          save={save}
         />
         {plan && (
           <p className="fact">
@@ -81,7 +98,7 @@ function PlanAndChecklist({
             )}
             <span className="push" />
             {hasPoints && (
-              <button type="button" className="quiet" onClick={make}>
+              <button type="button" className="quiet" onClick={makeAnew}>
                 {checklist ? 'Make it anew' : 'Make it from the plan'}
               </button>
             )}
