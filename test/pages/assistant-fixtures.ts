@@ -289,7 +289,7 @@ export function assistedWorld(): World {
       answers: {
         'run-1': 'One advisory needs an upgrade this week: undici 6.20 leaks request headers across redirects.',
         'run-2': '4 upgrades pass, 1 breaks the CSV export',
-        'run-4': 'Nothing new',
+        'run-4': '**Nothing** new',
       },
       checkpoints: { notes: '- Looks through release notes\n- Every Friday at 9:00\n- Still open: where reports go' },
       utilities: [utility('github', 'GitHub'), utility('linear', 'Linear')],

@@ -16,7 +16,7 @@ import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock, dayAndTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
-import { missedWords } from '../unattended/run-words.ts';
+import { firstLine, missedWords } from '../unattended/run-words.ts';
 import { unattendedOf } from '../unattended/unattended.ts';
 
 const FEW = 10;
@@ -115,7 +115,11 @@ function Run({
       : (pause?.reason ??
         (isThreadBusyStatus(run.status)
           ? 'At work'
-          : [run.status === 'interrupted' && (brokeOff(run) ? 'Broke off' : 'Stopped'), undoneBy(run), answer]
+          : [
+              run.status === 'interrupted' && (brokeOff(run) ? 'Broke off' : 'Stopped'),
+              undoneBy(run),
+              firstLine(answer),
+            ]
               .filter(Boolean)
               .join('. ') || 'Ended without an answer'));
   const words = namesTask && task ? `${task}: ${state}` : state;

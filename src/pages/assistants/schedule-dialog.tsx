@@ -57,8 +57,10 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
           ...(cadence === 'once' && { onceAt: new Date(onceAt).getTime() }),
         };
   const now = useNow(60_000);
-  const first = nextRunAt(next, now);
-  const isReady = cadence === 'never' || (first !== undefined && (cadence !== 'weekly' || days.length > 0));
+  // A stored schedule without days runs on every day.
+  const lacksDays = cadence === 'weekly' && days.length === 0;
+  const first = lacksDays ? undefined : nextRunAt(next, now);
+  const isReady = cadence === 'never' || first !== undefined;
   const save = () =>
     assistants.update(assistant.id, {
       scheduled: next !== null,
@@ -98,7 +100,7 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
         {cadence === 'never'
           ? 'It works when you give it a task, or press Run now.'
           : first === undefined
-            ? 'It would never run: choose a time that is still to come.'
+            ? `It would never run: choose ${lacksDays ? 'a day' : 'a time that is still to come'}.`
             : assistant.paused
               ? 'It is paused, and runs by itself again when you resume it.'
               : !assistantKnowledgeComplete(assistant)

@@ -40,9 +40,9 @@ async function outcomeOf(api: PageApi, { outcome, errorSummary, runThreadId }: B
   return firstLine(assistantResultText(said.join('\n'))) || 'Finished';
 }
 
-/** Without the signs of Markdown. */
-function firstLine(text: string): string {
-  const line = text.split('\n').find((each) => /\w/.test(each)) ?? '';
+/** The first words of an answer, without the signs of Markdown. */
+export function firstLine(text: string): string {
+  const line = text.split('\n').find((each) => /[\p{L}\p{N}]/u.test(each)) ?? '';
   return line.replace(/^[\s#>*-]+|\*\*|`/g, '').trim();
 }
 
