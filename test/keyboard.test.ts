@@ -87,6 +87,11 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     const { page } = app;
     const conversation = conversationIn(page);
     await conversation.getByText('They are gone.').waitFor();
+    const field = page.getByRole('textbox', { name: 'Message' });
+    await expect.poll(() => hasFocus(field)).toBe(true);
+    await page.keyboard.type('Look at that');
+    await page.keyboard.press('Control+z');
+    expect(await field.inputValue()).toBe('');
     model.script({ text: 'You asked about the totals.' });
     await say(page, 'What did I ask first?');
     await conversation.getByText('You asked about the totals.').waitFor();

@@ -7,6 +7,7 @@ import { KeptChanges } from '../changes/kept-changes.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { canSendNext } from '../state/outbox.ts';
 import { takesNoWords } from '../state/outgoing-message.ts';
+import { plainWords } from '../state/plain-words.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -68,7 +69,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     toldAt.current = Date.now();
     api.send('agent:noteUserActivity');
   };
-  const { pasted, pick, onPaste, onDrop } = useAttaching(thread, (path) =>
+  const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (path) =>
     write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
       kind: 'file',
       word: path,
@@ -112,8 +113,17 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         event.preventDefault();
         send();
       }}
+      onKeyDown={({ key, ctrlKey, metaKey }) => {
+        if (key.toLowerCase() === 'v' && (ctrlKey || metaKey)) onPasteKey();
+      }}
       onDragOver={(event) => event.preventDefault()}
       onDrop={onDrop}
+      // A button that goes as it is pressed leaves the keyboard nowhere. Here one goes on with the message.
+      onClick={() =>
+        requestAnimationFrame(() => {
+          if (document.activeElement === document.body) form.current?.querySelector('textarea')?.focus();
+        })
+      }
     >
       <div className="col">
         <AboutDraft thread={thread} draft={draft} />
@@ -213,7 +223,7 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
       {draft.answers && (
         <p className="fact replaces">
           <span className="cut">
-            To {draft.answers.speakerName}: {draft.answers.excerpt}
+            To {draft.answers.speakerName}: {plainWords(draft.answers.excerpt)}
           </span>
           <button
             type="button"

@@ -1,7 +1,7 @@
-import { useEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { DraftReference } from '../state/drafts.ts';
-import { SpellingMarks } from './spelling-marks.tsx';
+import { SpellingMarks, typeInto } from './spelling-marks.tsx';
 import { calledWord, useSuggestions, type CalledWord, type Suggestion } from './suggestions.ts';
 
 interface Props {
@@ -35,6 +35,10 @@ export function MessageField({
   const suggestions = useSuggestions(thread, called);
   const chosen = Math.min(at, suggestions.length - 1);
 
+  // As a `value` of React's, the text would stand in the page twice, and an undo would take back one letter at a time.
+  useLayoutEffect(() => {
+    if (field.current && field.current.value !== value) field.current.value = value;
+  });
   // A kept draft is gone on with at its end.
   useEffect(() => {
     const text = field.current;
@@ -46,11 +50,13 @@ export function MessageField({
     setCursor(cursorNow);
   };
   const take = (suggestion: Suggestion | undefined) => {
-    if (!suggestion || !called) return;
-    const before = `${value.slice(0, called.from)}${called.sign}${suggestion.word} `;
-    onChange(before + value.slice(called.from + 1 + called.query.length).trimStart(), suggestion.reference);
+    const text = field.current;
+    if (!suggestion || !called || !text) return;
+    const from = called.from + called.sign.length;
+    const behind = value.slice(from + called.query.length);
+    typeInto(text, from, value.length - behind.trimStart().length, `${suggestion.word} `);
+    if (suggestion.reference) onChange(text.value, suggestion.reference);
     setCalled(null);
-    requestAnimationFrame(() => field.current?.setSelectionRange(before.length, before.length));
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -99,7 +105,6 @@ export function MessageField({
         rows={1}
         aria-label={label}
         disabled={disabled}
-        value={value}
         placeholder={placeholder}
         onPaste={onPaste}
         onKeyDown={onKeyDown}

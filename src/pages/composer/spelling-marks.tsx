@@ -10,6 +10,13 @@ interface Asked extends WordPlace {
   at: DOMRect;
 }
 
+/** Puts words in the place of others as if they were typed, so that it can be undone. */
+export function typeInto(text: HTMLTextAreaElement, from: number, to: number, words: string): void {
+  text.focus();
+  text.setSelectionRange(from, to);
+  document.execCommand('insertText', false, words);
+}
+
 /** Lines below the words of a text field that look wrong; a right click on one offers others. */
 export function SpellingMarks({ field, value, cursor }: { field: Field; value: string; cursor: number | null }) {
   const { spellcheck } = useWorkspace().api;
@@ -74,10 +81,7 @@ const SpellingMenu = memo(function SpellingMenu({
   const take = (word: string) => {
     const text = field.current;
     if (!text || !asked) return;
-    text.focus();
-    text.setSelectionRange(asked.from, asked.to);
-    // As if it were typed, so that it can be undone.
-    document.execCommand('insertText', false, word);
+    typeInto(text, asked.from, asked.to, word);
   };
   return (
     <BaseMenu.Root

@@ -1,4 +1,4 @@
-import { useState, type ClipboardEvent, type DragEvent } from 'react';
+import { useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import type { DraftFile } from '../state/drafts.ts';
@@ -6,9 +6,12 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { draftFile, draggedMedia, isLongText, scopeOf } from './attachments.ts';
 
+const LONGEST_PASTE_MS = 3_000;
+
 /** The ways in which files come to a message: chosen, pasted and dropped. A file of the tree is named in the text instead. */
 export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
   const { api, drafts, notices, outbox } = useWorkspace();
+  const pasteKey = useRef<() => void>(null);
   /** Long texts that became files, by their path. */
   const [pasted, setPasted] = useState<ReadonlyMap<string, string>>(new Map());
 
@@ -19,8 +22,10 @@ export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
     outbox.release(thread.id);
     drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
   };
+  /** Whoever sends the message at once means it with what they have just pasted. */
+  const add = (work: () => Promise<void>) => outbox.waitFor(thread.id, notices.succeeds(work));
   const take = (list: Iterable<File>) =>
-    void notices.attempt(async () => {
+    add(async () => {
       addFiles(
         await Promise.all(
           [...list].map(async (file) =>
@@ -34,14 +39,26 @@ export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
       addFiles((await api.invoke('dialog:pickFiles', scopeOf(thread))).map((path) => draftFile(path))),
     );
 
+  /** The browser reads a large picture before it tells of it, and an Enter overtakes that. */
+  const onPasteKey = () => {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    pasteKey.current = () => resolve(true);
+    setTimeout(pasteKey.current, LONGEST_PASTE_MS);
+    outbox.waitFor(thread.id, promise);
+  };
   const onPaste = (event: ClipboardEvent) => {
+    takePasted(event);
+    // Words are put in once this has been heard.
+    if (pasteKey.current) setTimeout(pasteKey.current);
+  };
+  const takePasted = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain');
     if (event.clipboardData.files.length) {
       event.preventDefault();
       take(event.clipboardData.files);
     } else if (isLongText(text)) {
       event.preventDefault();
-      void notices.attempt(async () => {
+      add(async () => {
         const path = await api.invoke('attachment:saveText', scopeOf(thread), text);
         setPasted((now) => new Map(now).set(path, text));
         addFiles([draftFile(path, `Pasted text, ${count(text.trim().split('\n').length, 'line')}`, 'text/plain')]);
@@ -58,11 +75,9 @@ export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
     if (!media && !event.dataTransfer.files.length) return;
     event.preventDefault();
     if (media)
-      void notices.attempt(async () =>
-        addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]),
-      );
+      add(async () => addFiles([draftFile(await api.invoke('attachment:retainRemote', scopeOf(thread), media))]));
     else take(event.dataTransfer.files);
   };
 
-  return { pasted, pick, onPaste, onDrop };
+  return { pasted, pick, onPasteKey, onPaste, onDrop };
 }

@@ -50,6 +50,30 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
   return { drafts: workspace.drafts, outbox: new Outbox(workspace) };
 }
 
+test('a message waits for what is being pasted into it, and stays when that fails', async () => {
+  const said: string[] = [];
+  const { drafts, outbox } = composer((text) => said.push(text));
+  drafts.change(THREAD, { text: 'See', files: [] });
+  const key = Promise.withResolvers<boolean>();
+  const picture = Promise.withResolvers<boolean>();
+  outbox.waitFor('t', key.promise);
+  const sent = [outbox.send(THREAD), outbox.send(THREAD)];
+  outbox.waitFor('t', picture.promise);
+  key.resolve(true);
+  await new Promise(setImmediate);
+  expect(said).toEqual([]);
+  drafts.change(THREAD, { text: 'See this', files: [] });
+  picture.resolve(true);
+  await Promise.all(sent);
+  expect(said).toEqual(['See this']);
+
+  drafts.change(THREAD, { text: 'And this', files: [] });
+  outbox.waitFor('t', Promise.resolve(false));
+  await outbox.send(THREAD);
+  expect(said).toEqual(['See this']);
+  expect(drafts.of(THREAD).get().text).toBe('And this');
+});
+
 test('a message that somebody looks at first is sent once, with what was written meanwhile', async () => {
   const said: string[] = [];
   const { promise, resolve } = Promise.withResolvers<boolean>();

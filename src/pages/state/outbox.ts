@@ -32,6 +32,8 @@ export class Outbox {
   readonly #workspace: Workspace;
   /** By thread: its newest message on the way. The first may open the turn that the next ones join. */
   readonly #sending = new Map<string, Sending>();
+  /** By thread: what is still on its way into its message. Answers whether it came. */
+  readonly #additions = new Map<string, Promise<boolean>>();
   /** By thread, when the person last stopped it. */
   readonly #stops = new Map<string, number>();
   #isLooking = false;
@@ -40,9 +42,22 @@ export class Outbox {
     this.#workspace = workspace;
   }
 
+  /** A message that is sent meanwhile waits for it, and stays where it is should that fail. */
+  waitFor(threadId: string, addition: Promise<boolean>): void {
+    const before = this.#additions.get(threadId);
+    const all = Promise.all([before, addition]).then((came) => !came.includes(false));
+    this.#additions.set(threadId, all);
+    void all.then(() => {
+      if (this.#additions.get(threadId) === all) this.#additions.delete(threadId);
+    });
+  }
+
   /** The next message leaves the running turn alone, as does any that this would not take. */
   async send(thread: Thread, isNext = false): Promise<void> {
     const { drafts } = this.#workspace;
+    // The next one may have come meanwhile.
+    for (let came = this.#additions.get(thread.id); came; came = this.#additions.get(thread.id))
+      if (!(await came)) return;
     const { text } = drafts.of(thread).get();
     const holds = this.#workspace.features.all.flatMap(
       ({ holdMessage }) => holdMessage?.(this.#workspace, thread, text) || [],
