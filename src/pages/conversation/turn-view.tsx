@@ -16,6 +16,7 @@ import { AskActions } from './ask-actions.tsx';
 import { DidRow } from './steps/did-row.tsx';
 import { Failure } from './failure.tsx';
 import { HeldSteer } from './held-steer.tsx';
+import { copyFormatted } from './markdown/copy-formatted.ts';
 import { Markdown } from './markdown/markdown.tsx';
 import { Picture } from './markdown/picture.tsx';
 import { ShownFile } from './shown-file.tsx';
@@ -24,6 +25,7 @@ import { ThoughtRow } from './steps/thought-row.tsx';
 import { LookedRow, ToolRow } from './steps/tool-row.tsx';
 import { answerOf, asRead, type Ask, type Stretch, type Turn, type TurnItem } from './turns.ts';
 import { Slot } from '../ui/slot.tsx';
+import { plainWords } from '../state/plain-words.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
 interface Props {
@@ -121,8 +123,9 @@ function CopyAnswer({ turn }: { turn: Turn }) {
   const { notices } = useWorkspace();
   const answer = answerOf(turn);
   if (answer === '') return null;
-  const copy = () => navigator.clipboard.writeText(answer);
-  return <IconButton label="Copy the answer" icon={Copy} onClick={() => void notices.attempt(copy)} />;
+  return (
+    <IconButton label="Copy the answer" icon={Copy} onClick={() => void notices.attempt(() => copyFormatted(answer))} />
+  );
 }
 
 /** A whole turn, for conversations that stay short. */
@@ -183,7 +186,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
       <div className="col">
         {ask.quote && (
           <span className="quote fact cut" title={ask.quote.excerpt}>
-            To {ask.quote.speakerName}: {ask.quote.excerpt}
+            To {ask.quote.speakerName}: {plainWords(ask.quote.excerpt)}
           </span>
         )}
         <p>{isWhole ? whole : words}</p>
