@@ -64,8 +64,6 @@ function ChangedCount({ open }: DockProps) {
 
 function undoable(workspace: Workspace) {
   const changes = workspace.open.get()?.changes;
-  const turn = changes?.turns.get()?.[0];
-  return changes && turn && !isWhollyUndone(turn) && !isAtWork(workspace.currentThread())
-    ? { changes, turn }
-    : undefined;
+  const turn = changes?.turns.get()?.find((each) => !isWhollyUndone(each));
+  return changes && turn && !isAtWork(workspace.currentThread()) ? { changes, turn } : undefined;
 }

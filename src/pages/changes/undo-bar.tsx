@@ -1,6 +1,8 @@
 import { Undo2 } from 'lucide-react';
-import type { Changes } from './changes.ts';
+import { useEffect } from 'react';
+import type { Changes, UndoQuestion } from './changes.ts';
 import { useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useWhen } from '../ui/use-now.ts';
 import { keptInWords } from './change-names.ts';
@@ -8,9 +10,20 @@ import { keptInWords } from './change-names.ts';
 /** Stands below the changes until somebody decides. */
 export function UndoBar({ changes }: { changes: Changes }) {
   const question = useStore(changes.undoing);
+  return question && <UndoQuestionBar changes={changes} question={question} />;
+}
+
+function UndoQuestionBar({ changes, question }: { changes: Changes; question: UndoQuestion }) {
   const when = useWhen();
-  if (!question) return null;
+  const { composer } = useWorkspace();
   const { turn, paths, kept } = question;
+  // Whoever has decided goes on with what they want instead.
+  useEffect(
+    () => () => {
+      if (document.activeElement === document.body) composer.current?.focus();
+    },
+    [composer],
+  );
   const close = () => changes.undoing.set(null);
   return (
     <div className="undo" role="alertdialog" aria-label="Undo this turn?">
