@@ -56,6 +56,13 @@ test('a worktree starts from the current branch, a named one or a pull request, 
   const second = await service.createManagedWorktree(newScope(), { ...input, baseBranch: ' old ' });
   expect(second).toMatchObject({ directoryName: 'faster-search-2', baseBranch: 'old', baseCommit: head });
 
+  git(repo, 'update-ref', 'refs/remotes/origin/kim/rounding', head);
+  for (const baseBranch of ['kim/rounding', 'origin/kim/rounding'])
+    expect(await service.createManagedWorktree(newScope(), { ...input, baseBranch })).toMatchObject({
+      baseBranch,
+      baseCommit: head,
+    });
+
   const review = await service.createManagedWorktree(newScope(), {
     ...input,
     pullRequest: { number: 7, remote: 'origin' },
@@ -88,7 +95,13 @@ test('a worktree starts from the current branch, a named one or a pull request, 
     'The Default scope cannot become a managed worktree',
   );
   expect(scopes.getBoard('p').buckets).toHaveLength(count + 3);
-  expect(readdirSync(scopeFolder).sort()).toEqual(['faster-search', 'faster-search-2', 'tdl-pr-review-7']);
+  expect(readdirSync(scopeFolder).sort()).toEqual([
+    'faster-search',
+    'faster-search-2',
+    'faster-search-3',
+    'faster-search-4',
+    'tdl-pr-review-7',
+  ]);
   expect(git(repo, 'for-each-ref', 'refs/tdl')).toBe('');
 });
 

@@ -97,12 +97,18 @@ export async function readCurrentCheckout(repoPath: string): Promise<{ branch: s
   return { branch, commit: (await runGit(['rev-parse', 'HEAD'], { cwd: repoPath })).trim() };
 }
 
-/** The commit of a branch, named in short or by its full ref. */
+/** The commit of a branch, named in short or by its full ref. One that only a remote has is named with or without the remote. */
 export async function readBranchCommit(repoPath: string, branch: string): Promise<string> {
-  const ref = branch.startsWith('refs/') ? branch : refOf(branch);
-  const commit = await readCommit(repoPath, ref);
-  if (commit === undefined) throw new Error(`Source branch does not exist: ${branch}`);
-  return commit;
+  const commit = await readCommit(repoPath, branch.startsWith('refs/') ? branch : refOf(branch));
+  if (commit !== undefined) return commit;
+  const places = [`refs/remotes/${branch}`, `refs/remotes/*/${branch}`];
+  const listed = await runGit(['for-each-ref', '--format=%(objectname) %(refname)', ...places], { cwd: repoPath });
+  // Git also lists what lies below a name.
+  const found = listed.split(/\r?\n/).filter((line) => line.endsWith(`/${branch}`));
+  const [onRemote, ...others] = new Set(found.map((line) => line.slice(0, line.indexOf(' '))));
+  if (onRemote === undefined) throw new Error(`Source branch does not exist: ${branch}`);
+  if (others.length > 0) throw new Error(`Several remotes have a branch ${branch}: name it with its remote`);
+  return onRemote;
 }
 
 export async function readCommit(repoPath: string, ref: string): Promise<string | undefined> {
