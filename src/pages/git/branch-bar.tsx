@@ -37,7 +37,12 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
       </span>
       {!wide && <span className="push" />}
       {wide && (
-        <button type="button" className="quiet" disabled={busy !== null} onClick={() => void checkout.remote.fetch()}>
+        <button
+          type="button"
+          className="quiet git-fetch"
+          disabled={busy !== null}
+          onClick={() => void checkout.remote.fetch()}
+        >
           Fetch
         </button>
       )}

@@ -114,7 +114,7 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, doe
         {!hits.length && <p className="none">{nothing}</p>}
         {hits.length > 0 && (
           <footer>
-            <span>Enter {does}</span>
+            <span>{chosen < 0 ? '↓ chooses one of them' : `Enter ${does}`}</span>
           </footer>
         )}
       </section>

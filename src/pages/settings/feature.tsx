@@ -51,7 +51,7 @@ export const settings: Feature = {
     {
       id: 'archive',
       name: 'Archive',
-      about: 'What you put away, to bring back',
+      about: 'What you archived, to bring back',
       icon: Archive,
       Page: later(async () => (await import('./archive-settings.tsx')).ArchiveSettings),
     },
@@ -83,9 +83,10 @@ export const settings: Feature = {
     ...THEMES,
   ],
   commandsNow: ({ features, navigation }) => [
-    ...features.settingsPages.map(({ id, name }) => ({
+    ...features.settingsPages.map(({ id, name, about = '' }) => ({
       title: name,
       where: 'Settings',
+      also: about,
       run: () => navigation.openSettings(id),
     })),
     ...features.settings.map(({ name, also = '', page, pageName }) => ({

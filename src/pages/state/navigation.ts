@@ -186,8 +186,9 @@ export class Navigation {
   }
 
   toggleDock(): void {
-    const { dock, rail } = this.place.get();
-    if (dock && !rail) this.closeDock();
+    const { dock, rail, dockCalled } = this.place.get();
+    const isSeen = dock && !rail && (dockCalled || !this.floats.get());
+    if (isSeen) this.closeDock();
     else this.openDock(dock ?? 'changes');
   }
 

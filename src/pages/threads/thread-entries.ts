@@ -63,7 +63,7 @@ export function threadEntries(
     ...otherScopes(workspace, thread),
     { label: 'Copy as a new thread', apart: true, run: () => void workspace.copyThread(thread) },
     ...otherProjects(workspace, thread),
-    { label: 'Export to a file', run: () => void threads.export(thread) },
+    { label: 'Export to a file…', run: () => void threads.export(thread) },
     ...workspace.features.all.flatMap(({ threadMenu }) => threadMenu?.(workspace, thread) ?? []),
     { label: 'Archive', keys: 'Del', apart: true, run: () => void threads.archive(thread) },
     {
