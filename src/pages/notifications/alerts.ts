@@ -37,13 +37,15 @@ export function followAlerts(workspace: Workspace): void {
   const isInRail = ({ kind, temporaryChatId }: NotificationPayload): boolean =>
     navigation.place.get().rail && !temporaryChatId && kind !== 'error';
   const shown = new Map<string, NotificationPayload>();
-  navigation.place.subscribe(() => {
+  const dismissWhere = (isOver: (news: NotificationPayload) => boolean): void => {
     for (const [id, news] of shown) {
-      if (!isInView(news) && !isInRail(news)) continue;
+      if (!isOver(news)) continue;
       shown.delete(id);
       notices.dismiss(id);
     }
-  });
+  };
+  navigation.place.subscribe(() => dismissWhere((news) => isInView(news) || isInRail(news)));
+  api.on('thread:deleted', ({ id }) => dismissWhere(({ threadId }) => threadId === id));
   api.on('notification:show', (news, focused) => {
     if (!focused || isInView(news)) return;
     const { kind, title, body, threadId } = news;
