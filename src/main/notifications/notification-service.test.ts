@@ -50,7 +50,7 @@ const thread = (more: Partial<Thread>) =>
     ...more,
   }) as Thread;
 
-async function app() {
+async function app({ goesOn = (): boolean => false } = {}) {
   const shell = new FakeShell();
   await shell.app.start();
   const window = shell.windows.create({ url: 'file:///index.html', width: 800, height: 600 });
@@ -63,6 +63,7 @@ async function app() {
     database,
     windows: shell.windows,
     log: SILENT,
+    goesOn,
     openLink: vi.fn(),
     setBadge: badge,
     onClick: clicked,
@@ -132,17 +133,14 @@ it('tells of news once: in the window, and on the desktop when the app is not in
   await expect(page.invoke('notification:clearInbox', 'browser')).rejects.toThrow('Notification family is invalid');
 });
 
-it('tells of the end of a thread once nothing waits for its next turn', async () => {
-  const { shell, service, cards, settle } = await app();
+it('tells of the end of a thread once no turn follows', async () => {
+  let goesOn = true;
+  const { shell, service, cards, settle } = await app({ goesOn: () => goesOn });
   shell.windows.setFocused(null);
-  database.run(
-    `INSERT INTO agent_messages (id, thread_id, role, parts, created_at, unread) VALUES ('m', 'a', 'user', '[]', 1, 'turn')`,
-  );
   service.notify(thread({ status: 'completed' }));
   await settle();
   expect(cards).toEqual([]);
-  // No turn came of it.
-  database.run(`UPDATE agent_messages SET unread = 'stopped'`);
+  goesOn = false;
   service.notify(thread({ status: 'completed' }));
   await vi.waitFor(() => expect(cards).toHaveLength(1));
 });

@@ -7,7 +7,7 @@ import {
   threadAwaitsIndependentAuditReview,
 } from '../../lib/workspace/thread-roles.ts';
 import { isStalled, isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
-import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
+import { hasEndedWell, NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
   InboxNotification,
   NotificationClick,
@@ -25,7 +25,7 @@ import type { Database } from '../database/database.ts';
 import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { unarchivedThreadSql } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
-import { HAS_STATUS, HAS_WAITING_MESSAGES, IS_UNREAD_NEWS } from '../database/repositories/thread-repo-queries.ts';
+import { HAS_STATUS, IS_UNREAD_NEWS } from '../database/repositories/thread-repo-queries.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -64,6 +64,8 @@ export interface NotificationServiceOptions {
   /** The number on the app's icon. */
   setBadge(count: number): unknown;
   openLink(url: string): Promise<unknown>;
+  /** Whether another turn of the thread follows at once. */
+  goesOn(threadId: string): boolean;
   /** Somebody clicked a notice. */
   onClick(click: NotificationClick): void;
   platform?: NodeJS.Platform;
@@ -260,6 +262,7 @@ export class NotificationService implements ThreadNotifications {
     const { projectId, id: threadId, status } = thread;
     const key = keyOf(thread);
     if (!this.#started) return;
+    // Should nothing follow after all, the thread's end is told then.
     if (this.#isPrematureCompletion(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
     this.#lastStatuses.set(key, status);
@@ -274,14 +277,9 @@ export class NotificationService implements ThreadNotifications {
     // Whoever set it to work tells what became of it, but cannot answer for the user.
     const worksForAnother = isOrchestrationChildThread(thread) || Boolean(thread.dispatchOrigin?.initiatorThreadId);
     if (worksForAnother && needOf(thread) !== 'answer') return;
-    const [payload, goesOn] = await Promise.all([
-      this.#payloadOf(thread),
-      status === 'completed' && this.#goesOn(threadId),
-    ]);
+    const payload = await this.#payloadOf(thread);
     // A newer change decides.
     if (this.#lastStatuses.get(key) !== status) return;
-    // Should no turn come of it, the thread's end is told then.
-    if (goesOn) return void this.#lastStatuses.set(key, 'executing');
     const news = { retainKey: key, click: { projectId, threadId }, label: 'Thread' };
     // In the window its card stands in the conversation above it, and a lead that has stalled is told of by the engine.
     if (worksForAnother || stalled) this.#callBack(payload, news);
@@ -293,8 +291,9 @@ export class NotificationService implements ThreadNotifications {
     return notificationPayload(thread, project, subject);
   }
 
-  /** A coordinator rests between the turns of its workflow; that is not the end of the work. */
+  /** The end of a turn is not that of the work while the next one follows, and a coordinator rests between those of its workflow. */
   #isPrematureCompletion(thread: Thread): boolean {
+    if (hasEndedWell(thread.status) && this.#with.goesOn(thread.id)) return true;
     if (thread.status !== 'completed' || !isCoordinatorThread(thread)) return false;
     if (thread.settings?.loopMode) return true;
     try {
@@ -304,12 +303,6 @@ export class NotificationService implements ThreadNotifications {
       this.#log.dev('Assignment state lookup failed for notification suppression:', error);
       return false;
     }
-  }
-
-  /** What the user has said for the next turn begins it now. */
-  async #goesOn(threadId: string): Promise<boolean> {
-    const waiting = await this.#threads.listAllViaWorker({ among: HAS_WAITING_MESSAGES }, false);
-    return waiting.some(({ id }) => id === threadId);
   }
 
   async #projectFace(projectId: string): Promise<ProjectFace> {

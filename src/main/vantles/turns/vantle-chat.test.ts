@@ -120,6 +120,6 @@ test('a message for the next turn is sent there once the run is over', async () 
   await vi.waitFor(() => expect([...runs.values()].at(-1)?.args.at(-1)).toContain('Then paint it'), 5_000);
   expect(engine.threadManager.transcripts.unread('thread', 'turn')).toEqual([]);
   // Nobody is told that it has finished.
-  expect(statuses.mock.calls.find(([, , status]) => status === 'completed')?.[3]).toEqual({ notify: false });
+  expect(statuses.mock.calls.find(([, , status]) => status === 'completed')?.[3]).toEqual({});
   chat.dispose();
 });

@@ -171,13 +171,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     return this.#threads.settled(threadId);
   }
 
-  /** Whether something waits for the thread's agent that begins the next turn by itself. */
-  hasWordsFor(threadId: string): boolean {
-    const { units, threadManager } = this.host;
+  /** Whether the end of a turn is not that of the thread's work: the next one is on its way, or begins by itself. */
+  goesOn(threadId: string): boolean {
     return (
+      this.isStarting(threadId) ||
       [...this.#unheard.values()].includes(threadId) ||
-      units['turns-steer'].isHolding(threadId) ||
-      threadManager.transcripts.unread(threadId, 'turn').length > 0
+      this.host.units['turns-steer'].isOpening(threadId)
     );
   }
 

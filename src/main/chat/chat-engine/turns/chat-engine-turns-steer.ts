@@ -165,6 +165,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.#waiting(threadId, 'step').length > 0;
   }
 
+  /** Whether words that waited begin the next turn, now or at the end of this one. */
+  isOpening(threadId: string): boolean {
+    const { transcripts } = this.host.threadManager;
+    return this.#opening.has(threadId) || this.isHolding(threadId) || transcripts.unread(threadId, 'turn').length > 0;
+  }
+
   /** Whether the turn that begins right now is told this message as its own words. */
   opensTurn(userMessageId: string): boolean {
     return this.#leaving.has(userMessageId);

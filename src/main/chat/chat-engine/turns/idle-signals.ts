@@ -57,21 +57,19 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   await tellOfEnd(host, sessionId);
 }
 
-/** How the thread of a turn that ended well is told of: not yet where a message waits for that to begin the next one. */
+/** How the thread of a turn that ended well is left: there is nothing to read yet where the next one follows at once. */
 export function endOptions({ units, state }: ChatEngine, threadId: string): SetStatusOptions {
-  if (!units['turns-send-prompt'].hasWordsFor(threadId)) return { read: false };
+  if (!units['turns-send-prompt'].goesOn(threadId)) return { read: false };
   state.untoldEnds.add(threadId);
-  return { notify: false };
+  return {};
 }
 
 /** No turn came of the message that was to begin the next one. Never rejects. */
 async function tellOfEnd(host: ChatEngine, sessionId: string): Promise<void> {
   const { projectId = '', threadId = '' } = host.sessionRegistry.get(sessionId) ?? {};
   if (!host.state.untoldEnds.delete(threadId)) return;
-  const { 'turns-send-prompt': prompts } = host.units;
   const { status } = host.threadManager.findThread(threadId) ?? {};
-  if (!status || !hasEndedWell(status)) return;
-  if (prompts.isStarting(threadId) || prompts.hasWordsFor(threadId)) return;
+  if (!status || !hasEndedWell(status) || host.units['turns-send-prompt'].goesOn(threadId)) return;
   await host.threadManager
     .setStatus(projectId, threadId, status, { read: false })
     .catch((error: unknown) => host.log.error('The end of a turn could not be told:', { threadId }, error));
