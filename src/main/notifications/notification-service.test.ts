@@ -202,10 +202,15 @@ it('keeps quiet about what is no news', async () => {
   ]);
 });
 
-it('still knows after a restart who waits', async () => {
+it('still knows after a restart who waits, and tells of no end that was told before or elsewhere', async () => {
   database.run(`UPDATE threads SET status = 'failed' WHERE id = 'b'`);
-  const { badge } = await app();
+  const { badge, service, received, settle } = await app();
   expect(badge).toHaveBeenLastCalledWith(1);
+  service.notify(thread({ status: 'completed' }), false);
+  for (const end of [{ id: 'b', status: 'failed' }, { status: 'completed' }] as const)
+    service.notify(thread({ ...end, title: 'A new name' }));
+  await settle();
+  expect(received('notification:show')).toEqual([]);
 });
 
 it('words what happened', () => {

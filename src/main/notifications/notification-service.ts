@@ -181,8 +181,10 @@ export class NotificationService implements ThreadNotifications {
     await this.#inbox.flush();
   }
 
-  notify(thread: Thread): void {
-    this.#consider(thread).catch((error: unknown) => this.#log.error('A notification could not be delivered:', error));
+  notify(thread: Thread, mayBeNews = true): void {
+    this.#consider(thread, mayBeNews).catch((error: unknown) =>
+      this.#log.error('A notification could not be delivered:', error),
+    );
   }
 
   /** The window goes, and with it all that showed who waits for an answer. */
@@ -258,16 +260,17 @@ export class NotificationService implements ThreadNotifications {
     return this.#inbox.forgetThread(threadId);
   }
 
-  async #consider(thread: Thread): Promise<void> {
+  async #consider(thread: Thread, mayBeNews: boolean): Promise<void> {
     const { projectId, id: threadId, status } = thread;
     const key = keyOf(thread);
     if (!this.#started) return;
     // Should nothing follow after all, the thread's end is told then.
     if (this.#isPrematureCompletion(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
-    this.#lastStatuses.set(key, status);
+    if (mayBeNews || !mayAskElsewhere(thread)) this.#lastStatuses.set(key, status);
     const stalled = isStalled(thread);
     if (
+      !mayBeNews ||
       (!NOTIFIABLE_STATUSES.has(status) && !stalled) ||
       status === before ||
       thread.read ||
@@ -449,7 +452,11 @@ export class NotificationService implements ThreadNotifications {
 
   async #listWaiting(): Promise<string[]> {
     const threads = await this.#threads.listAllViaWorker({ among: IS_UNREAD_NEWS }, false);
-    return threads.filter((thread) => isUnseen(thread) && !this.#isPrematureCompletion(thread)).map(keyOf);
+    const waiting = threads.filter((thread) => isUnseen(thread) && !this.#isPrematureCompletion(thread));
+    // An earlier run of the app has told of them.
+    for (const thread of waiting)
+      if (!mayAskElsewhere(thread)) this.#lastStatuses.getOrInsert(keyOf(thread), thread.status);
+    return waiting.map(keyOf);
   }
 
   #isFocused(): boolean {
@@ -464,6 +471,9 @@ export class NotificationService implements ThreadNotifications {
 function keyOf({ projectId, id }: Pick<Thread, 'projectId' | 'id'>): string {
   return `${projectId}:${id}`;
 }
+
+/** The instance that asks tells of its question, and reminds of it. */
+const mayAskElsewhere = (thread: Thread): boolean => needOf(thread) === 'answer';
 
 function isFamily(value: unknown): value is NotificationFamily | undefined {
   return value === undefined || FAMILIES.includes(value);

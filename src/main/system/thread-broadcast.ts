@@ -14,8 +14,8 @@ export interface ThreadCorpusListener {
 }
 
 export interface ThreadNotifications {
-  /** Decides itself whether the change is news. */
-  notify(thread: Thread): void;
+  /** Decides itself whether the change is news, unless it is known to be none. */
+  notify(thread: Thread, mayBeNews: boolean): void;
   dismissForThread(projectId: string, threadId: string): void;
 }
 
@@ -64,8 +64,7 @@ export class ThreadBroadcast {
   }
 
   broadcastThreadUpdate(thread: Thread, { notify = true }: { notify?: boolean } = {}): void {
-    this.#deliver(thread);
-    if (notify) this.#notifications?.notify(thread);
+    this.#deliver(thread, notify);
     this.#deps.publishThreadChanged(thread.projectId, thread.id, 'row');
   }
 
@@ -104,7 +103,7 @@ export class ThreadBroadcast {
   // What another instance changed: it has told every other instance itself, and its user was notified there.
 
   broadcastCrossInstanceThreadUpdate(thread: Thread): void {
-    this.#deliver(thread);
+    this.#deliver(thread, false);
   }
 
   broadcastCrossInstanceThreadDeleted({ projectId, id }: ThreadId): void {
@@ -134,10 +133,11 @@ export class ThreadBroadcast {
     this.#power?.updateRetryWakeWindow(sessionId, retryAt);
   }
 
-  #deliver(thread: Thread): void {
+  #deliver(thread: Thread, mayBeNews: boolean): void {
     for (const listener of this.#listeners) listener.updated(thread);
     this.#send('thread:updated', thread);
     if (thread.read) this.#notifications?.dismissForThread(thread.projectId, thread.id);
+    this.#notifications?.notify(thread, mayBeNews);
     this.#power?.onThreadUpdate(thread);
     this.#tray?.requestTrayRefresh();
   }
