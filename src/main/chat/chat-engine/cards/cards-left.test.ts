@@ -78,4 +78,9 @@ test('what the user says in another instance takes the place of the answer to a 
   await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'spoken', reply: 'rejected' }]));
   await vi.waitFor(() => expect(engine.threadManager.findThread('silent')?.status).toBe('awaiting_approval'));
   expect(engine.threadManager.findThread('spoken')?.status).toBe('completed');
+
+  // News from before that come late.
+  const silent = await engine.threadManager.getThread(TEST_PROJECT, 'silent');
+  if (silent) settleCardsLeft(engine, { ...silent, status: 'interrupted' });
+  expect(engine.pendingQuestions.size).toBe(1);
 });

@@ -5,10 +5,12 @@ import { isStopped } from '../turns/stops.ts';
 import { returnToCards, waitingCards } from './card-thread.ts';
 
 /** A turn of another instance has ended, and this one has cards that an earlier turn left. They fare as if it had run here. */
-export function settleCardsLeft(host: ChatEngine, { projectId, id: threadId, sessionId = '', status }: Thread): void {
+export function settleCardsLeft(host: ChatEngine, { projectId, id: threadId, sessionId = '' }: Thread): void {
   // The end of a turn that runs here sees to them itself, and one that is stopped here must not go on with a refusal.
   if (host.state.sessionIdleFinalizations.has(sessionId) || isStopped(host, sessionId)) return;
   const thread = { projectId, threadId };
+  // What another instance tells may be older than a card that was taken over from it.
+  const { status } = host.threadManager.findThread(threadId) ?? {};
   if (status === 'completed') void giveWayToWords(host, threadId, sessionId).then(() => returnToCards(host, thread));
   else if (status === 'failed' || status === 'interrupted' || status === 'working-paused')
     for (const card of waitingCards(host, thread)) refuseCards(host, card.sessionId);

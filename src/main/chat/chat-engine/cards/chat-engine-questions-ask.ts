@@ -375,6 +375,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { questions: cards } = this.host.units;
     const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
+    await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
     for (const request of own) {
       const card = cards.registerPendingQuestion(
         driverId,
@@ -384,7 +385,11 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
         requestOf(request),
         timeoutMs,
       );
-      Object.assign(card, { transferred: true, timeoutMs, ...(note !== undefined && { transferNote: note }) });
+      Object.assign(card, {
+        transferred: true,
+        timeoutMs,
+        ...(note !== undefined && { transferNote: note }),
+      });
       const {
         createdAt,
         activeQuestionIndex,
@@ -403,7 +408,6 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       this.#announce(card);
       this.host.state.notifyDelegatedQuestion?.(card);
     }
-    await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
     return true;
   }
 
