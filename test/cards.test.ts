@@ -155,6 +155,16 @@ test('a question and a request can be answered from another window', async () =>
   await second.page.getByRole('button', { name: 'Archive the reports' }).click();
   await second.page.getByRole('button', { name: 'Go on here' }).click();
   await questionIn(second.page).getByText('Yearly').waitFor();
+  // It stands in one window at a time, and the other says where.
+  for (const [from, to] of [
+    [second.page, first.page],
+    [first.page, second.page],
+  ] as const) {
+    await to.getByText('Another window waits for your answer').waitFor();
+    await to.getByRole('button', { name: 'Go on here' }).click();
+    await questionIn(to).getByText('Yearly').waitFor();
+    await questionIn(from).waitFor({ state: 'detached' });
+  }
   model.script({ text: 'Yearly it is.' });
   await questionIn(second.page).getByText('Yearly').click();
   await second.screenshot('question-in-another-window');

@@ -65,6 +65,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'asking',
     'asked first',
     'asked here',
+    'moved here',
     'paused',
     'waiting',
     'busy',
@@ -84,7 +85,8 @@ test('each turn that a gone process left is settled by how far it had come', asy
   await leave(engine, 'asking', [said('q1', 20, [text('q1', 'May I?'), call('q1')])]);
   await leave(engine, 'asked first', [], null);
   await leave(engine, 'asked here', [], null);
-  for (const id of ['asking', 'asked first', 'asked here'])
+  await leave(engine, 'moved here', [], process.pid);
+  for (const id of ['asking', 'asked first', 'asked here', 'moved here'])
     await engine.threadManager.setStatus(TEST_PROJECT, id, 'awaiting_approval');
   for (const id of ['paused', 'waiting']) {
     await leave(engine, id, []);
@@ -105,7 +107,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     {
       isAtWork: async ({ id }) => id === 'busy',
       // One of them had another process go on with it.
-      isAsking: ({ id }) => ['asked here', 'asking'].includes(id),
+      isAsking: ({ id }) => ['asked here', 'moved here', 'asking'].includes(id),
       isRemote: () => false,
       isWaiting: ({ id }) => id === 'waiting',
       outlivesApp: () => false,
@@ -124,6 +126,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'calling',
     'cut',
     'foreign',
+    'moved here',
     'paused',
     'silent',
     'told unseen',
@@ -152,6 +155,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     asking: 'interrupted',
     'asked first': 'interrupted',
     'asked here': 'awaiting_approval',
+    'moved here': 'awaiting_approval',
     paused: 'interrupted',
     waiting: 'working-paused',
     busy: 'executing',

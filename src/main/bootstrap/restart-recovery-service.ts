@@ -179,7 +179,8 @@ export class RestartRecoveryService {
     }
     if (!this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
     // Where another process had a turn, the card is left from an earlier one.
-    if (ownerPid === null && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
+    const isHere = ownerPid === null || ownerPid === process.pid;
+    if (isHere && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
     if (this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
       return;

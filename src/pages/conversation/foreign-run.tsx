@@ -40,14 +40,17 @@ export function ForeignRunLine({ thread, run }: { thread: Thread; run: ForeignRu
     });
     setMoving(false);
   };
+  const isAsking = thread.status === 'awaiting_approval';
   return (
     <div className="strip" role="status">
       <div className="col">
-        <Mark name="run" />
+        <Mark name={isAsking ? 'question' : 'run'} />
         <span className="now cut">
-          {run.workflow
-            ? 'Another window works on this thread, and on all that belong to it'
-            : 'Another window works on this thread'}
+          {isAsking
+            ? 'Another window waits for your answer'
+            : run.workflow
+              ? 'Another window works on this thread, and on all that belong to it'
+              : 'Another window works on this thread'}
         </span>
         <span className="push" />
         <button type="button" className="plain" disabled={moving} onClick={() => void move()}>

@@ -20,6 +20,7 @@ import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-sug
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
+import { claimTurn } from '../turns/foreign-turns.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
 
@@ -375,6 +376,8 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { questions: cards } = this.host.units;
     const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
+    // The turn that asked ended where it ran, but the thread waits here.
+    const heldTurnId = await claimTurn(this.host, { projectId, threadId, settings });
     await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
     for (const request of own) {
       const card = cards.registerPendingQuestion(
@@ -387,6 +390,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       );
       Object.assign(card, {
         transferred: true,
+        heldTurnId,
         timeoutMs,
         ...(note !== undefined && { transferNote: note }),
       });

@@ -13,6 +13,7 @@ import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
+import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
 import { reassertTurnToolEvidence } from '../changes/tool-write-evidence.ts';
 
@@ -150,6 +151,7 @@ export class ChatEngineQuestions extends EngineUnit {
     if (!card) return;
     stopCountdown(card);
     this.host.pendingQuestions.delete(requestId);
+    if (card.heldTurnId) void releaseHeldTurn(this.host, card.request, card.heldTurnId);
     card.settleSecret?.({ status: 'dismissed', secrets: [] });
     card.settleUtilitySuggestion?.({ decision: 'declined' });
     card.settleMcpSignIn?.({ status: 'declined' });
@@ -176,7 +178,7 @@ export class ChatEngineQuestions extends EngineUnit {
     answers?: string[][],
   ): Promise<void> {
     const { sessionId, questions } = card.request;
-    if (!card.transferred) await awaitInactiveResumeIdleFinalization(this.host, card);
+    await awaitInactiveResumeIdleFinalization(this.host, card);
     await this.resolvePendingQuestion(card, resolution, answers, async () => {});
     // The thread beside a side chat has asked nothing.
     if (sideChatOf(this.host, sessionId)) return;

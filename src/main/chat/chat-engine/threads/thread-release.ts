@@ -65,6 +65,11 @@ export async function releaseThreadForTransfer(
   }
   await Promise.all(pawns.map((pawn) => stopForTransfer(host, pawn, deadline)));
   if (pawns.length > 0) host.state.instances.publishTurnActivity();
+  // The thread waits on, elsewhere.
+  for (const { request } of questions) {
+    const { sessionId, requestId } = request;
+    host.broadcast({ type: 'question.resolved', sessionId, requestId, resolution: 'dismissed' });
+  }
   host.log.info('Transfer release read its attention and worker roster', {
     projectId,
     threadId,

@@ -79,7 +79,8 @@ async function tellOfEnd(host: ChatEngine, sessionId: string): Promise<void> {
 export function awaitSessionIdleFinalization(host: ChatEngine, sessionId: string): Promise<void> {
   const running = host.state.sessionIdleFinalizations.get(sessionId);
   if (running) return running;
-  if (host.handledIdleSessions.has(sessionId)) return Promise.resolve();
+  // No turn of it has run here.
+  if (host.handledIdleSessions.has(sessionId) || !host.sessionRegistry.has(sessionId)) return Promise.resolve();
   return new Promise((resolve, reject) => {
     const waiters = host.state.sessionIdleFinalizationWaiters;
     waiters.set(sessionId, [...(waiters.get(sessionId) ?? []), { resolve, reject }]);
