@@ -43,35 +43,46 @@ export function openDatabaseFile(path: string, { readOnly = false } = {}): Datab
   return handle;
 }
 
-/** By connection: what was read last. Understanding a statement takes longer than most answers do. */
-const lastReads = new WeakMap<DatabaseSync, Map<string, StatementSync>>();
-const KEPT_READS = 64;
+/** By connection: what ran last. Understanding a statement takes longer than most answers and writes do. */
+const lastStatements = new WeakMap<DatabaseSync, Map<string, StatementSync>>();
+const KEPT_STATEMENTS = 128;
+/** A statement holds the values of its last run. */
+const LONGEST_KEPT_VALUE = 4_096;
 
-function readStatement(handle: DatabaseSync, sql: string): StatementSync {
-  const kept = lastReads.getOrInsertComputed(handle, () => new Map<string, StatementSync>());
+function keptStatement(handle: DatabaseSync, sql: string): StatementSync {
+  const kept = lastStatements.getOrInsertComputed(handle, () => new Map<string, StatementSync>());
   const statement = kept.get(sql) ?? handle.prepare(sql);
   kept.delete(sql);
   kept.set(sql, statement);
-  const [[oldest, given] = []] = kept;
-  if (kept.size > KEPT_READS && oldest !== undefined) {
-    kept.delete(oldest);
-    given?.[Symbol.dispose]();
-  }
+  const [oldest] = kept.keys();
+  if (kept.size > KEPT_STATEMENTS && oldest !== undefined) dropStatement(handle, oldest);
   return statement;
 }
+
+/** Left to the garbage collector, which doesn't know their size, statements and their values would pile up by the megabyte. */
+function dropStatement(handle: DatabaseSync, sql: string): void {
+  const kept = lastStatements.get(handle);
+  kept?.get(sql)?.[Symbol.dispose]();
+  kept?.delete(sql);
+}
+
+const isLong = (value: SqlValue): boolean =>
+  (typeof value === 'string' || value instanceof Uint8Array) && value.length > LONGEST_KEPT_VALUE;
 
 /** Runs statements on an open handle. A transaction inside a transaction becomes a savepoint. */
 export function executorOver(handle: DatabaseSync): StatementExecutor {
   return {
     run(sql, ...params) {
-      // Left to the garbage collector, which doesn't know their size, statements and their values would pile up by the megabyte.
-      using statement = handle.prepare(sql);
-      statement.run(...params);
+      try {
+        keptStatement(handle, sql).run(...params);
+      } finally {
+        if (params.some(isLong)) dropStatement(handle, sql);
+      }
     },
     // A row has the shape its statement gives it, which only the caller knows.
     get: <T extends object>(sql: string, ...params: SqlValue[]) =>
-      readStatement(handle, sql).get(...params) as T | undefined,
-    all: <T extends object>(sql: string, ...params: SqlValue[]) => readStatement(handle, sql).all(...params) as T[],
+      keptStatement(handle, sql).get(...params) as T | undefined,
+    all: <T extends object>(sql: string, ...params: SqlValue[]) => keptStatement(handle, sql).all(...params) as T[],
     transaction: (callback) => runTransaction(handle, callback),
   };
 }
