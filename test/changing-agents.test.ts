@@ -61,6 +61,9 @@ test('a thread goes on with another agent, which knows what was said, and back a
   await conversation.getByRole('button', { name: 'More for this message' }).nth(1).click();
   await page.getByRole('menuitem', { name: 'Reply to the answer' }).click();
   await page.getByText('To Codex CLI: It is the one you named.').waitFor();
+  // It has the model that it worked with here, and not its first one.
+  await choose(page, 'Agent', 'Codex CLI');
+  await expect.poll(() => page.getByRole('combobox', { name: 'Model' }).textContent()).toContain(SMALL_CODEX);
 });
 
 test('an agent that fails says why, and the thread goes on with another one', async () => {

@@ -88,7 +88,7 @@ export function SettingsPickers({
   /** Whoever may only touch what they are given always asks first. */
   isConfined?: boolean;
 }) {
-  const { catalogs, harnesses, notices, settings: preferences } = useWorkspace();
+  const { catalogs, harnesses, notices, open, settings: preferences } = useWorkspace();
   const profiles = useSelected(preferences.config, (config) => config?.modelProfiles) ?? [];
   const list = useStore(catalogs.list);
   const reading = useStore(catalogs.reading);
@@ -116,12 +116,22 @@ export function SettingsPickers({
     change(next);
     onModel?.(next);
   };
+  /** What an agent that has worked in this thread said last, with a model that is still offered. */
+  const lastWordsOf = (harnessId: string) => {
+    const shown = open.get();
+    const messages = shown && shown.threadId === thread?.id ? shown.conversation.shown.get().messages : [];
+    return messages.findLast((message) => message.harnessId === harnessId && findModel(list, message));
+  };
   const chooseHarness = (harnessId: string) => {
-    const catalog = list.find((each) => each.harnessId === harnessId && each.models.length);
+    const before = lastWordsOf(harnessId);
+    const catalog = list.find(
+      (each) => each.harnessId === harnessId && (before ? each.id === before.providerId : each.models.length),
+    );
+    const chosen = before ? findModel(list, before) : catalog?.models[0];
     if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, settings));
-    if (!catalog?.models[0])
+    if (!catalog || !chosen)
       return notices.add({ kind: 'error', message: problemOf(harnessId) ?? `${nameOf(harnessId)} offers no model.` });
-    if (harnessId !== settings.harnessId) choose(selectModel(catalog, catalog.models[0], settings));
+    if (harnessId !== settings.harnessId) choose(selectModel(catalog, chosen, settings));
   };
   const lookForModels = () =>
     void notices.attempt(async () => {

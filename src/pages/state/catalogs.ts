@@ -78,7 +78,10 @@ function isCatalog(value: unknown): value is ProviderCatalog {
   );
 }
 
-export function findModel(catalogs: Catalogs, settings: ThreadSettings): CatalogModel | undefined {
+export function findModel(
+  catalogs: Catalogs,
+  settings: Pick<ThreadSettings, 'harnessId' | 'providerId' | 'modelId'>,
+): CatalogModel | undefined {
   return catalogs
     .find((catalog) => catalog.harnessId === settings.harnessId && catalog.id === settings.providerId)
     ?.models.find((model) => model.id === settings.modelId);
