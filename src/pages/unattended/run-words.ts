@@ -5,6 +5,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { plainWords } from '../state/plain-words.ts';
 
 export interface RunWords {
   /** What it was to do. */
@@ -42,8 +43,8 @@ async function outcomeOf(api: PageApi, { outcome, errorSummary, runThreadId }: B
 
 /** The first words of an answer, without the signs of Markdown. */
 export function firstLine(text: string): string {
-  const line = text.split('\n').find((each) => /[\p{L}\p{N}]/u.test(each)) ?? '';
-  return line.replace(/^[\s#>*-]+|\*\*|`/g, '').trim();
+  const lines = plainWords(text).split('\n');
+  return lines.find((each) => /[\p{L}\p{N}]/u.test(each))?.trim() ?? '';
 }
 
 export function missedWords({ reason }: MissedRun): string {
