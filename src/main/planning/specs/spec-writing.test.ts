@@ -83,7 +83,7 @@ test('a document in the talk becomes the next version, and other words change no
 
   driver.play(answer('It uses {"currency": "EUR"} today.'));
   await say('What does it use?');
-  await reaches('completed');
+  await reaches('spec');
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
 
   driver.play(answer(JSON.stringify({ ...EXAMPLE_CONTENT, phases: [] })), answer(document));

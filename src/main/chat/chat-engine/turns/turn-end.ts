@@ -343,12 +343,17 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
     await rest('failed', { read: false, error: failure });
   } else {
-    // A document that waited for the user before the turn does so still.
-    const { humanGate } = host.engineeringLifecycle.get(projectId, threadId) ?? {};
-    const status = humanGate && humanGate !== 'terminal_failure' ? 'spec' : 'completed';
+    const status = awaitsReview(host, thread) ? 'spec' : 'completed';
     return rest(status, { ...endOptions(host, threadId), ...(undone && { error: undone }) });
   }
   return undefined;
+}
+
+/** A document that waited for the user before the turn does so still. A loop sees to its own audits. */
+function awaitsReview(host: ChatEngine, { projectId, id, auditState, settings }: Thread): boolean {
+  const { humanGate } = host.engineeringLifecycle.get(projectId, id) ?? {};
+  if (humanGate !== undefined && humanGate !== 'terminal_failure') return true;
+  return auditState === 'report_ready' && !settings?.loopMode;
 }
 
 function proposeMemory(

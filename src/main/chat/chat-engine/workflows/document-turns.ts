@@ -32,8 +32,14 @@ export interface DocumentTurnKind {
 }
 
 /** Every kind is asked, so that each forgets an earlier turn of the session. */
-export async function beginDocumentTurn({ state }: ChatEngine, turn: StartingTurn): Promise<DocumentTurn | undefined> {
+export async function beginDocumentTurn(
+  { state, threadManager }: ChatEngine,
+  turn: StartingTurn,
+): Promise<DocumentTurn | undefined> {
   const turns = await Promise.all(state.documentTurnKinds.map((kind) => kind.begin(turn)));
+  // A stage may have begun with it. Pages read that when they hear of the thread.
+  const thread = threadManager.findThread(turn.thread.id);
+  if (thread?.engineering) state.announceThread(thread);
   return turns.find((candidate) => candidate !== undefined);
 }
 
