@@ -158,6 +158,7 @@ export function createServices({
       windows: shell.windows,
       projectManager,
       scopeManager,
+      hooks,
       later: {
         get threadManager() {
           return threadManager;

@@ -27,5 +27,7 @@ test('what is allowed for good holds in all checkouts of a project, but not wher
   }
   for (const folder of [review, removed]) expect(await isAllowed(folder, 'new')).toBe(false);
   expect(await programs.isAllowed('codex', tree, 'new')).toBe(false);
+  await programs.forgetProject('/project');
+  expect(await programs.isTrusted('/project')).toBe(false);
   await rm(root, { recursive: true });
 });

@@ -66,6 +66,14 @@ export class ProjectPrograms {
     });
   }
 
+  /** Other files may come to lie in the folder of a project that is deleted. */
+  async forgetProject(projectPath: string): Promise<void> {
+    await this.#allowed.update((allowed) => {
+      const kept = Object.entries(allowed).filter(([key]) => folderIn(key) !== projectPath);
+      return kept.length === Object.keys(allowed).length ? undefined : Object.fromEntries(kept);
+    });
+  }
+
   /**
    * Whether the user has allowed for good what this project's files name, were it for one harness alone: its author could do
    * all that the user can.
@@ -73,7 +81,7 @@ export class ProjectPrograms {
   async isTrusted(projectPath: string): Promise<boolean> {
     const allowed = await this.#allowed.read();
     const project = projectOf(allowed, projectPath);
-    return Object.keys(allowed).some((key) => key.slice(key.indexOf(':') + 1) === project);
+    return Object.keys(allowed).some((key) => folderIn(key) === project);
   }
 
   /** Whether a process of the harness may read the project's files; without a turn it is one that only looks something up. */
@@ -89,6 +97,7 @@ export class ProjectPrograms {
 }
 
 const keyOf = (harnessId: string, projectPath: string): string => `${harnessId}:${projectPath}`;
+const folderIn = (key: string): string => key.slice(key.indexOf(':') + 1);
 /** Earlier versions of the app kept a single one. */
 const listOf = (value: unknown = []): unknown[] => (Array.isArray(value) ? value : [value]);
 const checkoutsIn = ({ [CHECKOUTS]: value }: Record<string, unknown>): Record<string, unknown> =>

@@ -23,6 +23,7 @@ import { ScopeWorktreeService } from '../../workspaces/scope-worktree/scope-work
 import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { Logger } from '../../base/logger.ts';
+import type { CoreHooks } from '../../core/hooks.ts';
 import { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
 import { ScopeConfirmations } from '../../workspaces/scope-confirmations.ts';
 import { ScopeRootResolver, scopeRootProvider } from '../../workspaces/scope-root-resolver.ts';
@@ -36,6 +37,7 @@ interface ScopeServiceOptions {
   windows: Windows;
   projectManager: ProjectManager;
   scopeManager: ScopeManager;
+  hooks: Pick<CoreHooks, 'projectDeleting'>;
   /** These need the scopes' folders themselves, and are made after. */
   later: {
     readonly threadManager: ThreadManager;
@@ -63,6 +65,7 @@ export function createScopeServices({
   windows,
   projectManager,
   scopeManager,
+  hooks,
   later,
 }: ScopeServiceOptions): ScopeServices {
   const announce = ({ projectId, scopeBucketId }: ScopeTarget): void => {
@@ -97,6 +100,10 @@ export function createScopeServices({
     recordAutoAnswer: (report) => reportAutoAnswer(later.chatEngine, report),
   });
   const projectPrograms = new ProjectPrograms(storage);
+  hooks.projectDeleting.add(async (projectId) => {
+    const project = await projectManager.getProject(projectId);
+    if (project) await projectPrograms.forgetProject(project.path);
+  });
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
