@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
 import { rowToThread } from '../thread-row.ts';
@@ -162,6 +162,20 @@ test('what one window has on its way stays with the draft while another writes t
       text: 'Yes. Two more words',
     });
   expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
+
+  // Of three saves on their way, two fail: what the window wrote then is in the third.
+  await save('You may.');
+  const write = vi.spyOn(fixture.database, 'executeViaWorker');
+  for (const [text, before] of [
+    ['You may. Yes', 'You may.'],
+    ['You may. Yes, do', 'You may. Yes'],
+  ] as const) {
+    write.mockResolvedValueOnce({ ok: false, error: 'The disk is full', changes: 0 } as never);
+    await expect(save(text, undefined, known(before))).rejects.toThrow('full');
+  }
+  expect(await save('You may. Yes, do it', undefined, known('You may. Yes, do'))).toMatchObject({
+    text: 'You may. Yes, do it',
+  });
 });
 
 test("the meter's cost follows the ledger's primary work, and a foreign project writes nothing", async () => {

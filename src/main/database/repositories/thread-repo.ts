@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
 import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/workspace/thread-status.ts';
@@ -91,6 +92,8 @@ export interface ThreadMarkResult {
  */
 export class ThreadRepo {
   readonly #database: ThreadDatabase;
+  /** By thread: words that could not be saved, and what they were written on. Their window may have sent the next ones already. */
+  readonly #unsavedDrafts = new Map<string, { words: UnknownRecord; known: string | undefined }>();
 
   constructor(database: ThreadDatabase) {
     this.#database = database;
@@ -165,10 +168,13 @@ export class ThreadRepo {
     id: string,
     isDrafting: boolean,
     json: string | null,
-    { known, isFound, settled = [] }: DraftOptions = {},
+    { known: writtenOn, isFound, settled = [] }: DraftOptions = {},
   ): Promise<Thread | undefined> {
     const row = await this.#ownedRow(projectId, id);
     if (!row) return undefined;
+    const unsaved = this.#unsavedDrafts.get(id);
+    const known =
+      writtenOn && unsaved && isDeepStrictEqual(draftIn(writtenOn).words, unsaved.words) ? unsaved.known : writtenOn;
     const now = Date.now();
     const [stored, told] = [draftIn(optionalText(row['draft_json'])), draftIn(json)];
     const words =
@@ -180,11 +186,13 @@ export class ThreadRepo {
       drafting || words['comment'] || sent.length > 0
         ? JSON.stringify({ ...words, ...(sent.length > 0 && { sent }) })
         : null;
+    this.#unsavedDrafts.set(id, { words: told.words, known });
     await this.#write(
       'UPDATE threads SET drafting = ?, draft_json = ?, updated_at = ? WHERE id = ? AND project_id = ?',
       [Number(drafting), draftJson, now, id, projectId],
       'Could not save the draft',
     );
+    this.#unsavedDrafts.delete(id);
     return rowToThread({ ...row, drafting: Number(drafting), draft_json: draftJson, updated_at: now });
   }
 
