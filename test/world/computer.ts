@@ -4,6 +4,7 @@ import { EventEmitter } from 'node:events';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import http from 'node:http';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import promises from 'node:timers/promises';
 import { TestRepository } from '../support/git-repository.ts';
@@ -20,10 +21,11 @@ declare global {
   var computer: App;
 }
 
-const [, , PROGRAM = '', DAYS = ''] = process.argv;
-const load = createRequire(join(PROGRAM, 'life.js'));
+const load = createRequire(import.meta.url);
+/** Also of the app's code. */
+const FOLDER = tmpdir();
 /** What the person works on, as each day finds it. */
-const PROJECT = mkdtempSync(join(DAYS, 'project-'));
+const PROJECT = mkdtempSync(join(FOLDER, 'project-'));
 TestRepository.create(PROJECT).commit('Begin', { '.gitignore': '.env.local\n' });
 
 /** All of the day. */
@@ -115,7 +117,7 @@ class App {
     const threads = { ...thread, Worker };
     const require = (name: string): unknown =>
       name === 'node:worker_threads' ? threads : (this.#builtins[name] ?? load(name));
-    return load(`./${program}`)({ ...this.#own, require });
+    return load(join(FOLDER, program))({ ...this.#own, require });
   }
 
   #process(): object {
@@ -139,7 +141,7 @@ class App {
 
 /** Answers the first truth that does not hold. */
 async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
-  const folder = mkdtempSync(join(DAYS, 'day-'));
+  const folder = mkdtempSync(join(FOLDER, 'day-'));
   cpSync(PROJECT, join(folder, 'project'), { recursive: true });
   Object.assign(process.env, {
     HOME: folder,

@@ -10,19 +10,15 @@ import type { Step } from './people.ts';
 
 /** Only then are errors told with the lines of the sources: looking those up takes long. */
 const IS_LOGGED = Boolean(process.env['WORLD_LOG']);
-const ROOT = join(import.meta.dirname, '../..');
-const PROGRAM = ownFolder(join(ROOT, 'node_modules/.cache'));
 /** Where nothing waits for a disk. */
-const DAYS = ownFolder(existsSync('/dev/shm') ? '/dev/shm' : realpathSync(tmpdir()));
-
-/** What a process that was killed left behind goes with the next one. */
-function ownFolder(parent: string): string {
-  const remove = (name: string) => rmSync(join(parent, name), { recursive: true, force: true, maxRetries: 5 });
-  for (const name of globSync('world-*', { cwd: parent })) if (!processExists(Number(name.slice(6)))) remove(name);
-  process.on('exit', () => remove(`world-${process.pid}`));
-  mkdirSync(join(parent, `world-${process.pid}`), { recursive: true });
-  return join(parent, `world-${process.pid}`);
-}
+const DISK = existsSync('/dev/shm') ? '/dev/shm' : realpathSync(tmpdir());
+const FOLDER = join(DISK, `world-${process.pid}`);
+const remove = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+// What a process that was killed left behind.
+for (const folder of globSync(join(DISK, 'world-*')))
+  if (!processExists(Number(folder.split('-').at(-1)))) remove(folder);
+mkdirSync(FOLDER, { recursive: true });
+process.on('exit', () => remove(FOLDER));
 
 /** What `computer.ts` gives each app in the place of what Node.js has. */
 const OWN = `require, process, computer, Math, setTimeout, setInterval, clearTimeout, clearInterval, localStorage, sessionStorage,
@@ -30,11 +26,11 @@ const OWN = `require, process, computer, Math, setTimeout, setInterval, clearTim
 const THREADS = ['database/database', 'checkpoints/checkpoint', 'background/background-io'];
 /** The app and its threads, each bundled as one function. */
 const built = build({
-  outdir: PROGRAM,
+  outdir: FOLDER,
   entryNames: '[name]',
   entryPoints: [
     join(import.meta.dirname, 'life.ts'),
-    ...THREADS.map((name) => join(ROOT, `src/main/${name}-worker.ts`)),
+    ...THREADS.map((name) => join(import.meta.dirname, `../../src/main/${name}-worker.ts`)),
   ],
   bundle: true,
   packages: 'external',
@@ -43,8 +39,8 @@ const built = build({
   target: 'esnext',
   supported: { 'dynamic-import': false },
   define: {
-    'import.meta.url': JSON.stringify(pathToFileURL(join(PROGRAM, 'life.js'))),
-    'import.meta.dirname': JSON.stringify(PROGRAM),
+    'import.meta.url': JSON.stringify(pathToFileURL(join(import.meta.dirname, 'life.js'))),
+    'import.meta.dirname': JSON.stringify(import.meta.dirname),
   },
   banner: { js: `module.exports = ({ ${OWN} }) => { const module = {};` },
   footer: { js: 'return module.exports; };' },
@@ -86,17 +82,16 @@ export interface Fault {
 const idle: ChildProcess[] = [];
 
 function startComputer(): ChildProcess {
-  const computer = fork(join(import.meta.dirname, 'computer.ts'), [PROGRAM, DAYS], {
+  const computer = fork(join(import.meta.dirname, 'computer.ts'), {
     execArgv: IS_LOGGED ? ['--enable-source-maps'] : [],
     stdio: IS_LOGGED ? 'inherit' : 'ignore',
     env: {
       TZ: 'UTC',
       PATH: '/usr/local/bin:/usr/bin:/bin',
-      TMPDIR: DAYS,
+      TMPDIR: FOLDER,
       GIT_AUTHOR_DATE: '2027-01-04T09:00:00Z',
       GIT_COMMITTER_DATE: '2027-01-04T09:00:00Z',
       TDL_FORCE_ADMISSION: 'proceed',
-      NODE_COMPILE_CACHE: join(PROGRAM, 'compiled'),
     },
   });
   const fault: Fault = { broken: 'the day goes on', what: 'The computer broke down.', at: -1 };
