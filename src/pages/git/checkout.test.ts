@@ -13,7 +13,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a changed file that changes again is seen at the next look, which leaves out the history', async () => {
+test('a changed file that changes again is seen at the next look, which leaves out the history until a turn ends', async () => {
   let additions = 1;
   const asked: string[] = [];
   const status = { branch: 'main', clean: false, changes: [], stagedChanges: 0, unstagedChanges: 1, conflicted: [] };
@@ -25,7 +25,12 @@ test('a changed file that changes again is seen at the next look, which leaves o
     asked.push(channel);
     return answers[channel]?.() ?? [];
   };
-  const workspace = { api: { invoke }, projects: { readBranches() {} } } as unknown as Workspace;
+  let tell: (thread: unknown) => void = () => {};
+  const on = (_channel: string, listener: typeof tell) => {
+    tell = listener;
+    return () => {};
+  };
+  const workspace = { api: { invoke, on }, projects: { readBranches() {} } } as unknown as Workspace;
   const checkout = new Checkout(workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(1);
@@ -37,6 +42,10 @@ test('a changed file that changes again is seen at the next look, which leaves o
   expect(checkout.counts.get().unstaged).toMatchObject([{ additions: 2 }]);
   expect(checkout.looks.get()).toBe(looks + 1);
   expect(asked).toEqual(['git:status', 'git:lineCounts']);
+
+  for (const status of ['executing', 'completed']) tell({ id: 't', projectId: 'p', status });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(asked.slice(2)).toContain('git:log');
   leave();
 });
 
@@ -46,7 +55,8 @@ test('a machine that does not answer is asked less and less often', async () => 
     if (channel === 'git:status') asked += 1;
     throw new Error('The Vantle refused the login.');
   };
-  const checkout = new Checkout({ api: { invoke } } as unknown as Workspace, { projectId: 'p' });
+  const api = { invoke, on: () => () => {} };
+  const checkout = new Checkout({ api } as unknown as Workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(asked).toBeLessThan(12);

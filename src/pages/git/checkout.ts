@@ -8,6 +8,7 @@ import type {
   GitLineCounts,
   GitStatus,
 } from '../../lib/types/source-control/git.ts';
+import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
@@ -106,12 +107,18 @@ export class Checkout {
     this.workspace.asked.set({ title, text, confirm, run });
   }
 
+  /** Answers whether there is a field for it on the screen. */
+  writeMessage(): boolean {
+    const message = document.querySelector<HTMLElement>('.commit textarea');
+    message?.focus();
+    return message !== null;
+  }
+
   /** From a notice, which outlives the page that raised it. */
   bringUp(what: GitDialog | 'commit'): void {
     // The dialog whose work failed would lie over the message.
     if (what === 'commit') this.dialog.set(null);
-    const message = what === 'commit' && document.querySelector<HTMLElement>('.commit textarea');
-    if (message) return message.focus();
+    if (what === 'commit' && this.writeMessage()) return;
     if (what === 'commit' || this.#followers === 0) openGit(this.workspace, this.place);
     if (what !== 'commit') this.dialog.set(what);
   }
@@ -130,7 +137,15 @@ export class Checkout {
     this.#followers += 1;
     const timer = setInterval(look, LOOK_AGAIN_MS);
     addEventListener('focus', lookAll);
+    const atWork = new Set<string>();
+    const unfollow = this.api.on('thread:updated', ({ id, projectId, status }) => {
+      if (projectId !== this.projectId) return;
+      if (isThreadBusyStatus(status)) atWork.add(id);
+      // Its agent may have committed something.
+      else if (atWork.delete(id) && !document.hidden) void this.refresh();
+    });
     return () => {
+      unfollow();
       this.#followers -= 1;
       clearInterval(timer);
       removeEventListener('focus', lookAll);

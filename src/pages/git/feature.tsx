@@ -28,7 +28,7 @@ export const git: Feature = {
     },
   ],
   commands: [
-    acting('Stage and commit', 'status amend', () => undefined),
+    acting('Stage and commit', 'status amend', (checkout) => void checkout.writeMessage()),
     showing('Show the history', 'log commits reset', 'history'),
     showing('Show the branches', 'switch checkout merge rebase', 'branches'),
     showing('Show the stashes', 'pop', 'stashes'),
