@@ -518,6 +518,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['stops', 0, 0],
     ['sends another at once', 0.02, 0],
   ],
+  'a kill as an agent is stopped that has said its last words': [
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.99, 6_000],
+    ['loses the app in a write', 0, 0],
+    ['stops', 0, 2_000],
+  ],
   'a message after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

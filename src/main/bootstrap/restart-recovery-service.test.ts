@@ -70,6 +70,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'waiting',
     'busy',
     'foreign',
+    'ending',
     'resting',
   ])
     await createThread(id);
@@ -94,9 +95,12 @@ test('each turn that a gone process left is settled by how far it had come', asy
   }
   await leave(engine, 'busy', []);
   await leave(engine, 'foreign', [], process.ppid);
+  await leave(engine, 'ending', []);
+  await engine.threadManager.setStatus(TEST_PROJECT, 'ending', 'interrupted');
   const checkpoints = {
     markActiveCompleted: vi.fn(async () => {}),
     markActiveStopped: vi.fn(async () => {}),
+    markActiveUserStopped: vi.fn(async () => {}),
     markActiveInterrupted: vi.fn(async (_project: string, thread: string) => {
       if (thread === 'cut') throw new Error('Damaged');
     }),
@@ -125,6 +129,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     'busy',
     'calling',
     'cut',
+    'ending',
     'foreign',
     'moved here',
     'paused',
@@ -141,10 +146,11 @@ test('each turn that a gone process left is settled by how far it had come', asy
   expect([result.completed, result.recovered, result.stopped].map(idsOf)).toEqual([
     ['answered'],
     ['asking', 'calling', 'cut', 'paused', 'told unseen'],
-    ['asked first', 'silent'],
+    ['asked first', 'ending', 'silent'],
   ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
   expect(checkpoints.markActiveCompleted.mock.calls).toEqual([[TEST_PROJECT, 'answered']]);
+  expect(checkpoints.markActiveUserStopped.mock.calls).toEqual([[TEST_PROJECT, 'ending']]);
   const statuses = new Map((await engine.threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(Object.fromEntries(statuses)).toEqual({
     answered: 'completed',
@@ -160,6 +166,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
     waiting: 'working-paused',
     busy: 'executing',
     foreign: 'executing',
+    ending: 'interrupted',
     resting: 'created',
   });
   const told = async (id: string) => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, id)).at(-1)?.error;

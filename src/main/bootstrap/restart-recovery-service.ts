@@ -40,6 +40,7 @@ interface InterruptedConversations {
 export interface InterruptedCheckpoints {
   markActiveCompleted(projectId: string, threadId: string): Promise<unknown>;
   markActiveStopped(projectId: string, threadId: string): Promise<unknown>;
+  markActiveUserStopped(projectId: string, threadId: string): Promise<unknown>;
   markActiveInterrupted(projectId: string, threadId: string): Promise<unknown>;
 }
 
@@ -95,23 +96,24 @@ export class RestartRecoveryService {
   /**
    * At a launch asked before anybody can begin a turn: all of these are left from earlier processes.
    * Who waited for an answer is among them, since the card went with the process that showed it; so is a turn that had
-   * just begun to wait for its provider, and of whose wait nothing may be written down yet.
+   * just begun to wait for its provider, and of whose wait nothing may be written down yet; and so is one that the user had
+   * just stopped, of which the agent's last words and the changes are not stored.
    */
   findWorkingThreads(): WorkingThread[] {
     return this.#database
-      .all<{ project_id: string; id: string; owner_pid: number | null; status: string }>(
-        `SELECT threads.project_id, threads.id, threads.status, active_turns.owner_pid FROM threads
+      .all<{ project_id: string; id: string; owner_pid: number | null; is_due: number | null }>(
+        `SELECT threads.project_id, threads.id, active_turns.owner_pid,
+           threads.status = 'interrupted' AND active_turns.turn_id = ? || threads.id AS is_due FROM threads
        LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
        WHERE threads.status IN ('planning', 'executing', 'awaiting_approval')
-         OR (threads.status = 'working-paused' AND active_turns.turn_id IS NOT NULL)
-         OR (threads.status = 'interrupted' AND active_turns.turn_id = ? || threads.id)`,
+         OR (threads.status IN ('working-paused', 'interrupted') AND active_turns.turn_id IS NOT NULL)`,
         dueTurnId(''),
       )
-      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid, status }) => ({
+      .map(({ project_id: projectId, id: threadId, owner_pid: ownerPid, is_due: isDue }) => ({
         projectId,
         threadId,
         ownerPid,
-        isDue: status === 'interrupted',
+        isDue: Boolean(isDue),
       }));
   }
 
@@ -177,7 +179,8 @@ export class RestartRecoveryService {
         result.recovered.push(thread);
       return;
     }
-    if (!this.#wasCutShort(thread) || (await this.#conversations.isAtWork(thread))) return;
+    const wasStopped = thread.status === 'interrupted' && ownerPid !== null;
+    if (!(wasStopped || this.#wasCutShort(thread)) || (await this.#conversations.isAtWork(thread))) return;
     // Where another process had a turn, the card is left from an earlier one.
     const isHere = ownerPid === null || ownerPid === process.pid;
     if (isHere && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
@@ -208,6 +211,15 @@ export class RestartRecoveryService {
 
     await this.#conversations.keepStreamedWork(thread);
     const messages = (await attempt('messages', () => this.#lastTurn(thread))) ?? [];
+    if (wasStopped) {
+      await attempt('messages', () =>
+        this.#threads.upsertMessages(projectId, threadId, messages.flatMap(withoutOpenCalls)),
+      );
+      await attempt('checkpoint', async () => this.#checkpoints?.markActiveUserStopped(projectId, threadId));
+      await this.#conversations.settleSubagents(thread);
+      result.stopped.push(thread);
+      return;
+    }
     if (isAnswered(messages)) {
       await attempt('checkpoint', async () => this.#checkpoints?.markActiveCompleted(projectId, threadId));
       result.completed.push((await rest('completed')) ?? thread);
