@@ -524,6 +524,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app in a write', 0, 0],
     ['stops', 0, 2_000],
   ],
+  'a lead that is stopped on a full disk with a message for its next turn, and then hears from its workers': [
+    ['shares work out', 0.4, 3_000],
+    ['sends a message', 0.06, 400],
+    ['leaves a message for the next turn', 0.02, 100],
+    ['fills the disk for a while', 0.1, 100],
+    ['stops', 0, 300],
+    ['sends a message', 0.99, 0],
+  ],
   'a message after a refused card': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.07, 4_000],

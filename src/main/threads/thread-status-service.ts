@@ -27,6 +27,8 @@ export class ThreadStatusService {
   readonly #rows: ThreadRows;
   /** By thread, what a full disk kept from being written. */
   readonly #due = new Map<string, NodeJS.Timeout>();
+  /** By thread, when the user stopped it, until that is written. On a full disk it goes with the next status. */
+  readonly #stops = new Map<string, number>();
 
   constructor(repo: ThreadRepo, rows: ThreadRows) {
     this.#repo = repo;
@@ -53,14 +55,14 @@ export class ThreadStatusService {
     }
   }
 
-  #write(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions): Promise<Thread> {
-    return this.#rows.changeAndAnnounce(
+  async #write(projectId: string, threadId: string, status: ThreadStatus, options: SetStatusOptions): Promise<Thread> {
+    const thread = await this.#rows.changeAndAnnounce(
       projectId,
       threadId,
       (stored) => {
         const now = Date.now();
         return {
-          ...stored,
+          ...this.#withStop(stored),
           ...errorFields(status, options, now),
           ...((status === 'completed' || status === 'failed') && { lastOutcome: status }),
           status,
@@ -73,6 +75,8 @@ export class ThreadStatusService {
       },
       { notify: options.notify },
     );
+    this.#noteWritten(thread);
+    return thread;
   }
 
   /** The caller announces what changed. */
@@ -86,29 +90,32 @@ export class ThreadStatusService {
 
   /** Keeps every automatic resume away until the user prompts again, across restarts. */
   async markStoppedByUser(projectId: string, threadId: string): Promise<void> {
-    await this.#changeSettings(projectId, threadId, (settings) => ({ ...settings, stoppedByUserAt: Date.now() }));
+    this.#stops.set(threadId, Date.now());
+    this.#noteWritten(await this.#rows.change(projectId, threadId, (stored) => this.#withStop(stored)));
   }
 
   async clearStoppedByUser(projectId: string, threadId: string): Promise<void> {
-    await this.#changeSettings(projectId, threadId, ({ stoppedByUserAt, ...settings }) =>
-      stoppedByUserAt === undefined ? undefined : settings,
-    );
+    this.#stops.delete(threadId);
+    await this.#rows.change(projectId, threadId, (stored) => {
+      const { stoppedByUserAt, ...settings } = stored.settings ?? {};
+      return stoppedByUserAt === undefined ? stored : { ...stored, settings, updatedAt: Date.now() };
+    });
   }
 
   async wasStoppedByUser(projectId: string, threadId: string): Promise<boolean> {
+    if (this.#stops.has(threadId)) return true;
     const thread = await this.#rows.getOwnedThreadViaWorker(projectId, threadId);
     return thread?.settings?.stoppedByUserAt !== undefined;
   }
 
-  #changeSettings(
-    projectId: string,
-    threadId: string,
-    edit: (settings: ThreadSettings) => ThreadSettings | undefined,
-  ): Promise<Thread> {
-    return this.#rows.change(projectId, threadId, (stored) => {
-      const settings = edit(stored.settings ?? {});
-      return settings ? { ...stored, settings, updatedAt: Date.now() } : stored;
-    });
+  #withStop(thread: Thread): Thread {
+    const stoppedByUserAt = this.#stops.get(thread.id);
+    if (stoppedByUserAt === undefined) return thread;
+    return { ...thread, settings: { ...thread.settings, stoppedByUserAt }, updatedAt: Date.now() };
+  }
+
+  #noteWritten({ id, settings }: Thread): void {
+    if (this.#stops.get(id) === settings?.stoppedByUserAt) this.#stops.delete(id);
   }
 }
 
