@@ -195,7 +195,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
     const isRevised = humanGate === 'prototype_selection' || humanGate === 'brainstorm_finalization';
     if (activeStage === 'brainstorm' || (activeStage === 'prd' && precedesPrd) || (isRevised && gate !== humanGate))
       lifecycle.advance(projectId, threadId, { gate });
-    await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
+    const thread = await threadManager.setStatus(projectId, threadId, 'spec', { read: false });
     this.host.broadcast({
       type: 'brainstorm.ready',
       sessionId: sessionId ?? `brainstorm-${brainstormId}`,
@@ -204,6 +204,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
       brainstormId,
       version,
     });
+    void this.host.units['turns-steer'].settleWaiting(thread);
   }
 
   /** The sessions that wrote them ended with the app. */

@@ -168,6 +168,8 @@ export class AssignmentDraftRuns {
 
   announceReady({ projectId, coordinatorThreadId: threadId, id, version }: AssignmentPlan, sessionId: string): void {
     this.#host.broadcast({ type: 'assignment.ready', sessionId, projectId, threadId, assignmentId: id, version });
+    const thread = this.#host.threadManager.findThread(threadId);
+    if (thread) void this.#host.units['turns-steer'].settleWaiting(thread);
   }
 
   /** The session that writes the thread's draft right now. */

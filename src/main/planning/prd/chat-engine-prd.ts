@@ -269,8 +269,9 @@ export class ChatEnginePrd extends EngineUnit {
   }
 
   async #announce({ id: prdId, version, projectId, threadId }: PrdDocument, sessionId: string): Promise<void> {
-    await this.host.threadManager.setStatus(projectId, threadId, 'spec', { read: false });
+    const thread = await this.host.threadManager.setStatus(projectId, threadId, 'spec', { read: false });
     this.host.broadcast({ type: 'prd.ready', sessionId, projectId, threadId, prdId, version });
+    void this.host.units['turns-steer'].settleWaiting(thread);
   }
 
   async #loadMessages({ sessionId, projectId, threadId, harnessId }: PendingPrdTurn): Promise<AgentMessage[]> {

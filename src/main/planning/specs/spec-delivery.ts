@@ -53,6 +53,7 @@ export class SpecDelivery {
     const sessionId = thread?.sessionId ?? fallbackSessionId ?? `spec-${specId}`;
     setSessionStatus(this.#host, sessionId, { state: 'idle' });
     this.#host.broadcast({ type: 'spec.ready', sessionId, projectId, threadId, specId, version });
+    if (thread) void this.#host.units['turns-steer'].settleWaiting(thread);
   }
 
   async #draftAssignment(spec: EngineeringSpec, { settings }: Pick<PendingSpec, 'settings'>): Promise<void> {

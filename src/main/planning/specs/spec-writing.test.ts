@@ -95,6 +95,23 @@ test('a document in the talk becomes the next version, and other words change no
   expect(specs.getActive(P, T)).toMatchObject({ version: 2, provenance: { parentVersion: 1 } });
 });
 
+test('words that wait while a document is written are read once it is there', async () => {
+  const { chat, driver, host, specs, reaches, say } = await start();
+  await using _chat = chat;
+  driver.play(
+    answer('The exporter leaves the currency out.'),
+    async (turn) => {
+      await host.units['turns-steer'].sendNext(P, T, 'Also for Switzerland', {});
+      answer(document)(turn);
+    },
+    answer('Francs are in it.'),
+  );
+  await say('Exports need a currency');
+  await soon(() => expect(driver.prompts.at(-1)?.text).toContain('Also for Switzerland'));
+  await reaches('spec');
+  expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+});
+
 test('a question of the first turn is waited for', async () => {
   const { chat, driver, specs, reaches, say } = await start();
   await using _chat = chat;
