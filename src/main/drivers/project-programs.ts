@@ -14,8 +14,8 @@ const MOST_ALLOWED = 50;
 export class ProjectPrograms {
   /** Fingerprints that the user allowed for good, by harness and folder; and by checkout, the project that it belongs to. */
   readonly #allowed: JsonStore<Record<string, unknown>>;
-  /** Folders where a turn has run with Full Access last. */
-  readonly #unrestricted = new Set<string>();
+  /** By harness and folder, where a turn has run with Full Access last. Each harness asks an object of its own. */
+  static readonly #unrestricted = new Set<string>();
 
   constructor(storage: JsonStoreStorage) {
     this.#allowed = new JsonStore(storage, {
@@ -68,6 +68,8 @@ export class ProjectPrograms {
 
   /** Other files may come to lie in the folder of a project that is deleted. */
   async forgetProject(projectPath: string): Promise<void> {
+    for (const key of ProjectPrograms.#unrestricted)
+      if (folderIn(key) === projectPath) ProjectPrograms.#unrestricted.delete(key);
     await this.#allowed.update((allowed) => {
       const kept = Object.entries(allowed).filter(([key]) => folderIn(key) !== projectPath);
       return kept.length === Object.keys(allowed).length ? undefined : Object.fromEntries(kept);
@@ -88,9 +90,10 @@ export class ProjectPrograms {
   async mayLoad(harnessId: string, projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
     if (turn?.minimalContext) return false;
     const key = keyOf(harnessId, projectPath);
-    if (turn && isUnrestrictedLevel(turn.settings.permissionLevel ?? 'auto_review')) this.#unrestricted.add(key);
-    else if (turn) this.#unrestricted.delete(key);
-    if (this.#unrestricted.has(key)) return true;
+    const unrestricted = ProjectPrograms.#unrestricted;
+    if (turn && isUnrestrictedLevel(turn.settings.permissionLevel ?? 'auto_review')) unrestricted.add(key);
+    else if (turn) unrestricted.delete(key);
+    if (unrestricted.has(key)) return true;
     const found = await this.unallowed(harnessId, projectPath);
     return !found || found.fingerprint === turn?.allowedPrograms;
   }
