@@ -1,7 +1,11 @@
+/** Code as it is written, and the marks around other words. Those of a sum or a file pattern belong to the text. */
+const MARKS =
+  /`([^`\n]*)`|`|(?<!\/)\*{2,}(?!\/)|(?<![\p{L}\p{N}/*])\*(?=[\p{L}\p{N}])|(?<=[\p{L}\p{N}.!?])\*(?![\p{L}\p{N}*])/gu;
+
 /** A text without the marks of its formatting, for a line that has no room for any. */
 export const plainWords = (text: string): string =>
   text
     .replace(/^[\s|:-]+$|^ *(?:```.*|#+ |> |[-*] )/gm, '')
+    .replace(/^ *\|.*/gm, (row) => row.replace(/ *\| */g, ' '))
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/[`*]/g, '')
-    .replace(/ *\| */g, ' ');
+    .replace(MARKS, '$1');
