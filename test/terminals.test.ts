@@ -74,20 +74,22 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   const destination = join(home.configRoot, 'projects-gh/ledger');
   expect(existsSync(join(destination, '.git/HEAD'))).toBe(true);
 
-  // A shell in view leaves the focus to whoever writes a message.
+  // A shell in view leaves the focus to whoever writes a message, until it is called.
   const message = page.getByRole('textbox', { name: 'Message' });
+  const hasFocus = () =>
+    page.getByRole('textbox', { name: 'Terminal input' }).evaluate((field) => field === document.activeElement);
   await page.getByRole('tab', { name: 'Terminal' }).click();
-  await expect
-    .poll(() =>
-      page.getByRole('textbox', { name: 'Terminal input' }).evaluate((field) => field === document.activeElement),
-    )
-    .toBe(true);
+  await expect.poll(hasFocus).toBe(true);
   await message.click();
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation', { name: 'Settings' }).waitFor();
   await page.keyboard.press('Control+w');
   await page.locator('.terminal .xterm-rows').waitFor();
   expect(await message.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('Show the terminal');
+  await page.keyboard.press('Enter');
+  await expect.poll(hasFocus).toBe(true);
 
   const project = await page.evaluate(async () => (await api.invoke('project:list'))[0]!);
   const open = () => page.evaluate((projectId) => api.invoke('pty:create', 'shell', projectId, '', 80, 24), project.id);

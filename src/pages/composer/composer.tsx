@@ -58,8 +58,9 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
 
   const write = (text: string, reference?: DraftReference) => {
     outbox.release(thread.id);
-    // Whoever writes here is no longer on the way to a card, and none that appears may take their keys.
+    // Whoever writes here is no longer on the way to a card or the dock, and none that appears may take their keys.
     workspace.navigation.cardFocus.set(false);
+    workspace.navigation.dockFocus.set(false);
     drafts.change(thread, {
       ...draft,
       text,

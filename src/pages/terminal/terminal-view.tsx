@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { terminalsOf, type TerminalSize } from './terminals.ts';
+import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { XtermScreen } from './xterm-screen.ts';
 
@@ -31,5 +32,13 @@ export default function TerminalView({ id, start, onEnd, takesFocus = true }: Pr
       screen.element.remove();
     };
   }, [id, terminals, takesFocus]);
+  // Whoever has just called it writes there, also when it was in view before.
+  const { dockFocus } = workspace.navigation;
+  const isCalled = useStore(dockFocus);
+  useEffect(() => {
+    if (!takesFocus || !isCalled) return;
+    terminals.screenOf(id, make).focus();
+    dockFocus.set(false);
+  }, [id, terminals, takesFocus, dockFocus, isCalled]);
   return <div ref={host} className="terminal-place" />;
 }
