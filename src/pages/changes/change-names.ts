@@ -10,12 +10,15 @@ export const KIND_LETTERS: Record<CheckpointChangeKind, { letter: string; label:
 };
 
 export const isRunning = (turn: TurnCheckpointSummary): boolean => turn.status === 'active';
-export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean =>
-  turn.changes.every(({ path }) => isUndone(turn, path));
+export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean => countStanding(turn) === 0;
+
+/** How many files still have what the turn did to them. */
+export const countStanding = (turn: TurnCheckpointSummary): number =>
+  turn.changes.filter(({ path }) => !isUndone(turn, path)).length;
 
 /** `9 files, still writing`, `9 files, 2 undone`. */
 export function stateOf(turn: TurnCheckpointSummary): string {
-  const undone = turn.changes.filter(({ path }) => isUndone(turn, path)).length;
+  const undone = turn.changes.length - countStanding(turn);
   const files = count(turn.changes.length, 'file');
   if (isRunning(turn)) return `${files}, still writing`;
   if (undone) return undone === turn.changes.length ? `${files}, undone` : `${files}, ${undone} undone`;

@@ -3,7 +3,7 @@ import { hasThread } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
-import { isWhollyUndone } from './change-names.ts';
+import { countStanding, isWhollyUndone } from './change-names.ts';
 import { ChangesPanel } from './changes-panel.tsx';
 import { isAtWork } from '../state/threads.ts';
 
@@ -58,7 +58,8 @@ export const changes: Feature = {
 };
 
 function ChangedCount({ open }: DockProps) {
-  const files = useStore(open.changes.turns)?.[0]?.changes.length;
+  const [last] = useStore(open.changes.turns) ?? [];
+  const files = last && countStanding(last);
   return files ? <span className="fact">{files}</span> : null;
 }
 

@@ -1,5 +1,6 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { countStanding } from '../changes/change-names.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
@@ -97,6 +98,6 @@ function DockButton() {
 }
 
 function ChangedFilesCount({ changes }: { changes: Changes }) {
-  const files = useSelected(changes.turns, (turns) => turns?.[0]?.changes.length ?? 0);
+  const files = useSelected(changes.turns, (turns) => (turns?.[0] ? countStanding(turns[0]) : 0));
   return files ? count(files, 'change') : 'No changes';
 }
