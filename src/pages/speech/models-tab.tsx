@@ -9,7 +9,7 @@ import type {
 import { LlamaEngine } from '../local-ai/engines.tsx';
 import { UnloadTime } from '../local-ai/unload-time.tsx';
 import { SectionHead, Setting } from '../settings/setting.tsx';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { DownloadScale } from '../ui/download-scale.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -237,9 +237,10 @@ function FetchedEngine({
   const models = speechModelsOf(workspace);
   const [fetched, setFetched] = useState(0);
   const [isBusy, setBusy] = useState(false);
-  // A model's download may have brought it.
+  // A model's download may have brought it, also one that was stopped.
   const known = useStore(models.state);
-  const answer = useAnswer(name, ask, `${fetched} ${known?.report.installedArtifacts.length}`);
+  const downloads = useSelected(models.downloads, (all) => [...all.values()].map(({ state }) => state).join());
+  const answer = useAnswer(name, ask, `${fetched} ${known?.report.installedArtifacts.length} ${downloads}`);
   const status = answer?.value;
   const install = async () => {
     setBusy(true);
