@@ -57,7 +57,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   }, [catalogs, thread.projectId]);
 
   const write = (text: string, reference?: DraftReference) => {
-    outbox.release(thread.id);
     // Whoever writes here is no longer on the way to a card or the dock, and none that appears may take their keys.
     workspace.navigation.cardFocus.set(false);
     workspace.navigation.dockFocus.set(false);

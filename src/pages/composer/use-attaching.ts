@@ -19,7 +19,6 @@ export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
     const now = drafts.of(thread).get();
     const fresh = files.filter((file) => file.path && !now.files.some((each) => each.path === file.path));
     if (!fresh.length) return;
-    outbox.release(thread.id);
     drafts.change(thread, { ...now, files: [...now.files, ...fresh] });
   };
   /** Whoever sends the message at once means it with what they have just pasted. */

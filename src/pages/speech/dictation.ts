@@ -176,7 +176,7 @@ export class Dictation {
   }
 
   #insert(thread: Thread, text: string): void {
-    const { drafts, outbox, notices, composer } = this.#workspace;
+    const { drafts, notices, composer } = this.#workspace;
     if (text === '') return notices.add({ kind: 'info', message: 'Nothing was understood.' });
     if (!this.#workspace.threads.get(thread.id))
       return notices.add({
@@ -188,7 +188,6 @@ export class Dictation {
     const now = drafts.of(thread).get();
     const isOpen = this.#workspace.currentThread()?.id === thread.id;
     const { before, after } = roomFor(now.text, isOpen ? composer.current?.caret() : undefined);
-    outbox.release(thread.id);
     drafts.change(thread, { ...now, text: before + text + after });
     correctionsOf(this.#workspace).note(thread.id, before, text);
     const focused = document.activeElement;

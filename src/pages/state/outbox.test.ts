@@ -14,18 +14,19 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
   const storage = { setItem() {}, removeItem() {}, getItem: () => null };
   const nothing = () => {};
   const stored: { id: unknown }[] = [];
-  let tellOfMessages: (projectId: string, threadId: string) => void = nothing;
+  const listeners: Record<string, (...news: unknown[]) => void> = {};
   const browser = { sessionStorage: storage, localStorage: storage, addEventListener: nothing };
   for (const [name, value] of Object.entries({ ...browser, cancelAnimationFrame: nothing })) vi.stubGlobal(name, value);
   const api = {
-    on(channel: string, listener: typeof tellOfMessages) {
-      if (channel === 'thread:messagesChanged') tellOfMessages = listener;
+    on(channel: string, listener: (typeof listeners)[string]) {
+      listeners[channel] = listener;
+      return nothing;
     },
     async invoke(channel: string, ...request: unknown[]) {
       if (channel === 'agent:sendPrompt') {
         const taken = sendPrompt(String(request[3]));
         stored.push({ id: request[6] });
-        tellOfMessages(thread.projectId, thread.id);
+        listeners['thread:messagesChanged']?.(thread.projectId, thread.id);
         return taken;
       }
       if (channel === 'agent:sendNext') return sendPrompt(`Next: ${String(request[2])}`);
@@ -33,6 +34,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
         const { text, isNext } = request[0] as { text: string; isNext?: boolean };
         return sendPrompt(isNext ? `Next: ${text}` : text);
       }
+      if (channel === 'system:threadResourceGate') return { wait: {} };
       if (channel === 'thread:loadMessagesAround') return { messages: stored };
       return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
     },
@@ -47,7 +49,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     features: { all: holdMessage ? [{ holdMessage }] : [] },
     requireModel: async () => thread,
   } as unknown as Workspace;
-  return { drafts: workspace.drafts, outbox: new Outbox(workspace) };
+  return { drafts: workspace.drafts, outbox: new Outbox(workspace), listeners };
 }
 
 test('a message waits for what is being pasted into it, and stays when that fails', async () => {
@@ -128,4 +130,16 @@ test('a message for the next turn does not wait in its window for an agent that 
   drafts.change(THREAD, { text: 'Then the notes', files: [] });
   await outbox.send(THREAD, true);
   expect(said).toEqual(['Tidy the ledger', 'Next: Then the notes']);
+});
+
+test('a message that waits for room no longer goes by itself once another window writes on', async () => {
+  const { drafts, outbox, listeners } = composer(() => {
+    throw new Error('No memory is free.');
+  });
+  drafts.change(THREAD, { text: 'Delete the copies', files: [] });
+  await outbox.send(THREAD);
+  expect(outbox.held.get().size).toBe(1);
+  listeners['thread:draftUpdated']?.('p', 't', true, '{"text":"Delete the copies, but","files":[]}');
+  await expect.poll(() => drafts.of(THREAD).get().text).toBe('Delete the copies, but');
+  expect(outbox.held.get().size).toBe(0);
 });

@@ -66,7 +66,6 @@ export class Outbox {
     // It may have been written on meanwhile, or sent.
     const now = drafts.of(thread).get();
     if (isEmpty({ ...now, text: now.text.trim() })) return;
-    this.release(thread.id);
     const id = messageId();
     const draft = drafts.letGo(thread, id);
     const waits = isNext || (takesNoWords(thread) && canWait(draft));
@@ -143,8 +142,10 @@ export class Outbox {
     } catch (error) {
       if (!(await follows)) {
         // It stands behind the one before, and waits or goes with it.
+        const gate = this.held.get().get(thread.id);
         const now = drafts.of(thread).get();
         drafts.change(thread, { ...now, ...joined(now, draft) });
+        if (gate) this.#hold(thread, gate);
         return false;
       }
       const gate = await this.#gateOf(thread);
@@ -153,11 +154,8 @@ export class Outbox {
       const isBack = now === next;
       drafts.change(thread, isBack ? draft : { ...now, ...joined(draft, now) });
       const isStopped = (this.#stops.get(thread.id) ?? 0) >= sentAt;
-      if (gate?.wait && isBack && !isStopped) this.#hold(thread.id, gate);
-      else {
-        this.release(thread.id);
-        notices.fail(error);
-      }
+      if (gate?.wait && isBack && !isStopped) this.#hold(thread, gate);
+      else notices.fail(error);
       return false;
     }
   }
@@ -174,8 +172,13 @@ export class Outbox {
     this.release(threadId);
   }
 
-  #hold(threadId: string, gate: ThreadResourceGate): void {
-    this.held.update((held) => new Map(held).set(threadId, gate));
+  /** It goes out by itself only as it is now. Whoever writes on, in another window too, sends it when it is ready. */
+  #hold(thread: Thread, gate: ThreadResourceGate): void {
+    this.held.update((held) => new Map(held).set(thread.id, gate));
+    const unfollow = this.#workspace.drafts.of(thread).subscribe(() => {
+      unfollow();
+      this.release(thread.id);
+    });
     if (!this.#isLooking) this.#lookSoon();
   }
 
