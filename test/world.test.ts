@@ -648,6 +648,12 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app', 0.6, 0],
     ['turns to another window of the app', 0, 100],
   ],
+  'a window that is loaded again while a busy computer refuses its message': [
+    ['begins a thread', 0, 300],
+    ['has a busy computer for a while', 0, 0],
+    ['sends a message', 0.02, 40],
+    ['loads the window again', 0, 0],
+  ],
   'a full disk that keeps back what one window has sent, while another writes there': [
     ['sends a message', 0.6, 4],
     ['sends a message', 0.46, 157],

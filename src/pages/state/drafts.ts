@@ -112,7 +112,8 @@ export class Drafts {
       entry.savedDraft = readDraft(known);
       entry.isFound = true;
       this.#takeLeft(threadId, entry, sentIn(json));
-      this.#saveIn(SAVE_MS, threadId, entry);
+      // What comes back to the composer is put into what the main process has by then.
+      void this.#save(threadId, entry);
     }
     api.on('thread:draftUpdated', (_projectId, threadId, drafting, draftJson, isAlone = false) => {
       const entry = this.#entries.get(threadId);
@@ -422,9 +423,11 @@ function parseDraft(json: string | null): Draft {
   }
 }
 
+/** The main process may tell them in another order. */
 function wordsIn(json: string | null): string {
   const saved = parseJson(json ?? '{}');
-  return JSON.stringify({ ...EMPTY_DRAFT, ...(isRecord(saved) && saved), sent: undefined });
+  const words = { ...EMPTY_DRAFT, ...(isRecord(saved) && saved), sent: undefined };
+  return JSON.stringify(Object.entries(words).toSorted());
 }
 
 function sentIn(json: string | null): SentDraft[] {
