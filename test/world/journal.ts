@@ -47,6 +47,8 @@ export class Journal {
   /** By session. */
   transcripts: Record<string, string> = {};
   openThread: unknown = null;
+  /** What windows had on their way as they ended. */
+  readonly left: { id: string; draft: { text: string } }[] = [];
   /** What the windows keep, by profile and key. */
   readonly pageStorage: Record<string, string> = {};
 
@@ -79,6 +81,12 @@ export class Journal {
   /** What the agent reads from now on it reads in spite of the stop. */
   noteStop(stop: SentWord['stop'], isMeant: (sent: SentWord) => boolean): void {
     this.sent = this.sent.map((each) => (isMeant(each) && !this.isRead(each) ? { ...each, stop } : each));
+  }
+
+  /** A window finds what was left by the last one of its profile. */
+  noteLeft(profile: number): void {
+    for (const [key, sent] of Object.entries(this.pageStorage))
+      if (key.startsWith(`local ${profile}/sent-drafts/`)) this.left.push(...JSON.parse(sent));
   }
 
   forgetThreads(gone: readonly Thread[]): void {

@@ -246,7 +246,9 @@ async function send(
   const text = [draft.text, task].filter(Boolean).join('\n');
   const leave = async (): Promise<boolean> => {
     const answers = draft.answers && { answers: draft.answers.excerpt };
-    computer.journal.noteSent(wordsIn(text), thread, { by: computer.pid, ...answers });
+    // What waited there follows the earlier message.
+    const passes = wordsIn(draft.before?.text ?? '');
+    computer.journal.noteSent(wordsIn(text), thread, { by: computer.pid, passes, ...answers });
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
     // What finds no room is sent by itself later.

@@ -55,17 +55,14 @@ export const TRUTHS: Record<string, Truth> = {
 
   async 'each message was read once, is marked as unread, or is back in the composer'(world) {
     const { sent, heard } = computer.journal;
-    for (const [index, { word, threadId, from, gone, isTwice }] of sent.entries()) {
+    for (const { word, threadId, from, gone, isTwice } of sent) {
       const times = heard.slice(from).filter((each) => each.word === word).length;
       if (times > (isTwice ? 2 : 1)) return `${word} was read ${times} times`;
       const thread = world.workspace.threads.get(threadId);
       if (times && !gone && thread && world.workspace.drafts.holds(thread)) {
         const { text, before } = world.workspace.drafts.of(thread).get();
-        const words = wordsIn(`${text} ${before?.text}`);
-        const behind = words.slice(words.indexOf(word));
-        // What a window had kept as it ended comes back whole, also when another has sent the beginning of it since.
-        const isWhole = sent.slice(0, index).some((each) => behind.includes(each.word));
-        if (words.includes(word) && !isWhole && !(await isToGoAgain(world, thread, word)))
+        const isBack = wordsIn(`${text} ${before?.text}`).includes(word);
+        if (isBack && !(await isToGoAgain(world, thread, word)) && !(await isLeft(world, thread, word)))
           return `${word} was read, and is back in the composer`;
       }
       if (times || gone || !thread || (await draftOf(world, thread)).includes(word)) continue;
@@ -263,6 +260,14 @@ const isUnsavedElsewhere = (word: string): boolean =>
     const [, pid] = /^session (\d+)\/unsaved-draft\//.exec(key) ?? [];
     return Number(pid) !== process.pid && text.includes(word) && processExists(Number(pid));
   });
+
+/** What a window had on its way as it ended comes back whole, also when another has sent it since, or taken it out again. */
+async function isLeft(world: World, thread: Thread, word: string): Promise<boolean> {
+  const { messages } = await storedOf(world, thread);
+  return computer.journal.left.some(
+    ({ id, draft }) => wordsIn(draft.text).includes(word) && !messages.some((message) => message.id === id),
+  );
+}
 
 const PAGE = 40;
 

@@ -77,6 +77,7 @@ export class World {
 
   async start(): Promise<void> {
     computer.journal.settleReplacing();
+    computer.journal.noteLeft(computer.profile);
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
     await this.#state.cleanShutdownStore?.load();
@@ -105,7 +106,13 @@ export class World {
       if (channel === 'agent:abort')
         computer.journal.noteStop('asked', (each) => each.threadId === threadId && each.at <= Number(askedAt));
     });
-    this.workspace = new Workspace(line, []);
+    const workspace = new Workspace(line, []);
+    this.workspace = workspace;
+    // The composer stands below every thread that is open.
+    workspace.open.subscribe(() => {
+      const thread = workspace.currentThread();
+      if (thread) workspace.drafts.of(thread);
+    });
     await this.during(this.workspace.load());
     const loading = this.workspace.loading.get();
     if (loading.state === 'failed') throw new Error(`The window shows nothing: ${loading.message}`);
