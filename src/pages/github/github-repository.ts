@@ -63,7 +63,7 @@ export class GitHubRepository {
   }
 }
 
-export function writtenValue<Value>(outcome: GitHubWrite<Value>): Value {
+function writtenValue<Value>(outcome: GitHubWrite<Value>): Value {
   if (outcome.status === 'completed') return outcome.value;
   throw new Error(`${outcome.message} Give the token that right, or sign in with an account that has it.`);
 }

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { SpeechCapability } from '../../lib/types/speech.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
@@ -21,7 +20,6 @@ export function ImportDialog({ onClose }: { onClose: () => void }) {
   const { api, notices } = workspace;
   const [path, setPath] = useState('');
   const [use, setUse] = useState<SpeechCapability>();
-  const [failure, setFailure] = useState<string>();
   const check = useAnswer(path, async () =>
     path.trim() === '' ? undefined : valueOf(api.invoke('speech:validateModelPath', path)),
   )?.value;
@@ -32,14 +30,8 @@ export function ImportDialog({ onClose }: { onClose: () => void }) {
     if (chosen !== null) setPath(chosen);
   };
   const submit = async () => {
-    try {
-      await valueOf(api.invoke('speech:importModel', check?.normalizedPath ?? path, capability));
-      await speechModelsOf(workspace).load();
-      return true;
-    } catch (error) {
-      setFailure(sentenceOf(error));
-      return false;
-    }
+    await valueOf(api.invoke('speech:importModel', check?.normalizedPath ?? path, capability));
+    await speechModelsOf(workspace).load();
   };
   const name = check?.identity?.displayName;
   return (
@@ -50,16 +42,7 @@ export function ImportDialog({ onClose }: { onClose: () => void }) {
       onSubmit={submit}
       onClose={onClose}
     >
-      <TextLine
-        label="Path"
-        autoFocus
-        placeholder="A file, or a folder with a model"
-        value={path}
-        onChange={(text) => {
-          setPath(text);
-          setFailure(undefined);
-        }}
-      />
+      <TextLine label="Path" autoFocus placeholder="A file, or a folder with a model" value={path} onChange={setPath} />
       <div className="line">
         On this computer
         <button type="button" className="plain" onClick={() => void notices.attempt(choose)}>
@@ -70,18 +53,14 @@ export function ImportDialog({ onClose }: { onClose: () => void }) {
         What it does
         <Pick label="What it does" value={capability} choices={USES} onChange={setUse} />
       </div>
-      {failure || (check && !check.ok) ? (
-        <StateLine mark="fail">{failure ?? check?.reason}</StateLine>
-      ) : (
-        check && (
-          <StateLine mark="done">
-            {check.runtime === 'gguf'
-              ? 'It can be listed. Clean-up only uses the models that the app offers.'
-              : name
-                ? `${name} can be imported.`
-                : check.reason}
-          </StateLine>
-        )
+      {check && (
+        <StateLine mark={check.ok ? 'done' : 'fail'}>
+          {check.ok && check.runtime === 'gguf'
+            ? 'It can be listed. Clean-up only uses the models that the app offers.'
+            : check.ok && name
+              ? `${name} can be imported.`
+              : check.reason}
+        </StateLine>
       )}
     </FormDialog>
   );

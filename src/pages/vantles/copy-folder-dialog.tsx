@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import { size } from '../../lib/sizes.ts';
 import type { TransferReview } from '../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
-import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -46,35 +45,31 @@ export function CopyFolderDialog({
   const [from, setFrom] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...source });
   const [to, setTo] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...target });
   const [review, setReview] = useState<TransferReview>();
-  const [refusal, setRefusal] = useState<string>();
   const change = (set: (end: End) => void) => (end: End) => {
     setReview(undefined);
-    setRefusal(undefined);
     set(end);
   };
   const submit = async () => {
+    if (!review) {
+      setReview(
+        await vantles.api.invoke('vantle:reviewTransfer', {
+          sourceVantleId: from.vantleId,
+          sourceRoot: from.root.trim(),
+          targetVantleId: to.vantleId,
+          targetRoot: to.root.trim(),
+        }),
+      );
+      return false;
+    }
+    setIsCopying(true);
     try {
-      if (!review) {
-        setReview(
-          await vantles.api.invoke('vantle:reviewTransfer', {
-            sourceVantleId: from.vantleId,
-            sourceRoot: from.root.trim(),
-            targetVantleId: to.vantleId,
-            targetRoot: to.root.trim(),
-          }),
-        );
-        return false;
-      }
-      setIsCopying(true);
       const copied = await vantles.api.invoke('vantle:executeTransfer', review.id);
       if (isShown.current && onCopied) return await onCopied(copied);
       notices.add({ kind: 'info', message: `The folder is copied to ${copied.targetRoot}.` });
       return true;
     } catch (error) {
-      if (!isShown.current) notices.fail(error);
       setReview(undefined);
-      setRefusal(sentenceOf(error));
-      return false;
+      throw error;
     } finally {
       setIsCopying(false);
     }
@@ -100,7 +95,6 @@ export function CopyFolderDialog({
           {onCopied && ', and the thread stays where it is'}.
         </StateLine>
       )}
-      {refusal && <StateLine mark="fail">{refusal}</StateLine>}
     </FormDialog>
   );
 }

@@ -13,8 +13,9 @@ import { Pick } from '../../ui/pick.tsx';
 import { FailedAnswer, StateLine } from '../../ui/state-line.tsx';
 import { Tick } from '../../ui/tick.tsx';
 import { type Answer, useAnswer } from '../../ui/use-answer.ts';
+import { useFormFailure } from '../../ui/use-form-failure.tsx';
 import { MarkdownField } from '../comment-form.tsx';
-import { type RepositoryProps, useDraft, writtenValue } from '../github-repository.ts';
+import { type RepositoryProps, useDraft } from '../github-repository.ts';
 import { FailureLine } from '../reading-lines.tsx';
 import { useAgentChoice } from './use-agent-choice.ts';
 
@@ -69,7 +70,7 @@ function Form({
   const [wantsCommit, setWantsCommit] = useState(false);
   const [settings, setSettings] = useAgentChoice(repository);
   const [isComposing, setIsComposing] = useState(false);
-  const [failure, setFailure] = useState<string>();
+  const failure = useFormFailure();
 
   const canCommit = head === status.branch && !status.clean && status.conflictState === 'none';
   const commits = wantsCommit && canCommit;
@@ -82,42 +83,38 @@ function Form({
       .toSorted()
       .map((value) => ({ value, label: value }));
 
-  const attempt = async (work: () => Promise<void>) => {
-    setFailure(undefined);
-    await work().catch((error: unknown) => setFailure(failureSentence(error)));
+  const askAgent = async () => {
+    const draft = { ...(title && { currentTitle: title }), ...(body && { currentDescription: body }) };
+    const input = { base, head, source: pushes ? 'local' : 'remote', includeWorkingTree: commits, ...draft } as const;
+    const outcome = await api.invoke(
+      'pr:composeWithAgent',
+      projectId,
+      scope ?? DEFAULT_SCOPE_BUCKET_ID,
+      uuidv7(),
+      settings,
+      input,
+    );
+    if (outcome.status === 'failed') throw new Error(outcome.issue.message);
+    // What was typed meanwhile goes before the agent's words.
+    const now = repository.drafts.get();
+    if ((now['new title'] ?? '') === title) setTitle(outcome.report.title);
+    if ((now['new description'] ?? '') === body) setBody(outcome.report.description);
   };
   const compose = async () => {
     setIsComposing(true);
-    await attempt(async () => {
-      const draft = { ...(title && { currentTitle: title }), ...(body && { currentDescription: body }) };
-      const input = { base, head, source: pushes ? 'local' : 'remote', includeWorkingTree: commits, ...draft } as const;
-      const outcome = await api.invoke(
-        'pr:composeWithAgent',
-        projectId,
-        scope ?? DEFAULT_SCOPE_BUCKET_ID,
-        uuidv7(),
-        settings,
-        input,
-      );
-      if (outcome.status === 'failed') throw new Error(outcome.issue.message);
-      // What was typed meanwhile goes before the agent's words.
-      const now = repository.drafts.get();
-      if ((now['new title'] ?? '') === title) setTitle(outcome.report.title);
-      if ((now['new description'] ?? '') === body) setBody(outcome.report.description);
-    });
+    failure.clear();
+    await askAgent().catch(failure.tell);
     setIsComposing(false);
   };
   const open = async () => {
-    await attempt(async () => {
-      if (pushes) await publish(checkout, head, commits ? title.trim() : undefined);
-      const { number } = writtenValue(
-        await api.invoke('pr:create', projectId, { title, body, head, base, draft: isDraft }, scope),
-      );
-      setTitle(undefined);
-      setBody(undefined);
-      repository.refresh();
-      onClose(number);
-    });
+    failure.clear();
+    if (pushes) await publish(checkout, head, commits ? title.trim() : undefined);
+    const { number } = await repository.send(() =>
+      api.invoke('pr:create', projectId, { title, body, head, base, draft: isDraft }, scope),
+    );
+    setTitle(undefined);
+    setBody(undefined);
+    onClose(number);
     return false;
   };
 
@@ -188,7 +185,8 @@ function Form({
       <Tick checked={isDraft} onChange={setIsDraft}>
         As a draft
       </Tick>
-      {(failure ?? compared?.failure) && <FailureLine failure={failure ?? compared?.failure ?? ''} />}
+      {failure.line}
+      {compared?.failure && <FailureLine failure={compared.failure} />}
     </FormDialog>
   );
 }
@@ -208,6 +206,8 @@ async function publish(checkout: Checkout, branch: string, message: string | und
       await api.invoke('git:commit', projectId, message, scope);
     }
     valueOf(await api.invoke('git:push', projectId, { setUpstream: true, remote: 'origin', branch }, scope));
+  } catch (error) {
+    throw new Error(failureSentence(error), { cause: error });
   } finally {
     await checkout.refresh();
   }
