@@ -1,5 +1,6 @@
 import { memo } from 'react';
 import type { ReasoningPart } from '../../../lib/types/agent-message.ts';
+import { plainWords } from '../../state/plain-words.ts';
 import { duration } from '../../ui/times.ts';
 import { firstLine, StepRow, Told } from './step-row.tsx';
 
@@ -10,7 +11,7 @@ export const ThoughtRow = memo(function ThoughtRow({ part, running }: { part: Re
     <StepRow
       mark={running ? 'run' : 'done'}
       verb="Thought"
-      note={firstLine(text.replaceAll('**', ''))}
+      note={plainWords(firstLine(text))}
       figure={start && end ? duration(end - start) : ''}
     >
       {() => <Told text={part.text || text} />}
