@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { CleanShutdownStore } from './clean-shutdown-store.ts';
 
 function newRoot(marker?: string): string {
@@ -18,20 +18,19 @@ test.each(['asynchronous', 'synchronous'])(
   'a marker written by the %s road is read, judged and consumed by the next start',
   async (road) => {
     const root = newRoot();
+    vi.useFakeTimers({ toFake: ['Date'], now: 10 });
+    onTestFinished(() => void vi.useRealTimers());
     const stopping = new CleanShutdownStore(root);
+    vi.setSystemTime(30);
     if (road === 'synchronous') stopping.recordSync(41);
     else await stopping.record(41);
 
     const next = new CleanShutdownStore(root);
-    expect(next.isDeliberateStop(null)).toBe(false);
+    expect(next.isDeliberateStop(null, 20)).toBe(false);
     await next.load();
-    expect([next.isDeliberateStop(41), next.isDeliberateStop(null), next.isDeliberateStop(42)]).toEqual([
-      true,
-      true,
-      false,
-    ]);
-    // It began after that close, and so ended with another process.
-    expect(next.isDeliberateStop(null, Date.now() + 1)).toBe(false);
+    expect([41, null, 42].map((pid) => next.isDeliberateStop(pid, 20))).toEqual([true, true, false]);
+    // It began after that close, or before that process, and so ended with another one.
+    expect([31, 9].map((begunAt) => next.isDeliberateStop(null, begunAt))).toEqual([false, false]);
     await next.consume();
     expect(JSON.parse(readFileSync(join(root, 'shutdown/clean-shutdown.json'), 'utf8'))).toEqual({
       version: 1,
@@ -46,7 +45,7 @@ test('instances that close together are all remembered, and one that closed long
   new CleanShutdownStore(root).recordSync(43);
   const next = new CleanShutdownStore(root);
   await next.load();
-  expect([40, 41, 42, 43].map((pid) => next.isDeliberateStop(pid))).toEqual([false, true, true, true]);
+  expect([40, 41, 42, 43].map((pid) => next.isDeliberateStop(pid, Infinity))).toEqual([false, true, true, true]);
   await next.consume();
   await next.reload();
   expect(next.current()).toBeNull();

@@ -15,12 +15,15 @@ const CLOSED_TOGETHER_MS = 60_000;
 interface CleanShutdownMarker {
   pid: number;
   at: number;
+  /** When the process began; earlier versions do not say. */
+  from?: number;
 }
 
 /** By these markers the next start tells a close that the user asked for from a crash. Instances may close together, at log-out say. */
 export class CleanShutdownStore {
   readonly #root: string;
   readonly #path: string;
+  readonly #from = Date.now();
   /** The latest first. */
   #markers: readonly CleanShutdownMarker[] = [];
   #loaded = false;
@@ -85,16 +88,24 @@ export class CleanShutdownStore {
     await this.#change((stored) => stored.filter(({ pid }) => !judged.has(pid)));
   }
 
-  /** A turn without a recorded owner counts as the marker's, unless it began later. */
-  isDeliberateStop(ownerPid: number | null, begunAt = 0): boolean {
-    return this.#markers.some(({ pid, at }) => (ownerPid === null ? begunAt <= at : ownerPid === pid));
+  /**
+   * A turn without a recorded owner counts as the marker's, unless it began later. One that had begun before that process did was
+   * cut off earlier, and is yet to go on.
+   */
+  isDeliberateStop(ownerPid: number | null, begunAt: number): boolean {
+    return this.#markers.some(
+      ({ pid, at, from = 0 }) => begunAt > from && (ownerPid === null ? begunAt <= at : ownerPid === pid),
+    );
   }
 
   #hold(pid: number, stored: readonly CleanShutdownMarker[]): readonly CleanShutdownMarker[] {
     const at = Date.now();
     this.#loaded = true;
     this.#recorded = true;
-    this.#markers = [{ pid, at }, ...stored.filter((other) => other.pid !== pid && at - other.at < CLOSED_TOGETHER_MS)];
+    this.#markers = [
+      { pid, at, from: this.#from },
+      ...stored.filter((other) => other.pid !== pid && at - other.at < CLOSED_TOGETHER_MS),
+    ];
     return this.#markers;
   }
 
@@ -137,7 +148,8 @@ function markersOf(stored: unknown): CleanShutdownMarker[] {
   const { marker, others } = stored;
   return [marker, ...(Array.isArray(others) ? others : [])].flatMap((each: unknown) => {
     if (!isRecord(each)) return [];
-    const { pid, at } = each;
-    return typeof pid === 'number' && Number.isInteger(pid) && pid > 0 && typeof at === 'number' ? [{ pid, at }] : [];
+    const { pid, at, from } = each;
+    if (typeof pid !== 'number' || !Number.isInteger(pid) || pid <= 0 || typeof at !== 'number') return [];
+    return [{ pid, at, ...(typeof from === 'number' && { from }) }];
   });
 }
