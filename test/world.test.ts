@@ -692,6 +692,33 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app in a write', 0.87, 821],
     ['turns to another window of the app', 0.36, 10],
   ],
+  'a kill before the agent has read a message, and one more on a full disk': [
+    ['begins a thread', 0, 100],
+    ['loses the app in a write', 0.05, 100],
+    ['sends a message', 0.74, 200],
+    ['fills the disk for a while', 0.01, 800],
+    ['sends a message', 0.02, 1_000],
+  ],
+  'a kill before the agent has read a message, and one more as soon as a full disk has room': [
+    ['begins a thread', 0, 100],
+    ['loses the app in a write', 0.05, 100],
+    ['sends a message', 0.74, 200],
+    ['fills the disk for a while', 0.01, 2_500],
+    ['sends a message', 0.02, 1_000],
+  ],
+  'a kill before the agent has read a message, and a stop on a full disk': [
+    ['begins a thread', 0, 100],
+    ['loses the app in a write', 0.05, 100],
+    ['sends a message', 0.74, 200],
+    ['fills the disk for a while', 0.3, 800],
+    ['stops', 0, 1_000],
+  ],
+  'a kill before the agent has read a message, and a quit as soon as the app is back': [
+    ['begins a thread', 0, 100],
+    ['loses the app in a write', 0.05, 100],
+    ['sends a message', 0.74, 200],
+    ['quits and comes back', 0.6, 1_000],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -81,12 +81,16 @@ export class PlayedDisk {
       override prepare(...args: Parameters<sqlite.DatabaseSync['prepare']>): sqlite.StatementSync {
         const statement = super.prepare(...args);
         if (!/^\s*(insert|update|replace)/i.test(args[0])) return statement;
-        const run = statement.run.bind(statement);
-        statement.run = (...values: never[]) => {
-          if (!app.disk.isFull) return run(...values);
-          throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
-        };
-        return statement;
+        const whenThereIsRoom =
+          <Values extends unknown[], Result>(write: (...values: Values) => Result) =>
+          (...values: Values): Result => {
+            if (!app.disk.isFull) return write.apply(statement, values);
+            throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 });
+          };
+        return Object.assign(statement, {
+          run: whenThereIsRoom(statement.run),
+          get: whenThereIsRoom(statement.get),
+        });
       }
     }
     return { ...sqlite, DatabaseSync };

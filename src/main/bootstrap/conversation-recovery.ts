@@ -142,6 +142,7 @@ export class ConversationRecovery {
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
+    units['turns-send-prompt'].isKeptBack = (id) => this.#recovery.isKeptBack(id);
     const watch = watchForInstanceTakeOver(work, this.#liveBefore);
     pipeline.add('before', 'take-over of other instances', watch.stop);
     await reconcileLeftWork(work, this.#leftBehind).catch(watch.failed);

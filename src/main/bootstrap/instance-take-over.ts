@@ -27,7 +27,7 @@ export interface LiveInstances {
 }
 
 export interface InterruptedWork {
-  recovery: Pick<RestartRecoveryService, 'findWorkingThreads' | 'recover'>;
+  recovery: Pick<RestartRecoveryService, 'findWorkingThreads' | 'recover' | 'isKeptBack'>;
   resumePendingWork(): Promise<void>;
   /** Offers to go on with those that stand still. */
   leaveWorkflowsToUser(): Promise<void>;
@@ -135,7 +135,10 @@ export function watchForInstanceTakeOver(work: InterruptedWork, liveBefore: read
   let due: PromiseWithResolvers<void> | undefined;
   let left: readonly string[] = [];
   let isStopped = false;
-  const takeOver = async (unownedBefore?: readonly string[]): Promise<void> => {
+  let last = Promise.resolve();
+  /** One after the other, so that none takes over what another is at. */
+  const takeOver = (unownedBefore?: readonly string[]) => (last = last.then(() => takeOverNow(unownedBefore)));
+  const takeOverNow = async (unownedBefore?: readonly string[]): Promise<void> => {
     try {
       const unowned = await takeOverWork(work, unownedBefore);
       if (unowned.length === 0 || unownedBefore || isStopped) return;
@@ -174,6 +177,8 @@ export function watchForInstanceTakeOver(work: InterruptedWork, liveBefore: read
       // One that was killed has told nobody.
       look();
       if (due && left.includes(threadId)) await awaitTakeOver(due.promise);
+      // By now the disk may have room.
+      else if (recovery.isKeptBack(threadId)) await awaitTakeOver(takeOver());
     },
     failed: (error) => failed(error),
     stop() {

@@ -334,7 +334,7 @@ test('what a full disk kept from being taken over is taken over once there is ro
     .mockResolvedValueOnce({ ...settled, failures: [{ projectId: 'p', threadId: 't', step: 'thread', error }] })
     .mockResolvedValue(settled);
   const work: InterruptedWork = {
-    recovery: { recover, findWorkingThreads: () => [] },
+    recovery: { recover, findWorkingThreads: () => [], isKeptBack: () => false },
     instances: ALONE,
     cleanShutdownStore: null,
     log: SILENT,

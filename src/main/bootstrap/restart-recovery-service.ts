@@ -78,8 +78,8 @@ export class RestartRecoveryService {
   readonly #threads: Threads;
   readonly #conversations: InterruptedConversations;
   readonly #checkpoints: InterruptedCheckpoints | undefined;
-  /** Threads that stopped with the app, and are to be looked at again. Nothing else tells that by then. */
-  readonly #closedWithApp = new Set<string>();
+  /** Threads that a full disk keeps from being settled, and whether they stopped with the app: nothing else tells that by then. */
+  readonly #keptBack = new Map<string, boolean>();
 
   constructor(
     database: Database,
@@ -135,13 +135,28 @@ export class RestartRecoveryService {
       };
       const thread = await this.#threads.getThread(projectId, threadId).catch(fail);
       if (!thread) continue;
-      const settled = this.#settle(candidate, thread, options, result).catch(fail);
+      const isDeliberate =
+        this.#keptBack.get(threadId) ?? options.isDeliberateStop(candidate.ownerPid, thread.statusAt);
+      const settled = this.#settle(candidate, thread, { ...options, isDeliberate }, result)
+        .catch((error: unknown) => {
+          fail(error);
+          return !mayPass(error);
+        })
+        .then((isSettled) => {
+          if (isSettled) this.#keptBack.delete(threadId);
+          else this.#keptBack.set(threadId, isDeliberate);
+        });
       // Their machines may be out of reach, and are waited for at once.
       if (this.#conversations.outlivesApp(thread)) elsewhere.push(settled);
       else await settled;
     }
     await Promise.all(elsewhere);
     return result;
+  }
+
+  /** The thread is to be looked at again, and stays as it is until then. */
+  isKeptBack(threadId: string): boolean {
+    return this.#keptBack.has(threadId);
   }
 
   /** False when another process was faster. */
@@ -167,28 +182,29 @@ export class RestartRecoveryService {
     );
   }
 
+  /** False when it has to be looked at again. */
   async #settle(
     { projectId, threadId, ownerPid, isDue }: WorkingThread,
     thread: Thread,
-    options: RecoveryOptions,
+    { isRunOwnerAlive, isDeliberate }: Pick<RecoveryOptions, 'isRunOwnerAlive'> & { isDeliberate: boolean },
     result: RecoveryResult,
-  ): Promise<void> {
-    if (ownerPid !== null && ownerPid !== process.pid && options.isRunOwnerAlive(ownerPid)) return;
+  ): Promise<boolean> {
+    if (ownerPid !== null && ownerPid !== process.pid && isRunOwnerAlive(ownerPid)) return true;
     if (isDue) {
       if (thread.status === 'interrupted' && this.claimTurn(projectId, threadId, ownerPid))
         result.recovered.push(thread);
-      return;
+      return true;
     }
     const wasStopped = thread.status === 'interrupted' && ownerPid !== null;
-    if (!(wasStopped || this.#wasCutShort(thread)) || (await this.#conversations.isAtWork(thread))) return;
+    if (!(wasStopped || this.#wasCutShort(thread)) || (await this.#conversations.isAtWork(thread))) return true;
     // Where another process had a turn, the card is left from an earlier one.
     const isHere = ownerPid === null || ownerPid === process.pid;
-    if (isHere && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return;
+    if (isHere && thread.status === 'awaiting_approval' && this.#conversations.isAsking(thread)) return true;
     if (this.#conversations.isRemote(thread)) {
       result.remote.push(thread);
-      return;
+      return true;
     }
-    if (ownerPid !== null && !this.claimTurn(projectId, threadId, ownerPid)) return;
+    if (ownerPid !== null && !this.claimTurn(projectId, threadId, ownerPid)) return true;
 
     const attempt = async <T>(step: string, work: () => Promise<T>): Promise<T | undefined> => {
       try {
@@ -198,6 +214,8 @@ export class RestartRecoveryService {
         return undefined;
       }
     };
+    /** On a full disk it stays as it is, so that it is looked at again: nothing else says what its agent has yet to hear. */
+    const isKeptBack = () => result.failures.some((each) => each.threadId === threadId && mayPass(each.error));
     const rest = (status: ThreadStatus, error?: string) =>
       attempt('status', () =>
         // Its place in the lists is that of the work, not of this repair.
@@ -215,25 +233,21 @@ export class RestartRecoveryService {
       await attempt('messages', () =>
         this.#threads.upsertMessages(projectId, threadId, messages.flatMap(withoutOpenCalls)),
       );
+      if (isKeptBack()) return false;
       await attempt('checkpoint', async () => this.#checkpoints?.markActiveUserStopped(projectId, threadId));
       await this.#conversations.settleSubagents(thread);
       result.stopped.push(thread);
-      return;
+      return true;
     }
     if (isAnswered(messages)) {
       await attempt('checkpoint', async () => this.#checkpoints?.markActiveCompleted(projectId, threadId));
       result.completed.push((await rest('completed')) ?? thread);
-      return;
+      return true;
     }
-    const isDeliberate = this.#closedWithApp.delete(threadId) || options.isDeliberateStop(ownerPid, thread.statusAt);
     const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
-    // On a full disk it stays at work, so that it is looked at again: nothing else says what its agent has yet to hear.
-    if (result.failures.some((failure) => failure.threadId === threadId && mayPass(failure.error))) {
-      if (isDeliberate) this.#closedWithApp.add(threadId);
-      return;
-    }
+    if (isKeptBack()) return false;
     await attempt('checkpoint', async () =>
       isDeliberate
         ? this.#checkpoints?.markActiveStopped(projectId, threadId)
@@ -244,6 +258,7 @@ export class RestartRecoveryService {
     if (isOver) await this.#conversations.settleSubagents(thread);
     else await attempt('ledger', async () => this.#noteDue(projectId, threadId));
     result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
+    return true;
   }
 
   #wasCutShort(thread: Thread): boolean {

@@ -73,7 +73,7 @@ test('threads come back after a restart in the order and the state they were lef
   expect(await second.manager.listThreads('p')).toEqual(before);
 });
 
-test('the rest of a thread that finds the disk full is written once there is room', async () => {
+test('the rest of a thread and its stop that find the disk full are written once there is room', async () => {
   const { manager, database, create } = await start();
   await create('t');
   await manager.setStatus('p', 't', 'executing');
@@ -82,12 +82,16 @@ test('the rest of a thread that finds the disk full is written once there is roo
   const error = 'database or disk is full';
   const full = { ok: false, error, cause: Object.assign(new Error(error), { errcode: 13 }) } as const;
   const write = vi.spyOn(database, 'executeViaWorker').mockResolvedValue(full);
+  await expect(manager.markStoppedByUser('p', 't')).rejects.toThrow('disk is full');
   await expect(manager.setStatus('p', 't', 'failed')).rejects.toThrow('disk is full');
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(manager.findThread('t')?.status).toBe('executing');
+  expect([manager.findThread('t')?.status, await manager.wasStoppedByUser('p', 't')]).toEqual(['executing', true]);
   write.mockRestore();
   while (manager.findThread('t')?.status === 'executing') await vi.advanceTimersByTimeAsync(1_000);
-  expect(manager.findThread('t')?.status).toBe('failed');
+  expect(manager.findThread('t')).toMatchObject({
+    status: 'failed',
+    settings: { stoppedByUserAt: expect.any(Number) },
+  });
   // Nothing late comes behind what is so by now.
   await manager.setStatus('p', 't', 'completed');
   await vi.advanceTimersByTimeAsync(10_000);

@@ -50,6 +50,8 @@ const EARLIER_TURN_WAIT_MS = 5_000;
 export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** Settles once what an instance that is gone left in the thread goes on here. */
   takenOver: (threadId: string) => Promise<void> = async () => {};
+  /** Whether a full disk keeps that from being settled. Until then the thread reads as at work, which tells of it after a start, too. */
+  isKeptBack: (threadId: string) => boolean = () => false;
   readonly #scopeGate: RunScopeGate;
   /** Two prompts for one thread never start two turns. */
   readonly #threads = new KeyedQueue();
@@ -507,6 +509,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     try {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread || !isThreadBusyStatus(thread.status) || runningTurn(this.host, thread.sessionId)) return;
+      if (this.isKeptBack(threadId)) return;
       if (wasStopped) {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
         return;

@@ -55,7 +55,7 @@ export async function stopTurn(
     await note(() => threadManager.markStoppedByUser(projectId, threadId));
     // The work of an instance that is gone is written down, and does not go on.
     await units['turns-send-prompt'].takenOver(threadId);
-    if (isUnderWay(thread.status))
+    if (isUnderWay(thread.status) && !units['turns-send-prompt'].isKeptBack(threadId))
       await note(() => threadManager.setStatus(projectId, threadId, 'interrupted', { read: true }));
     await host.threadStopped.run(projectId, threadId);
   }
