@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { Checkout } from './checkout.ts';
 
@@ -25,12 +26,9 @@ test('a changed file that changes again is seen at the next look, which leaves o
     asked.push(channel);
     return answers[channel]?.() ?? [];
   };
-  let tell: (thread: unknown) => void = () => {};
-  const on = (_channel: string, listener: typeof tell) => {
-    tell = listener;
-    return () => {};
-  };
-  const workspace = { api: { invoke, on }, projects: { readBranches() {} } } as unknown as Workspace;
+  const threadIn = (state: string) => new Map([['t', { id: 't', projectId: 'p', status: state }]]);
+  const known = new Store(threadIn('executing'));
+  const workspace = { api: { invoke }, threads: { known }, projects: { readBranches() {} } } as unknown as Workspace;
   const checkout = new Checkout(workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(1);
@@ -43,7 +41,7 @@ test('a changed file that changes again is seen at the next look, which leaves o
   expect(checkout.looks.get()).toBe(looks + 1);
   expect(asked).toEqual(['git:status', 'git:lineCounts']);
 
-  for (const status of ['executing', 'completed']) tell({ id: 't', projectId: 'p', status });
+  known.set(threadIn('completed'));
   await vi.advanceTimersByTimeAsync(1);
   expect(asked.slice(2)).toContain('git:log');
   leave();
@@ -55,8 +53,8 @@ test('a machine that does not answer is asked less and less often', async () => 
     if (channel === 'git:status') asked += 1;
     throw new Error('The Vantle refused the login.');
   };
-  const api = { invoke, on: () => () => {} };
-  const checkout = new Checkout({ api } as unknown as Workspace, { projectId: 'p' });
+  const threads = { known: new Store(new Map()) };
+  const checkout = new Checkout({ api: { invoke }, threads } as unknown as Workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(asked).toBeLessThan(12);

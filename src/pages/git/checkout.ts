@@ -137,12 +137,12 @@ export class Checkout {
     this.#followers += 1;
     const timer = setInterval(look, LOOK_AGAIN_MS);
     addEventListener('focus', lookAll);
-    const atWork = new Set<string>();
-    const unfollow = this.api.on('thread:updated', ({ id, projectId, status }) => {
-      if (projectId !== this.projectId) return;
-      if (isThreadBusyStatus(status)) atWork.add(id);
-      // Its agent may have committed something.
-      else if (atWork.delete(id) && !document.hidden) void this.refresh();
+    let atWork = this.#threadsAtWork();
+    const unfollow = this.workspace.threads.known.subscribe(() => {
+      const before = atWork;
+      atWork = this.#threadsAtWork();
+      // The agent of one that came to rest may have committed something.
+      if (!document.hidden && !before.isSubsetOf(atWork)) void this.refresh();
     });
     return () => {
       unfollow();
@@ -150,6 +150,15 @@ export class Checkout {
       clearInterval(timer);
       removeEventListener('focus', lookAll);
     };
+  }
+
+  #threadsAtWork(): Set<string> {
+    const threads = this.workspace.threads.known.get().values();
+    return new Set(
+      threads
+        .filter(({ projectId, status }) => projectId === this.projectId && isThreadBusyStatus(status))
+        .map(({ id }) => id),
+    );
   }
 
   async #lookForChanges(): Promise<void> {
