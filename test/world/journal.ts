@@ -98,9 +98,7 @@ export class Journal {
   /** A message that no agent took has left all as it was. */
   settleReplacing(): void {
     for (const { before } of this.replacing.splice(0).toReversed()) {
-      const added = this.sent.filter(
-        ({ word, from }) => !before.some((each) => each.word === word && each.from === from),
-      );
+      const added = this.sent.filter(({ word, at }) => !before.some((each) => each.word === word && each.at === at));
       if (added.some((each) => this.isRead(each))) return;
       this.sent = [...before, ...this.sent.filter(({ word }) => before.every((each) => each.word !== word))];
     }
