@@ -130,7 +130,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         <MessageField
           key={thread.id}
           thread={thread}
-          autoFocus={thread.status !== 'awaiting_approval'}
+          // Just after the start, somebody may be in the palette already.
+          autoFocus={thread.status !== 'awaiting_approval' && !workspace.navigation.place.get().palette}
           disabled={locked}
           value={draft.text}
           onChange={write}

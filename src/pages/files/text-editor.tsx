@@ -42,11 +42,11 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   );
   const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
   const onChange = useEffectEvent(({ state }: EditorView) => files.keep(path, state, isDirty(state)));
-  /** Whoever opened another thread writes to it, not into the file beside it; whoever looks through the tree goes on there. */
+  /** Whoever writes elsewhere does not do so into the file that comes beside it; whoever looks through the tree goes on there. */
   const takesFocus = useEffectEvent(() => {
     const at = document.activeElement;
     if (at?.closest('[role=tree]')) return false;
-    return workspace.navigation.place.get().dockCalled || !at?.closest('.composer');
+    return workspace.navigation.place.get().dockCalled || !at?.closest('.composer, .palette');
   });
   const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
   const onSaveMine = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc(), theirs));

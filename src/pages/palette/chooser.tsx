@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type UIEvent } from 'react';
+import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { highlight } from './matching.tsx';
 
@@ -39,6 +40,7 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, doe
   const [at, setAt] = useState<number | null>(null);
   const [reached, setReached] = useState(DRAWN_AT_ONCE);
   const list = useRef<HTMLUListElement>(null);
+  const { composer } = useWorkspace();
   const cameFrom = useRef(document.activeElement);
   const chosen = at === null ? hits.findIndex(({ byHand }) => !byHand) : Math.min(at, hits.length - 1);
 
@@ -53,9 +55,12 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, doe
   }, [chosen]);
   useEffect(
     () => () => {
-      if (cameFrom.current instanceof HTMLElement && document.activeElement === document.body) cameFrom.current.focus();
+      const { body, activeElement } = document;
+      if (activeElement !== body) return;
+      if (cameFrom.current instanceof HTMLElement && cameFrom.current !== body) cameFrom.current.focus();
+      else composer.current?.focus();
     },
-    [],
+    [composer],
   );
 
   const run = (hit: Hit | undefined) => {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { terminalsOf, type TerminalSize } from './terminals.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { TEXT_FIELDS } from '../ui/text-fields.ts';
 import { XtermScreen } from './xterm-screen.ts';
 
 interface Props {
@@ -23,8 +24,8 @@ export default function TerminalView({ id, start, onEnd, takesFocus = true }: Pr
     if (!place) return;
     const screen = terminals.screenOf(id, make);
     place.append(screen.element);
-    // A message somebody is about to write must not end up in a shell.
-    if (takesFocus && !document.activeElement?.closest('.composer')) screen.focus();
+    // What somebody is about to write elsewhere must not end up in a shell.
+    if (takesFocus && !document.activeElement?.closest(`.composer, ${TEXT_FIELDS}`)) screen.focus();
     const observer = new ResizeObserver(() => screen.fit());
     observer.observe(place);
     return () => {
@@ -32,13 +33,14 @@ export default function TerminalView({ id, start, onEnd, takesFocus = true }: Pr
       screen.element.remove();
     };
   }, [id, terminals, takesFocus]);
-  // Whoever has just called it writes there, also when it was in view before.
+  // Whoever has just called it from the composer writes there, also when it was in view before.
   const { dockFocus } = workspace.navigation;
   const isCalled = useStore(dockFocus);
   useEffect(() => {
     if (!takesFocus || !isCalled) return;
-    terminals.screenOf(id, make).focus();
     dockFocus.set(false);
+    const at = document.activeElement;
+    if (at?.closest('.composer') || !at?.matches(TEXT_FIELDS)) terminals.screenOf(id, make).focus();
   }, [id, terminals, takesFocus, dockFocus, isCalled]);
   return <div ref={host} className="terminal-place" />;
 }

@@ -9,6 +9,7 @@ import {
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { TEXT_FIELDS } from '../ui/text-fields.ts';
 import { readClipboard, writeClipboard } from './clipboard.ts';
 import { Layer } from './layer.ts';
 import './views.css';
@@ -17,8 +18,6 @@ export interface OpenQuestion {
   readonly id: number;
   readonly question: Exclude<LayerQuestion, { kind: 'clipboard' }>;
 }
-
-const TEXT_FIELDS = 'input, textarea, [contenteditable]';
 
 export const layersOf = perWorkspace((workspace) => new Layers(workspace));
 

@@ -1,0 +1,2 @@
+/** Where somebody may be writing. */
+export const TEXT_FIELDS = 'input, textarea, [contenteditable]';
