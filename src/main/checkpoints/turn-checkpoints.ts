@@ -81,6 +81,7 @@ export interface TurnCheckpoints {
     options?: CompleteTurnOptions,
   ): Promise<TurnCheckpoint | null>;
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  markActiveCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
   /** The paths that the stored conversation proves the running turn wrote. */

@@ -203,6 +203,11 @@ export class MemoryCheckpoints implements TurnCheckpoints {
     return this.markActiveUserStopped(projectId, threadId);
   }
 
+  async markActiveCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
+    const active = await this.getActive(projectId, threadId);
+    return active && Object.assign(active, { status: 'completed' });
+  }
+
   async reopenTurn(_projectId: string, threadId: string): Promise<TurnCheckpoint | null> {
     const latest = this.all.findLast((checkpoint) => checkpoint.threadId === threadId);
     return latest ? Object.assign(latest, { status: 'active' }) : null;

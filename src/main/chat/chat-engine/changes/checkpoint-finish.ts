@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { CheckpointUpdatedEvent } from '../../../../lib/types/agent-event.ts';
 import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -14,7 +15,7 @@ import { reassertTurnToolEvidence, absorbTranscriptEvidence } from './tool-write
 
 /**
  * Completes the checkpoint of the turn that runs on a session, with all there is to tell the turn's changes from those of
- * other threads and of the user. Never rejects; a checkpoint that could not be completed stays open.
+ * other threads and of the user. Never rejects; a checkpoint that could not be completed stays open, unless its folder is gone.
  */
 export async function finishCheckpoint(
   host: ChatEngine,
@@ -50,6 +51,23 @@ export async function finishCheckpoint(
     announceClosedTurn(host, record, checkpoint.id);
   } catch (error) {
     log.error('turn checkpoint completion failed:', error);
+    if (!isStale() && !existsSync(record.projectPath)) await closeWithoutFiles(host, sessionId, record, turnId);
+  }
+}
+
+/** The scope was deleted during the turn. The thread goes on elsewhere, and would seem to be at work for as long as this is open. */
+async function closeWithoutFiles(
+  host: ChatEngine,
+  sessionId: string,
+  record: SessionRecord,
+  turnId: string,
+): Promise<void> {
+  try {
+    await host.checkpointManager.markActiveCompleted(record.projectId, record.threadId);
+    forgetTurn(host, sessionId, record, turnId);
+    announceClosedTurn(host, record, turnId);
+  } catch (error) {
+    host.log.error('The checkpoint of a turn whose folder is gone stays open:', error);
   }
 }
 

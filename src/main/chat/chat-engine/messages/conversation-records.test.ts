@@ -378,6 +378,7 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   const completeTurn = vi.fn(async () => ({ id: 'turn' }));
   const checkpoints = {
     completeTurn,
+    markActiveCompleted: async () => null,
     transcriptWriteEvidence: async () => new Map([['a.ts', []]]),
     activeTurnThreadIds: async () => new Set(['t', 'other']),
     fingerprint: async () => ({ projectRoot: fixture.root }),
@@ -429,6 +430,14 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   expect(record?.activeTurnId).toBeUndefined();
   await finish();
   expect(completeTurn).toHaveBeenCalledTimes(1);
+
+  completeTurn.mockRejectedValue(new Error('The disk is full'));
+  if (record) record.activeTurnId = 'next';
+  await finish();
+  expect(record?.activeTurnId).toBe('next');
+  if (record) record.projectPath = join(fixture.root, 'deleted-scope');
+  await finish();
+  expect(record?.activeTurnId).toBeUndefined();
 });
 
 test('a session is told of a conversation once, unless its harness knows it', async () => {
