@@ -1,5 +1,4 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { ScopeTarget } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { folderOf, nameOf } from './path-names.ts';
 import type { DockPart } from '../feature.ts';
@@ -53,8 +52,7 @@ export class WorkFolders {
     api.on('projectFiles:changed', ({ directories, ...place }) => {
       void this.#known.get(keyOfPlace(place))?.tree.refresh(directories);
     });
-    api.on('thread:deleted', ({ id }) => this.#forget(id));
-    api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && this.#forget(projectId));
+    kept.onForget((owner) => this.#forget(owner));
   }
 
   of(thread: Thread): WorkFolder {
@@ -84,12 +82,6 @@ export class WorkFolders {
   /** The user lets them go with the window. */
   leaveUnsaved(): void {
     for (const files of this.#everywhere()) files.leaveUnsaved();
-  }
-
-  /** Nobody could save what was typed there any more. */
-  forgetScope(scope: ScopeTarget): void {
-    this.#forget(keyOfPlace(scope));
-    this.#kept.forgetOf(keyOfPlace(scope));
   }
 
   /** A project, a scope or a thread is gone, and the folders that were its own. */

@@ -31,7 +31,7 @@ export function MergeScope({
   onClose: () => void;
 }) {
   const workspace = useWorkspace();
-  const { api, notices, scopes, folders } = workspace;
+  const { api, notices, scopes } = workspace;
   const [into, setInto] = useState(DEFAULT_SCOPE_BUCKET_ID);
   const [mode, setMode] = useState<ScopeMergeMode>('merge-keep');
   const [force, setForce] = useState(false);
@@ -58,10 +58,7 @@ export function MergeScope({
             openGit(workspace, into === DEFAULT_SCOPE_BUCKET_ID ? { projectId } : { projectId, scopeBucketId: into }),
         },
       });
-    else {
-      if (mode !== 'merge-keep') folders.forgetScope(target);
-      notices.add({ kind: 'info', message: resultOf(found, outcome) });
-    }
+    else notices.add({ kind: 'info', message: resultOf(found, outcome) });
     return true;
   };
   const others = board.buckets.filter(

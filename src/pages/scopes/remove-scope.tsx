@@ -19,7 +19,7 @@ export function RemoveScope({
   action: 'detach' | 'delete';
   onClose: () => void;
 }) {
-  const { api, scopes, folders } = useWorkspace();
+  const { api, scopes } = useWorkspace();
   const [withBranch, setWithBranch] = useState(false);
   const [force, setForce] = useState(false);
   const { projectId, scopeBucketId } = target;
@@ -37,7 +37,6 @@ export function RemoveScope({
       else if (action === 'detach')
         await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
       else await api.invoke('scope:worktree:confirmDeleteScope', target, found?.confirmationId ?? '', withBranch);
-      if (action === 'delete') folders.forgetScope(target);
     }).finally(() => scopes.load(projectId));
   };
 

@@ -12,6 +12,8 @@ import type {
   WorktreeProgressEvent,
   WorktreeSourceInfo,
 } from '../../lib/types/scope-worktree.ts';
+import { keyOfPlace } from '../state/file-place.ts';
+import type { KeptTexts } from '../state/kept-texts.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 
@@ -31,10 +33,12 @@ export class Scopes {
   readonly progress = new Store<ReadonlyMap<string, WorktreeProgressEvent>>(new Map());
   readonly #api: PageApi;
   readonly #notices: Notices;
+  readonly #kept: KeptTexts;
 
-  constructor(api: PageApi, notices: Notices) {
+  constructor(api: PageApi, notices: Notices, kept: KeptTexts) {
     this.#api = api;
     this.#notices = notices;
+    this.#kept = kept;
     api.on('scope:boardChanged', (projectId) => {
       if (this.boards.get().has(projectId)) void this.load(projectId);
     });
@@ -132,7 +136,12 @@ export class Scopes {
   }
 
   #put(projectId: string, board: ScopeBoard): void {
+    const before = this.boards.get().get(projectId)?.buckets ?? [];
     this.boards.update((now) => new Map(now).set(projectId, board));
+    // Agents and other windows delete scopes, too.
+    for (const { id } of before)
+      if (!board.buckets.some((bucket) => bucket.id === id))
+        this.#kept.forgetOf(keyOfPlace({ projectId, scopeBucketId: id }));
   }
 }
 

@@ -13,6 +13,7 @@ export class KeptTexts {
   readonly #api: PageApi;
   readonly #texts = new Map<string, () => string>();
   readonly #changed = new Set<string>();
+  readonly #keepers: ((owner: string) => void)[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(api: PageApi) {
@@ -48,7 +49,13 @@ export class KeptTexts {
 
   /** Of a project, a scope or a thread that is gone: nobody could save them any more. */
   forgetOf(owner: string): void {
+    for (const forget of this.#keepers) forget(owner);
     for (const key of this.#texts.keys()) if (key.includes(owner)) this.forget(key);
+  }
+
+  /** Whoever holds such texts in another form, too, hears whose are to be forgotten. */
+  onForget(forget: (owner: string) => void): void {
+    this.#keepers.push(forget);
   }
 
   async #load(): Promise<void> {

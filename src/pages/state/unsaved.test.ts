@@ -20,7 +20,7 @@ test('what is not saved is there again after a restart, and goes as it is saved 
   after.settle('rules', 'Use tabs, please.');
   expect(after.all.get().get('rules')).toEqual({ content: 'Use tabs, please!', from: versionOf('Use tabs, please.') });
   after.settle('rules', 'Use tabs, please!');
-  after.forget('t1');
+  page.forgetOf('t1');
   expect(keeper.texts.size).toBe(0);
 });
 

@@ -24,6 +24,9 @@ export class UnsavedWork {
       return typeof from === 'string' ? [[key.slice(PREFIX.length), { content, from }]] : [];
     });
     this.all = new Store(new Map(kept));
+    texts.onForget((owner) => {
+      for (const id of this.all.get().keys()) if (id.includes(owner)) this.put(id, null);
+    });
   }
 
   put(id: string, work: Unsaved | null): void {
@@ -42,19 +45,9 @@ export class UnsavedWork {
     const work = this.all.get().get(id);
     if (work) this.put(id, work.content === sent ? null : { content: work.content, from: versionOf(sent) });
   }
-
-  /** Of a project or a thread that is gone. */
-  forget(owner: string): void {
-    for (const id of this.all.get().keys()) if (id.includes(owner)) this.put(id, null);
-  }
 }
 
-export const unsavedWorkOf = perWorkspace(({ api, keptTexts }) => {
-  const work = new UnsavedWork(keptTexts);
-  api.on('thread:deleted', ({ id }) => work.forget(id));
-  api.on('project:deletionProgress', ({ projectId, status }) => status === 'done' && work.forget(projectId));
-  return work;
-});
+export const unsavedWorkOf = perWorkspace(({ keptTexts }) => new UnsavedWork(keptTexts));
 
 /** Another version stands there `now`, and this is that one or the former: it holds nothing that is not saved. */
 export const isPassed = ({ content, from }: Unsaved, now: string): boolean =>

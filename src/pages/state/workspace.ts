@@ -120,8 +120,8 @@ export class Workspace {
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.pauses = new Pauses(api, this.threads);
-    this.scopes = new Scopes(api, this.notices);
     this.keptTexts = new KeptTexts(api);
+    this.scopes = new Scopes(api, this.notices, this.keptTexts);
     this.folders = new WorkFolders(api, this.notices, this.keptTexts);
     this.citedFiles = new CitedFiles(api);
     this.outbox = new Outbox(this);
