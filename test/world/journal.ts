@@ -74,8 +74,13 @@ export class Journal {
     this.sent = this.sent.map((each) => (words.includes(each.word) ? { ...each, gone: true } : each));
   }
 
-  isRead({ word, from }: SentWord): boolean {
-    return this.heard.slice(from).some((each) => each.word === word);
+  /** Each time that an agent has read it since. */
+  readingsOf({ word, from }: SentWord): Journal['heard'] {
+    return this.heard.slice(from).filter((each) => each.word === word);
+  }
+
+  isRead(sent: SentWord): boolean {
+    return this.readingsOf(sent).length > 0;
   }
 
   /** What the agent reads from now on it reads in spite of the stop. */

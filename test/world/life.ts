@@ -13,10 +13,8 @@ const QUICKEST_MS = 10;
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<News> {
   await world.rest();
-  for (const [broken, isBroken] of Object.entries(TRUTHS)) {
-    const what = await isBroken(world);
-    if (what) return { broken, what, at: computer.at };
-  }
+  for (const [broken, findFaults] of Object.entries(TRUTHS))
+    for await (const what of findFaults(world)) return { broken, what, at: computer.at };
   return undefined;
 }
 
