@@ -10,6 +10,9 @@ interface Asked extends WordPlace {
   at: DOMRect;
 }
 
+/** Each letter has the whole text looked through again. One of this size was pasted. */
+const MOST_CHECKED = 20_000;
+
 /** Puts words in the place of others as if they were typed, so that it can be undone. */
 export function typeInto(text: HTMLTextAreaElement, from: number, to: number, words: string): void {
   text.focus();
@@ -22,7 +25,7 @@ export function SpellingMarks({ field, value, cursor }: { field: Field; value: s
   const { spellcheck } = useWorkspace().api;
   const marks = useRef<HTMLDivElement>(null);
   const [asked, setAsked] = useState<Asked | null>(null);
-  const wrong = misspelled(value, cursor, spellcheck.isMisspelled);
+  const wrong = value.length > MOST_CHECKED ? [] : misspelled(value, cursor, spellcheck.isMisspelled);
 
   useEffect(() => {
     const text = field.current;
