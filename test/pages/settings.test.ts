@@ -83,7 +83,12 @@ test('an expert is named once, and a thread that designs asks whether it may hel
   await dialog.getByRole('textbox', { name: 'Name' }).fill('Photos');
   await dialog.getByRole('radio', { name: 'Pictures' }).click();
   await dialog.getByRole('textbox', { name: 'Model' }).fill('acme/paint');
-  await dialog.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.evaluate(() => standIn.failing.set('config:update', 'The disk is full.'));
+  const add = dialog.getByRole('button', { name: 'Add', exact: true });
+  await add.click();
+  await dialog.getByText('The disk is full.').waitFor();
+  await page.evaluate(() => standIn.failing.clear());
+  await add.click();
   await page.getByText('Pictures, acme/paint').waitFor();
   await page.getByRole('combobox', { name: 'Generation provider' }).click();
   await page.getByRole('option', { name: 'Replicate' }).click();

@@ -39,12 +39,11 @@ export function HarnessSkill({ entry, owner, onChanged, onMoved }: Props) {
   const skill = answer?.value;
 
   /** The channels answer a failure with nothing. */
-  const attempt = <T,>(verb: string, change: () => Promise<T>) =>
-    notices.attempt(async () => {
-      const outcome = await change();
-      if (!outcome) throw new Error(`The skill in ${folder} could not be ${verb}.`);
-      return outcome;
-    });
+  const sure = async <T,>(verb: string, change: Promise<T>) => {
+    const outcome = await change;
+    if (!outcome) throw new Error(`The skill in ${folder} could not be ${verb}.`);
+    return outcome;
+  };
   const save = async (instructions: string) => {
     const now = await notices.attempt(() => api.invoke('capabilities:readSkill', source));
     // An agent may have written to it, too: the person sees that first.
@@ -52,27 +51,25 @@ export function HarnessSkill({ entry, owner, onChanged, onMoved }: Props) {
       setVersion(version + 1);
       return false;
     }
-    const isSaved = await attempt('saved', () => api.invoke('capabilities:updateSkill', source, instructions));
+    const isSaved = await notices.succeeds(() =>
+      sure('saved', api.invoke('capabilities:updateSkill', source, instructions)),
+    );
     setVersion(version + 1);
     onChanged();
-    return isSaved === true;
+    return isSaved;
   };
   const move = async (place: Omit<SkillRelocation, 'instructions'>) => {
-    const moved = await attempt('moved', async () => {
-      const current = await api.invoke('capabilities:readSkill', source);
-      return (
-        current && api.invoke('capabilities:relocateSkill', source, { ...place, instructions: current.instructions })
-      );
-    });
-    if (moved) onMoved(moved.path);
-    return moved !== undefined;
+    const { instructions } = await sure('moved', api.invoke('capabilities:readSkill', source));
+    const { path } = await sure('moved', api.invoke('capabilities:relocateSkill', source, { ...place, instructions }));
+    onMoved(path);
   };
   const remove = () =>
     asked.set({
       title: `Delete ${name}?`,
       text: `The folder ${folder} is deleted with all that it holds.`,
       confirm: 'Delete',
-      run: () => void attempt('deleted', () => api.invoke('capabilities:deleteSkill', source)).then(onChanged),
+      run: () =>
+        void notices.attempt(() => sure('deleted', api.invoke('capabilities:deleteSkill', source))).then(onChanged),
     });
   const more = <IconButton label={`More for ${name}`} icon={Ellipsis} />;
   const entries = [
@@ -114,7 +111,7 @@ function MoveDialog({
   onClose,
 }: {
   entry: CapabilityEntry;
-  onMove: (place: Omit<SkillRelocation, 'instructions'>) => Promise<boolean>;
+  onMove: (place: Omit<SkillRelocation, 'instructions'>) => Promise<void>;
   onClose: () => void;
 }) {
   const workspace = useWorkspace();

@@ -66,7 +66,13 @@ export function ExpertSettings({ assignments }: { assignments: readonly DesignAs
           expert={expert}
           taken={assignments.map(({ id }) => id)}
           onSave={(saved) =>
-            change(expert ? assignments.map((each) => (each.id === saved.id ? saved : each)) : [...assignments, saved])
+            settings.save({
+              design: {
+                assignments: expert
+                  ? assignments.map((each) => (each.id === saved.id ? saved : each))
+                  : [...assignments, saved],
+              },
+            })
           }
           onClose={close}
         />
@@ -83,7 +89,7 @@ function ExpertDialog({
 }: {
   expert: DesignAssignment | undefined;
   taken: readonly string[];
-  onSave: (expert: DesignAssignment) => Promise<boolean>;
+  onSave: (expert: DesignAssignment) => Promise<void>;
   onClose: () => void;
 }) {
   const { form, change, drop, settle } = useUnsavedForm(`expert ${expert?.id ?? 'new'}`, {

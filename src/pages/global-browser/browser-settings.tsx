@@ -75,9 +75,9 @@ function NewSearchEngine({ config, onClose }: { config: AppConfig; onClose: () =
   const { settings } = useWorkspace();
   const [name, setName] = useState('');
   const [searchUrlTemplate, setTemplate] = useState('');
-  const add = (): Promise<boolean> => {
+  const add = () => {
     const engine = { id: crypto.randomUUID(), name, searchUrlTemplate };
-    return settings.change({
+    return settings.save({
       browserCustomSearchEngines: [...config.browserCustomSearchEngines, engine],
       browserSearchEngine: engine.id,
     });

@@ -18,11 +18,11 @@ test('a Brainstorm is finalized with a remark once that is kept, and nobody wait
   } as BrainstormDocument);
   const remark = remarking(workspace).get();
   invoke.mockRejectedValueOnce(new Error('No longer active'));
-  expect(await remark?.send('Keep it small')).toBe(false);
+  await expect(remark?.send('Keep it small')).rejects.toThrow('No longer active');
   expect(invoke).toHaveBeenCalledOnce();
 
   invoke.mockResolvedValueOnce({}).mockReturnValueOnce(new Promise(() => {}));
-  expect(await remark?.send('Keep it small')).toBe(true);
+  await remark?.send('Keep it small');
   expect(invoke.mock.calls.slice(1)).toEqual([
     ['brainstorm:addDecisionComment', 'p', 't', 'b', 2, 'finalize', 'Keep it small'],
     ['brainstorm:finalize', 'p', 't', 'b', 2],

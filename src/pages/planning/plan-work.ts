@@ -41,10 +41,17 @@ export class PlanWork {
   }
 
   /** Undefined when it failed. */
-  async do<T>(work: (...ids: Ids) => Promise<T>): Promise<T | undefined> {
-    const answer = await this.#workspace.notices.attempt(() => work(...this.#ids));
-    await plannedThreadsOf(this.#workspace).read(this.#thread.id);
-    return answer;
+  do<T>(work: (...ids: Ids) => Promise<T>): Promise<T | undefined> {
+    return this.#workspace.notices.attempt(() => this.send(work));
+  }
+
+  /** For forms: fails with the reason. */
+  async send<T>(work: (...ids: Ids) => Promise<T>): Promise<T> {
+    try {
+      return await work(...this.#ids);
+    } finally {
+      await plannedThreadsOf(this.#workspace).read(this.#thread.id);
+    }
   }
 
   /** Says something to the thread's agent. */
@@ -130,12 +137,9 @@ export class PlanWork {
       why: 'Your remark goes along to whoever writes the specification.',
       confirm: 'Finalize',
       send: async (text) => {
-        const kept = await this.do((...ids) =>
-          api.invoke('brainstorm:addDecisionComment', ...ids, id, version, 'finalize', text),
-        );
+        await this.send((...ids) => api.invoke('brainstorm:addDecisionComment', ...ids, id, version, 'finalize', text));
         // The specification may follow at once, which takes minutes.
-        if (kept) void this.finalizeBrainstorm(document);
-        return kept !== undefined;
+        void this.finalizeBrainstorm(document);
       },
     });
   }
@@ -148,12 +152,8 @@ export class PlanWork {
       title: `Remark on version ${version}`,
       why: 'The Sr. Engineer reads it before the next version is discussed.',
       confirm: 'Keep it',
-      send: async (text) => {
-        const kept = await this.do<unknown>((...ids) =>
-          api.invoke(`${kind}:addDecisionComment`, ...ids, id, version, 'review', text),
-        );
-        return kept !== undefined;
-      },
+      send: (text) =>
+        this.send<unknown>((...ids) => api.invoke(`${kind}:addDecisionComment`, ...ids, id, version, 'review', text)),
     });
   }
 
@@ -282,14 +282,10 @@ export class PlanWork {
     sendingBack(this.#workspace).set({ thread: this.#now(), report });
   }
 
-  /** Sends the work back with what the report found and what the person says to it. */
-  async sendBack({ id, version, assignmentId }: AuditReport, feedback: string): Promise<boolean> {
+  /** Sends the work back with what the report found and what the person says to it. Fails with the reason. */
+  async sendBack({ id, version, assignmentId }: AuditReport, feedback: string): Promise<void> {
     const channel = assignmentId ? 'agent:submitAssignmentAuditFeedback' : 'agent:submitAchievementAuditFeedback';
-    const done = await this.do(async (...ids) => {
-      await this.#workspace.api.invoke(channel, ...ids, id, version, feedback);
-      return true;
-    });
-    return done === true;
+    await this.send<unknown>((...ids) => this.#workspace.api.invoke(channel, ...ids, id, version, feedback));
   }
 
   /** In the thread's browser beside the conversation. */

@@ -9,8 +9,8 @@ interface Remark {
   /** Who reads it. */
   why: string;
   confirm: string;
-  /** Answers whether it is kept. */
-  send: (text: string) => Promise<boolean>;
+  /** Fails with the reason. */
+  send: (text: string) => Promise<unknown>;
 }
 
 export const remarking = perWorkspace(() => new Store<Remark | null>(null));

@@ -24,8 +24,7 @@ export function TaskDialog({
 }: {
   task: AssignmentTask;
   plan: AssignmentPlan;
-  /** Answers whether the tasks were taken. */
-  onSave: (tasks: AssignmentTask[]) => Promise<boolean>;
+  onSave: (tasks: AssignmentTask[]) => Promise<unknown>;
   onClose: () => void;
 }) {
   const saved: Written = {
@@ -53,9 +52,8 @@ export function TaskDialog({
       onCancel={() => keep(null)}
       onSubmit={async () => {
         const changed = { ...task, expectedFiles: filledLines(files), auditChecklist: filledLines(checks) };
-        const isSaved = await onSave(tasks.map((each) => (each.id === task.id ? changed : each)));
-        if (isSaved) keep(null);
-        return isSaved;
+        await onSave(tasks.map((each) => (each.id === task.id ? changed : each)));
+        keep(null);
       }}
     >
       <OutrunLine unsaved={unsaved} theirs={`${first.title}\n\n${first.prompt}`} />

@@ -310,8 +310,8 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           task={task}
           plan={plan}
           onClose={() => setEditing(false)}
-          onSave={async (tasks) =>
-            (await work.do(() =>
+          onSave={(tasks) =>
+            work.send(() =>
               api.invoke(
                 'assignment:saveDraft',
                 plan.projectId,
@@ -319,7 +319,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
                 { ...plan.content, tasks },
                 { source: 'manual', actor: 'user' },
               ),
-            )) !== undefined
+            )
           }
         />
       )}

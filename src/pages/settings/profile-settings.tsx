@@ -57,7 +57,7 @@ export function ProfileSettings({ profiles }: { profiles: readonly ModelProfile[
           profile={profile}
           taken={profiles.map(({ id }) => id)}
           onSave={(saved) =>
-            settings.change({
+            settings.save({
               modelProfiles: profile
                 ? profiles.map((each) => (each.id === saved.id ? saved : each))
                 : [...profiles, saved],
@@ -78,7 +78,7 @@ function ProfileDialog({
 }: {
   profile: ModelProfile | undefined;
   taken: readonly string[];
-  onSave: (profile: ModelProfile) => Promise<boolean>;
+  onSave: (profile: ModelProfile) => Promise<void>;
   onClose: () => void;
 }) {
   const { form, change, drop, settle } = useUnsavedForm(`profile ${profile?.id ?? 'new'}`, {
