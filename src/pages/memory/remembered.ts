@@ -110,13 +110,13 @@ export class Remembered {
     if (path) notices.add({ kind: 'info', message: `Memory is saved as ${path}.` });
   }
 
-  async import(preview: MemoryImportPreview, kind: MemoryExportKind, projectId?: string): Promise<boolean> {
-    const result = await this.#change(() => this.#workspace.api.invoke('memory:importApply', preview, kind, projectId));
-    if (!result) return false;
-    const { added, skipped } = result;
+  /** Fails with the reason. */
+  async import(preview: MemoryImportPreview, kind: MemoryExportKind, projectId?: string): Promise<void> {
+    const { api, notices } = this.#workspace;
+    const { added, skipped } = await api.invoke('memory:importApply', preview, kind, projectId);
+    this.changed();
     const rest = skipped > 0 ? ` ${count(skipped, 'other')} were there already, or have no place here.` : '';
-    this.#workspace.notices.add({ kind: 'info', message: `${count(added, 'entry', 'entries')} added.${rest}` });
-    return true;
+    notices.add({ kind: 'info', message: `${count(added, 'entry', 'entries')} added.${rest}` });
   }
 
   async #change<T>(work: () => Promise<T>): Promise<T | undefined> {
