@@ -121,7 +121,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       // A button that goes as it is pressed leaves the keyboard nowhere. Here one goes on with the message.
       onClick={() =>
         requestAnimationFrame(() => {
-          if (document.activeElement === document.body) form.current?.querySelector('textarea')?.focus();
+          const isNowhere = document.activeElement === document.body && getSelection()?.type !== 'Range';
+          if (isNowhere) form.current?.querySelector('textarea')?.focus();
         })
       }
     >
