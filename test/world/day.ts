@@ -116,23 +116,15 @@ export async function playDay(steps: readonly Step[]): Promise<Fault | undefined
 export async function shorten(day: readonly Step[], { broken, at }: Fault): Promise<readonly Step[]> {
   const breaks = async (steps: readonly Step[]): Promise<boolean> => (await playDay(steps))?.broken === broken;
   let shortest = day.slice(0, at + 1);
-  for (let pieces = 2; pieces <= shortest.length && shortest.length > 1;) {
-    const size = Math.ceil(shortest.length / pieces);
-    const shorter = Array.from({ length: Math.ceil(shortest.length / size) }, (_, index) =>
-      shortest.toSpliced(index * size, size),
-    );
+  for (let size = shortest.length >> 1; size > 0;) {
     let found: Step[] | undefined;
-    while (shorter.length > 0 && !found) {
-      const some = shorter.splice(0, AT_ONCE);
-      const results = await Promise.all(some.map(breaks));
-      found = some[results.indexOf(true)];
+    for (let from = 0; from < shortest.length && !found; from += AT_ONCE * size) {
+      const starts = Array.from({ length: AT_ONCE }, (_, index) => from + index * size);
+      const shorter = starts.filter((start) => start < shortest.length).map((start) => shortest.toSpliced(start, size));
+      found = shorter[(await Promise.all(shorter.map(breaks))).indexOf(true)];
     }
     if (found) shortest = found;
-    pieces = found
-      ? Math.max(pieces - 1, 2)
-      : pieces === shortest.length
-        ? Infinity
-        : Math.min(pieces * 2, shortest.length);
+    else size >>= 1;
   }
   return shortest;
 }
