@@ -27,6 +27,8 @@ export interface ResumableWorker {
 /** A card that still waits for the user when its thread moves. */
 export interface HandedOffQuestion {
   request: PendingQuestionRequest;
+  /** What an earlier move has cut off, which the agent hears with the answer. */
+  note?: string;
 }
 
 /** What travels with a thread that one instance lets go and another goes on with. Plain JSON; a list that would be empty is absent. */

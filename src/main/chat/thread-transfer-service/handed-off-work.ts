@@ -29,7 +29,8 @@ function isWorker(value: unknown): value is HandedOffWorker {
 }
 
 function isQuestion(value: unknown): value is HandedOffQuestion {
-  if (!isRecord(value) || !isRecord(value.request)) return false;
+  if (!isRecord(value) || !isRecord(value.request) || !['string', 'undefined'].includes(typeof value.note))
+    return false;
   const {
     requestId,
     sessionId,

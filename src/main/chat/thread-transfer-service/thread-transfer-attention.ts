@@ -2,7 +2,10 @@ import { isBrainstormDocumentQuestion } from '../../../lib/planning/brainstorm-q
 import type { PendingQuestion, PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { HandedOffQuestion } from '../../../lib/types/thread-transfer.ts';
 
-type Card = Pick<PendingQuestion, 'request' | 'settleSecret' | 'settleMcpSignIn' | 'settleUtilitySuggestion'>;
+type Card = Pick<
+  PendingQuestion,
+  'request' | 'transferNote' | 'settleSecret' | 'settleMcpSignIn' | 'settleUtilitySuggestion'
+>;
 
 /** Whether an answer given elsewhere can still serve. Some go to a tool call that waits for them in this process. */
 export function canHandOffQuestion({ request, settleSecret, settleMcpSignIn, settleUtilitySuggestion }: Card): boolean {
@@ -25,7 +28,7 @@ export function handedOffQuestions(
     .filter(
       (card) => card.request.projectId === projectId && card.request.threadId === threadId && canHandOffQuestion(card),
     )
-    .map(({ request }) => ({ request: requireJsonSafeRequest(request) }))
+    .map(({ request, transferNote: note }) => ({ request: requireJsonSafeRequest(request), ...(note && { note }) }))
     .toSorted((left, right) => left.request.createdAt - right.request.createdAt);
 }
 

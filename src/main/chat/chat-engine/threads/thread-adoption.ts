@@ -106,11 +106,12 @@ async function raiseQuestions(
   { questions = [] }: HandedOffWork,
   note: string,
 ): Promise<boolean> {
+  const notes = new Set([...questions.map((question) => question.note), note]);
   try {
     return await host.units['questions-ask'].adoptTransferredQuestions(
       thread,
       questions.map(({ request }) => request),
-      note || undefined,
+      [...notes].filter(Boolean).join('\n\n') || undefined,
     );
   } catch (error) {
     host.log.error('A transferred question card could not be re-raised:', {

@@ -7,6 +7,8 @@ import {
   releaseThreadForTransfer,
   resolveTransferTarget,
 } from './thread-release.ts';
+import { readHandedOffWork } from '../../thread-transfer-service/handed-off-work.ts';
+import { handedOffQuestions } from '../../thread-transfer-service/thread-transfer-attention.ts';
 import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { adoptTransferredThread } from './thread-adoption.ts';
 
@@ -60,14 +62,17 @@ test('a run is let go with the question that waits, and the answer goes on with 
   const loadWorkflows = vi.fn(async () => {});
   engine.state.loadWorkflows = loadWorkflows;
   const prompts = driver.prompts.length;
-  expect(await adoptTransferredThread(engine, TEST_PROJECT, 't', JSON.parse(JSON.stringify(released)))).toEqual({
-    ok: true,
-  });
+  const work = JSON.parse(JSON.stringify(released));
+  work.questions[0].note = 'Two helpers were cut off.';
+  expect(await adoptTransferredThread(engine, TEST_PROJECT, 't', readHandedOffWork(work))).toEqual({ ok: true });
+  // It may move once more.
+  const moving = handedOffQuestions(engine.pendingQuestions.values(), { projectId: TEST_PROJECT, threadId: 't' });
+  expect(moving).toMatchObject([{ note: 'Two helpers were cut off.' }]);
   expect(loadWorkflows).toHaveBeenCalled();
   expect([await fixture.status(), driver.prompts.length]).toEqual(['awaiting_approval', prompts]);
   const [card] = await engine.units['questions-ask'].listQuestions(TEST_PROJECT, 't');
   await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', card?.requestId ?? '', [['Blue']]);
-  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toContain('Blue'));
+  await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toMatch(/Blue[^]*Two helpers were cut off/));
 });
 
 test('a Codex session that cannot be handed over keeps its run here', async () => {
