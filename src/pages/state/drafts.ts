@@ -6,6 +6,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { sentenceOf, type Notices } from './notices.ts';
 import { isElementComment, type ElementComment } from './element-comments.ts';
 import { isPictureMark, type PictureMark } from './picture-marks.ts';
+import { saysTheSame } from './says-the-same.ts';
 import { keepSent, readSent } from './sent-drafts.ts';
 import { Store } from './store.ts';
 import { forgetUnsaved, keepUnsaved, readUnsaved } from './unsaved-drafts.ts';
@@ -136,7 +137,7 @@ export class Drafts {
     delete entry.news;
     const { json, drafting } = news;
     // Other windows have messages of their own on the way.
-    if (entry.saved !== undefined && wordsIn(json) === wordsIn(entry.saved)) return;
+    if (entry.saved !== undefined && saysTheSame(parseDraft(json), parseDraft(entry.saved))) return;
     entry.saved = json;
     entry.drafting = drafting;
     entry.savedDraft = parseDraft(json);
@@ -421,13 +422,6 @@ function parseDraft(json: string | null): Draft {
   } catch {
     return EMPTY_DRAFT;
   }
-}
-
-/** The main process may tell them in another order. */
-function wordsIn(json: string | null): string {
-  const saved = parseJson(json ?? '{}');
-  const words = { ...EMPTY_DRAFT, ...(isRecord(saved) && saved), sent: undefined };
-  return JSON.stringify(Object.entries(words).toSorted());
 }
 
 function sentIn(json: string | null): SentDraft[] {
