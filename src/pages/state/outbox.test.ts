@@ -103,11 +103,18 @@ test('a refused reply comes back as one, in front of what was written since', as
   expect(drafts.of(THREAD).get()).toEqual({ text: 'Why this?\n\nAnd that?', files: [], answers });
 });
 
-test.each(['executing', 'awaiting_approval'] as const)(
-  'a turn that a Vantle runs by itself is left alone while it is %s, and what is said meanwhile comes next',
-  async (status) => {
+const ON_VANTLE = { settings: { harnessId: 'claude-code', vantleId: 'attic' } };
+const BEFORE_ANOTHER = { settings: { harnessId: 'codex' }, turnModel: { harnessId: 'claude-code' } };
+
+test.each([
+  ['that a Vantle runs by itself', 'executing', ON_VANTLE],
+  ['that a Vantle runs by itself', 'awaiting_approval', ON_VANTLE],
+  ['of another agent than the chosen one', 'executing', BEFORE_ANOTHER],
+] as const)(
+  'a turn %s is left alone while it is %s, and what is said meanwhile comes next',
+  async (_which, status, settings) => {
     const said: string[] = [];
-    const thread: Thread = { ...THREAD, status, settings: { harnessId: 'claude-code', vantleId: 'attic' } };
+    const thread: Thread = { ...THREAD, status, ...settings };
     const { drafts, outbox } = composer((text) => said.push(text), undefined, thread);
     drafts.change(thread, { text: 'And the chimney', files: [] });
     await outbox.send(thread);

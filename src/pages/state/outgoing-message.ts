@@ -9,8 +9,12 @@ import { wordsOfComments } from './element-comments.ts';
 import { referencesOf } from './prompt-references.ts';
 import { isAtWork } from './threads.ts';
 
-/** A turn that a Vantle runs by itself takes no further words. */
-export const takesNoWords = (thread: Thread): boolean => isAtWork(thread) && runsOnVantle(settingsOfTurn(thread));
+/** A turn that a Vantle runs by itself takes no further words, and what is meant for another agent is not for this one. */
+export function takesNoWords(thread: Thread): boolean {
+  if (!isAtWork(thread)) return false;
+  const running = settingsOfTurn(thread);
+  return runsOnVantle(running) || running?.harnessId !== thread.settings?.harnessId;
+}
 
 /** A message on its way from the composer to an agent. */
 interface OutgoingMessage extends ReturnType<typeof referencesOf> {
