@@ -299,7 +299,7 @@ async function replace(world: World, thread: Thread, earlier: string, send: () =
   journal.sent = journal.sent
     // A worker's task is sent by nobody before.
     .flatMap((each) => (gone.includes(each.word) ? (left.get(each.word) ?? []) : each))
-    .toSorted((one, next) => one.from - next.from);
+    .toSorted((one, next) => one.at - next.at || before.indexOf(one) - before.indexOf(next));
 }
 
 function settleCard({ workspace: { waiting, threads } }: World, pick: number, isWanted: boolean): void {
