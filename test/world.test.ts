@@ -654,6 +654,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 40],
     ['loads the window again', 0, 0],
   ],
+  'a full disk right after a message was sent, a new page, and the same message again before a kill': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.5, 80],
+    ['fills the disk for a while', 0.25, 5_000],
+    ['loads the window again', 0, 15_000],
+    ['sends a message again', 0, 3_000],
+    ['loses the app', 0, 0],
+  ],
   'a full disk that keeps back what one window has sent, while another writes there': [
     ['sends a message', 0.6, 4],
     ['sends a message', 0.46, 157],

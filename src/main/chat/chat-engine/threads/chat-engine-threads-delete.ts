@@ -37,7 +37,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const now = await threadManager.getThread(projectId, threadId);
     const isAtRest = now !== undefined && !isUnderWay(now.status);
     if (isAtRest) await emptyThreadStream(this.host, projectId, threadId);
-    await threadManager.saveMessages(projectId, threadId, kept);
+    await this.#keepOnly(thread, messages, kept);
     // Why a turn failed says nothing of the one before it, which is the last one now.
     if (isAtRest && takesLastTurn(messages, kept))
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
@@ -69,7 +69,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       isStored = true;
       const now = await threadManager.loadMessageRecords(projectId, threadId);
       const left = now.filter(({ id }) => !replaced.has(id));
-      await threadManager.saveMessages(projectId, threadId, left);
+      await this.#keepOnly(thread, messages, left);
     };
     try {
       const message = await send({
@@ -125,6 +125,19 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const projectPath = await resolveThreadPath(this.host, projectId, threadId).catch(() => undefined);
     if (projectPath) await deleteParkedSessions(this.host, thread, projectPath, { messages, removed });
     return { thread, messages, kept };
+  }
+
+  /** A draft may still have those that go on their way, and would bring them back to the composer after the next start. */
+  async #keepOnly(
+    { projectId, id }: Thread,
+    messages: readonly AgentMessage[],
+    kept: readonly AgentMessage[],
+  ): Promise<void> {
+    const { threadManager } = this.host;
+    const left = new Set(kept.map((message) => message.id));
+    const settled = messages.flatMap((message) => (left.has(message.id) ? [] : [message.id]));
+    await threadManager.setDraftState(projectId, id, false, null, { known: '', settled });
+    await threadManager.saveMessages(projectId, id, kept);
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */
