@@ -384,7 +384,8 @@ export class InstanceRegistry {
   }
 
   #noticeFile(name: string | null): void {
-    if (!this.#running || name === `${this.#pid}.json` || name === `.${this.#pid}.tmp`) return;
+    // Each entry is written under another name first.
+    if (!this.#running || name === `${this.#pid}.json` || name?.endsWith('.tmp')) return;
     this.#cached = undefined;
     const changed = (name === null ? this.#entryFiles() : [name]).filter(
       (each) => /^\d+\.json$/.test(each) && each !== `${this.#pid}.json`,
