@@ -10,6 +10,9 @@ const SETTINGS = '.setting, .tick';
 const HEADINGS = 'h2, h3, .section-head, .detail-heading';
 const CONTROLS = 'button, input, textarea';
 
+/** Nothing is pressed once more when the reader comes back to a page. */
+const shown = new WeakSet<SettingsSheet>();
+
 /**
  * Shows what somebody looked for by its name: a setting comes into view and gets the focus, a button or a tab is pressed.
  * Pages that ask the app for something draw themselves, and some of their controls, a little later.
@@ -17,7 +20,7 @@ const CONTROLS = 'button, input, textarea';
 export function useShownSetting(sheet: SettingsSheet): void {
   useEffect(() => {
     const { subject } = sheet;
-    if (!subject) return;
+    if (!subject || shown.has(sheet)) return;
     const startedAt = performance.now();
     let marked: HTMLElement | undefined;
     let timer: ReturnType<typeof setTimeout>;
@@ -28,6 +31,7 @@ export function useShownSetting(sheet: SettingsSheet): void {
       const line = title?.closest<HTMLElement>(`${SETTINGS}, ${HEADINGS}`) ?? title;
       const button = title?.closest('button');
       if (button && !button.matches('.tick')) {
+        shown.add(sheet);
         button.focus();
         button.click();
         return;
