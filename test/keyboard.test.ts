@@ -95,6 +95,10 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     model.script({ text: 'You asked about the totals.' });
     await say(page, 'What did I ask first?');
     await conversation.getByText('You asked about the totals.').waitFor();
+    // Undone once too often, the words come back, and none that were sent.
+    await page.keyboard.type('And then');
+    for (const key of ['Control+z', 'Control+z', 'Control+Shift+z', 'Control+Shift+z']) await page.keyboard.press(key);
+    expect(await field.inputValue()).toBe('And then');
     expect(await app.stop()).toBe(0);
   }
 });

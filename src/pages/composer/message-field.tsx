@@ -16,6 +16,17 @@ interface Props {
   onPaste?: (event: ClipboardEvent) => void;
 }
 
+/**
+ * Puts words from elsewhere into the field, such as none once the message is sent. The browser would still undo what was
+ * typed before them, at places where other words stand now; it forgets that when the field leaves the page.
+ */
+function startWith(text: HTMLTextAreaElement, words: string): void {
+  const isFocused = document.activeElement === text;
+  text.value = words;
+  text.replaceWith(text);
+  if (isFocused) text.focus({ preventScroll: true });
+}
+
 /** Where a message is written. A slash offers the agent's commands, an @ the project's files and other conversations. */
 export function MessageField({
   thread,
@@ -37,7 +48,7 @@ export function MessageField({
 
   // As a `value` of React's, the text would stand in the page twice, and an undo would take back one letter at a time.
   useLayoutEffect(() => {
-    if (field.current && field.current.value !== value) field.current.value = value;
+    if (field.current && field.current.value !== value) startWith(field.current, value);
   });
   // A kept draft is gone on with at its end.
   useEffect(() => {
