@@ -88,6 +88,12 @@ test('what is added to the words is saved at once, and typing once a second', as
   // The message goes without it, and it is still being written.
   drafts.letGo(thread, 'message');
   expect(drafts.of(thread).get()).toEqual({ ...EMPTY_DRAFT, comment });
+  // An earlier message is written again from the start.
+  const again = { text: '', files: [], replaces: 'message', before: { text: 'And then', files: [] } };
+  drafts.settle('t', 'message');
+  drafts.change(thread, { ...again, text: 'Go on' });
+  drafts.change(thread, again);
+  expect(saved.at(-1)).toEqual(again);
 });
 
 test('a deleted thread leaves nothing of its draft, and no save that could only fail', async () => {

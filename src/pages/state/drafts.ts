@@ -326,8 +326,8 @@ export class Drafts {
   async #save(threadId: string, entry: Entry): Promise<void> {
     clearTimeout(entry.timer);
     delete entry.timer;
-    const draft = entry.draft.get();
     const json = jsonOf(entry);
+    const draft = json === null ? EMPTY_DRAFT : entry.draft.get();
     const { settled } = entry;
     entry.drafting = !isEmpty(draft);
     if (json === entry.saved && settled.length === 0) {
@@ -393,7 +393,8 @@ const leftBehind = ({ before = EMPTY_DRAFT, comment }: Draft): Draft => (comment
 
 function jsonOf({ draft, sent }: Entry): string | null {
   if (sent.length > 0) return JSON.stringify({ ...draft.get(), sent });
-  return isEmpty(draft.get()) && !draft.get().comment ? null : JSON.stringify(draft.get());
+  const { comment, replaces, answers, before } = draft.get();
+  return isEmpty(draft.get()) && !comment && !replaces && !answers && !before ? null : JSON.stringify(draft.get());
 }
 
 /** Two drafts as one, which is about what the first was about. */

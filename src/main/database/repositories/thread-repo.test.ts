@@ -163,6 +163,16 @@ test('what one window has on its way stays with the draft while another writes t
     });
   expect(await save('', undefined, { settled: ['yours'] })).toBeUndefined();
 
+  // Whoever empties the field still writes an earlier message anew.
+  let before: string | undefined;
+  for (const text of ['Ask', '', 'Tell']) {
+    const json = JSON.stringify({ text, files: [], replaces: 'asked' });
+    const more = before === undefined ? {} : { known: before };
+    const thread = await fixture.repo.setDraftStateViaWorker('p', 't', text !== '', json, more);
+    expect(thread?.draftJson).toBe(json);
+    before = json;
+  }
+
   // Of three saves on their way, two fail: what the window wrote then is in the third.
   await save('You may.');
   const write = vi.spyOn(fixture.database, 'executeViaWorker');

@@ -183,7 +183,7 @@ export class ThreadRepo {
     const named = new Set([...settled, ...told.sent.map(({ id: message }) => message)]);
     const sent = [...stored.sent.filter(({ id: message }) => !named.has(message)), ...told.sent];
     const draftJson =
-      drafting || words['comment'] || sent.length > 0
+      drafting || sent.length > 0 || BESIDE_WORDS.some((key) => words[key])
         ? JSON.stringify({ ...words, ...(sent.length > 0 && { sent }) })
         : null;
     this.#unsavedDrafts.set(id, { words: told.words, known });
@@ -466,6 +466,9 @@ function draftIn(json: string | null | undefined): { words: UnknownRecord; sent:
   const { sent, ...words } = parseRecord(json ?? '') ?? { text: '', files: [] };
   return { words, sent: Array.isArray(sent) ? sent.filter(isRecord) : [] };
 }
+
+/** What a draft keeps while its text is empty: whoever takes an earlier message up again may write it from the start. */
+const BESIDE_WORDS = ['comment', 'replaces', 'answers', 'before'];
 
 const holdsWords = ({ text, files, comments }: UnknownRecord): boolean =>
   [text, files, comments].some((each) => (Array.isArray(each) || typeof each === 'string') && each.length > 0);
