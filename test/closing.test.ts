@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
-import { openWindow, RunningApp, TestHome } from './running-app.ts';
+import { openWindow, processesWith, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, confirmClosing, say } from './support/person.ts';
 
@@ -84,8 +84,8 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   // As if it had been started by an agent of another instance.
   await using app = await startWithProject(home, { RERORUV_OWNED: 'i-1-00000000' });
   await keepAgentBusy(app.page);
-  const children = home.processes().filter((pid) => pid !== app.process.pid);
-  expect(children.filter((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8').includes('i-1-00000000'))).toEqual([]);
+  const owned = processesWith('environ', 'i-1-00000000');
+  expect(home.processes().filter((pid) => owned.includes(pid))).toEqual([app.process.pid]);
   await app.page.getByRole('textbox', { name: 'Message' }).fill('And the taxes');
   await expect.poll(() => app.page.evaluate(async () => (await api.invoke('thread:listDrafting')).length)).toBe(1);
   // At the end of a session everything is told to end at once, the browser included.

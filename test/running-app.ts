@@ -147,7 +147,7 @@ export class RunningApp {
   }
 }
 
-function processesWith(file: 'environ' | 'cmdline', mark: string): number[] {
+export function processesWith(file: 'environ' | 'cmdline', mark: string): number[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .filter((pid) => {
