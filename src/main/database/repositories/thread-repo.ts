@@ -183,7 +183,7 @@ export class ThreadRepo {
     const named = new Set([...settled, ...told.sent.map(({ id: message }) => message)]);
     const sent = [...stored.sent.filter(({ id: message }) => !named.has(message)), ...told.sent];
     const draftJson =
-      drafting || sent.length > 0 || BESIDE_WORDS.some((key) => words[key])
+      drafting || [...Object.values(words), sent].some(isFilled)
         ? JSON.stringify({ ...words, ...(sent.length > 0 && { sent }) })
         : null;
     this.#unsavedDrafts.set(id, { words: told.words, known });
@@ -467,11 +467,10 @@ function draftIn(json: string | null | undefined): { words: UnknownRecord; sent:
   return { words, sent: Array.isArray(sent) ? sent.filter(isRecord) : [] };
 }
 
-/** What a draft keeps while its text is empty: whoever takes an earlier message up again may write it from the start. */
-const BESIDE_WORDS = ['comment', 'replaces', 'answers', 'before'];
+const isFilled = (part: unknown): boolean => (Array.isArray(part) ? part.length > 0 : Boolean(part));
 
-const holdsWords = ({ text, files, comments }: UnknownRecord): boolean =>
-  [text, files, comments].some((each) => (Array.isArray(each) || typeof each === 'string') && each.length > 0);
+/** An empty draft may still tell which message it takes the place of. */
+const holdsWords = ({ text, files, comments }: UnknownRecord): boolean => [text, files, comments].some(isFilled);
 
 function groupHarnesses(rows: Row[]): Map<string, string[]> {
   const harnesses = new Map<string, string[]>();
