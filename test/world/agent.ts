@@ -216,22 +216,22 @@ class Work {
     const text = `${before ?? ''}${this.#word}\n`;
     const end = this.turn.tool('write', { file_path: file, content: text });
     const { written } = computer.journal;
-    // A turn that was interrupted, also half through a write, and goes on is still the same one.
-    const begun =
-      isReminder(this.turn.prompt) &&
-      before !== undefined &&
-      written.findLast((each) => each.path === path && each.text.startsWith(before));
+    // A turn that was interrupted, also half through a write, goes on as the same one or as one of its own.
+    const goesOn = isReminder(this.turn.prompt) && before !== undefined;
+    const begun = goesOn ? written.filter((each) => each.path === path && each.text.startsWith(before)) : [];
     // Noted first: the app may end half through the write.
-    const note = begun || { word: this.#word, path, folder: this.#folder, before, text };
-    note.text = text;
-    if (!begun) written.push(note);
+    const notes = [...begun, { word: this.#word, path, folder: this.#folder, before }].map((each) => ({
+      ...each,
+      text,
+    }));
+    written.push(...notes);
     let failure = '';
     try {
       writeFileSync(file, text);
     } catch (error) {
       computer.mustLive();
       failure = errorText(error);
-      note.text = readText(file) ?? '';
+      for (const note of notes) note.text = readText(file) ?? '';
     }
     end(failure || 'ok', failure ? 'error' : 'completed');
   }
