@@ -20,9 +20,11 @@ export function installBrowser(
   registerGlobalBrowserIpcHandlers(core.ipc, library);
   core.onQuit('services', 'browser library', () => library.flush());
   const browser = core.atFirstUse('browser', ['browser:'], async () => {
-    const service = await (await import('./start-browser.ts')).startBrowser(core, profilesFolder, library);
+    const { serveBrowser, startBrowser } = await import('./start-browser.ts');
+    const service = await startBrowser(core, profilesFolder, library);
     for (const result of await Promise.allSettled(additions.map((add) => add(service))))
       if (result.status === 'rejected') Logger.error('An addition to the browser could not start:', result.reason);
+    serveBrowser(core, service);
     return service;
   });
   core.hooks.projectDeleting.add(async (projectId) => (await browser.get()).jars.forgetProject(projectId));

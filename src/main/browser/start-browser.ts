@@ -16,7 +16,7 @@ export async function startBrowser(
   profilesFolder: string,
   library: BrowserLibrary,
 ): Promise<BrowserService> {
-  const { shell, ipc, hooks, storage } = core;
+  const { shell, hooks, storage } = core;
   const browser = new BrowserService({
     web: await shell.openWeb({ folder: profilesFolder, dialogs: shell.dialogs }),
     profilesFolder,
@@ -52,15 +52,21 @@ export async function startBrowser(
     })),
   ];
   core.onQuit('services', 'browser', () => browser.lifecycle.close());
+  return browser;
+}
 
+/** From here on pages can be opened. */
+export function serveBrowser(
+  { ipc, claimWindowKeys, projectManager, threadManager }: Core,
+  browser: BrowserService,
+): void {
   serveTabChannels(ipc, browser);
   serveJarChannels(ipc, browser);
   serveChromeChannels(ipc, browser);
-  browser.popups = servePageChannels(ipc, browser, core.claimWindowKeys);
+  browser.popups = servePageChannels(ipc, browser, claimWindowKeys);
   serveDesignChannels(ipc, browser);
   ipc.handle('browser:ensureScope', async () => {
-    await core.projectManager.ensureGlobalBrowserSpace();
-    await core.threadManager.ensureGlobalBrowserThread();
+    await projectManager.ensureGlobalBrowserSpace();
+    await threadManager.ensureGlobalBrowserThread();
   });
-  return browser;
 }
