@@ -1,8 +1,10 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import promises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runProgram } from './run-program.ts';
 import { CrossProcessMutex, STALE_AFTER_MS } from './cross-process-mutex.ts';
 
@@ -97,6 +99,24 @@ test('a lock without an owner is only overtaken, never taken for stale', async (
   leaveLock();
   await mutex().acquire({ timeoutMs: 120 });
   expect(lines).toHaveLength(1);
+});
+
+test('a lock that was taken on a full disk is given back', async () => {
+  const write = vi.spyOn(promises, 'writeFile').mockImplementation(async (path) => {
+    writeFileSync(path as string, '{"pid"');
+    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+  });
+  syncBuiltinESMExports();
+  try {
+    const release = await mutex().acquire();
+    expect(existsSync(lock())).toBe(true);
+    await release();
+    expect(write).toHaveBeenCalledOnce();
+    expect(existsSync(lock())).toBe(false);
+  } finally {
+    write.mockRestore();
+    syncBuiltinESMExports();
+  }
 });
 
 test('where no lock can be created the work goes on without one', async () => {

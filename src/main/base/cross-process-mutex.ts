@@ -86,8 +86,10 @@ export class CrossProcessMutex {
       if (await succeeds(lstat(this.path))) return { state: 'held' };
       await mkdir(made, { recursive: true, mode: 0o700 });
       const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
-      // A full disk still holds a folder.
-      const signed = await succeeds(writeFile(join(made, 'owner.json'), owner, { mode: 0o600 }));
+      const signature = join(made, 'owner.json');
+      const signed = await succeeds(writeFile(signature, owner, { mode: 0o600 }));
+      // A full disk still holds a folder, and the beginning of a file, by which nobody would know the lock again.
+      if (!signed) await rm(signature, { force: true });
       await rename(made, this.path);
       return { state: 'taken', ...(signed && { owner }) };
     } catch (error) {
