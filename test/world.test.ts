@@ -173,6 +173,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['leaves a message for the next turn', 0.02, 30],
     ['loses the app', 0, 0],
   ],
+  'a message that waits for a turn that goes on after a kill, and a kill once it is answered': [
+    ['begins a thread', 0, 100],
+    ['sends a message', 0.03, 200],
+    ['loses the app', 0.6, 100],
+    ['leaves a message for the next turn', 0.56, 4_500],
+    ['sends a message', 0.13, 300],
+    ['loses the app', 0, 5_000],
+  ],
   'a message for the next turn, and a stop of this one, which goes on after a kill': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],
