@@ -426,6 +426,27 @@ describe('others work in the folder at the same time', () => {
     expect([read('one.txt'), read('two.txt'), read('both.txt'), read('user.txt')]).toEqual(['ONE', '2', 'B', 'U']);
   });
 
+  test('the undo of a turn that went on with a file it had half written brings the whole file back', async () => {
+    write({ 'own.txt': 'whole', 'both.txt': 'b' });
+    const proven = (...paths: string[]): CompleteTurnOptions => ({
+      contestedDiff: true,
+      changeSources: new Map(paths.map((path) => [path, [source('Edit')]])),
+      precisePaths: new Set(paths),
+    });
+    const [first, other] = [await begin('t', 'prompt'), await begin('other')];
+    // A full disk took no note of who did that, and the app ended.
+    write({ 'own.txt': 'who', 'both.txt': 'B' });
+    restart();
+    expect((await manager.markActiveInterrupted('p', 't'))?.changes).toEqual([]);
+    await end(other, proven('both.txt'));
+    const second = await begin('t', 'prompt');
+    expect(second.id).toBe(first.id);
+    write({ 'own.txt': 'new', 'both.txt': 'BB' });
+    await end(second, proven('own.txt', 'both.txt'));
+    await manager.rollback('p', 't', first.id);
+    expect([read('own.txt'), read('both.txt')]).toEqual(['whole', 'B']);
+  });
+
   test('a stopped turn takes nothing of the other thread with it', async () => {
     write({ 'one.txt': '1', 'two.txt': '2' });
     await begin('one');

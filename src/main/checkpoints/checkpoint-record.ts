@@ -55,7 +55,10 @@ export function withoutOpeningFiles(record: TurnCheckpoint): TurnCheckpoint {
 }
 
 /** What a turn changed earlier still counts from where it began; all else counts from now. */
-export function baselineOf({ before, changes }: TurnCheckpoint, now: CheckpointSnapshot): CheckpointSnapshot {
+export function baselineOf(
+  { before, changes }: Pick<TurnCheckpoint, 'before' | 'changes'>,
+  now: CheckpointSnapshot,
+): CheckpointSnapshot {
   const files = { ...now.files };
   for (const change of changes) {
     if (change.before) files[change.path] = change.before;

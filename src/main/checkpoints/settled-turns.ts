@@ -1,4 +1,4 @@
-import type { CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 
 export interface SettledTurn {
   turnId: string;
@@ -7,6 +7,8 @@ export interface SettledTurn {
   after: CheckpointSnapshot;
   /** Changed between its end and its reopening, by whomever. */
   doubtfulPaths?: ReadonlySet<string>;
+  /** Changed while it ran, by whomever: nobody saw its end. */
+  unproven?: readonly CheckpointChange[];
 }
 
 /** Longer than any agent takes to report what its turn did late. */

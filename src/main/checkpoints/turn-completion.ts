@@ -95,12 +95,17 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...(!isLost && { since: running.before }),
   });
   // Without the files it found, only what the turn was credited with before can be told from the rest.
-  const before = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
-  const difference = tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
-  const options = request.options ?? (await storedAttribution(store, running, difference));
+  const found = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
+  const differenceFrom = (before: CheckpointSnapshot) =>
+    tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
+  const changed = differenceFrom(found);
+  const options = request.options ?? (await storedAttribution(store, running, changed));
   const evidence = new TurnEvidence(running, options);
   const attribution = await attributionOf(store, running, options);
-  const doubtful = store.settled.of(running.threadId, running.id)?.doubtfulPaths;
+  const last = store.settled.of(running.threadId, running.id);
+  const before = last?.unproven ? await withEarlierAttempt(store, running, found, last.unproven, evidence) : found;
+  const difference = before === found ? changed : differenceFrom(before);
+  const doubtful = last?.doubtfulPaths;
   const kept = difference.filter(
     ({ path }) => keepChange(path, evidence, attribution) && (!doubtful?.has(path) || evidence.claims(path)),
   );
@@ -138,15 +143,44 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
   });
   // A record that could not be stored is finished once more.
-  const last = store.settled.keep(threadId, {
+  const replaced = store.settled.keep(threadId, {
     turnId: id,
     before,
     after,
     ...(doubtful && { doubtfulPaths: doubtful }),
+    // Whoever saw the end knows all that the turn wrote.
+    ...(!request.options && {
+      unproven: difference.filter((change) => !kept.includes(change) && !evidence.excluded.has(change.path)),
+    }),
   });
-  if (last !== undefined && last !== id) store.openings.remove(projectId, last);
+  if (replaced !== undefined && replaced !== id) store.openings.remove(projectId, replaced);
   // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
   return cutToChanges(record, changes.length > 0 ? changes : difference);
+}
+
+/**
+ * With what an attempt that was cut off had changed without proof, as on a full disk. Where the turn goes on with such a file,
+ * and no other thread worked on it, an undo goes back to before that attempt, and not to half a file.
+ */
+async function withEarlierAttempt(
+  store: CheckpointStore,
+  { projectId, threadId }: TurnCheckpoint,
+  before: CheckpointSnapshot,
+  unproven: readonly CheckpointChange[],
+  evidence: TurnEvidence,
+): Promise<CheckpointSnapshot> {
+  const proven = unproven.filter(
+    ({ path, after }) => evidence.isPrecise(path) && fileAt(before, path)?.hash === after?.hash,
+  );
+  if (proven.length === 0) return before;
+  const others = await store.queryRows<{ path: string }>(
+    `SELECT DISTINCT json_extract(entry.value, '$.path') AS path FROM turn_checkpoints r, json_each(r.data, '$.changes') entry
+     WHERE r.project_id = ? AND r.thread_id <> ? AND coalesce(json_extract(r.data, '$.completedAt'), ?) >= ?`,
+    [projectId, threadId, before.createdAt, before.createdAt],
+    0,
+  );
+  const foreign = new Set(others.map(({ path }) => path));
+  return baselineOf({ before, changes: proven.filter(({ path }) => !foreign.has(path)) }, before);
 }
 
 /** For a turn whose end nobody saw: what its stored conversation and the records of other threads tell. */
