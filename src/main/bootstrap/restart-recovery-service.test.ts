@@ -3,6 +3,8 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
+import { releaseThreadForTransfer } from '../chat/chat-engine/threads/thread-release.ts';
+import { resumeRecoveredThreads } from '../chat/chat-engine/threads/thread-resume.ts';
 import { ALONE } from '../instances/test-instances.ts';
 import { reconcileLeftWork, takeOverWork, watchForInstanceTakeOver } from './instance-take-over.ts';
 import type { InterruptedWork } from './instance-take-over.ts';
@@ -323,6 +325,35 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   engine.database.run("DELETE FROM active_turns WHERE thread_id = 'driven'");
   await reconcileLeftWork({ ...work, instances: { ...work.instances, hasEarlierLiveInstance: () => false } }, left);
   expect(resumed).toEqual(['workflows', 'driven', 'taken', 'messages']);
+});
+
+test('a thread that moves to an instance that ends before it goes on there goes on in the one that let it go', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine, checkpoints, createThread } = running;
+  const { settings = {} } = await createThread('t');
+  checkpoints.activeTurnOwnerPid = async () => ((await checkpoints.getActive(TEST_PROJECT, 't')) ? process.pid : null);
+  driver.play((turn) => turn.accept());
+  await engine.sendPrompt(TEST_PROJECT, 't', settings, 'Do it');
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't', GONE)).toEqual({ released: true });
+  const recovery = new RestartRecoveryService(engine.database, engine.threadManager, {
+    isAtWork: async () => false,
+    isAsking: () => false,
+    isRemote: () => false,
+    isWaiting: () => false,
+    outlivesApp: () => false,
+    keepStreamedWork: async () => {},
+    settleSubagents: async () => '',
+  });
+  const recover = (livePid?: number) =>
+    recovery.recover(recovery.findWorkingThreads(), {
+      isRunOwnerAlive: (pid) => pid === livePid,
+      isDeliberateStop: () => false,
+    });
+  expect(await recover(GONE)).toMatchObject({ inspected: 1, recovered: [] });
+  const { recovered } = await recover();
+  await resumeRecoveredThreads(engine, recovered);
+  expect(driver.prompts.at(-1)?.text).toMatch(/Do it[^]*Continue/);
 });
 
 test('what a full disk kept from being taken over is taken over once there is room', async () => {

@@ -5,7 +5,7 @@ import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/c
 import type { Thread } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { Database } from '../database/database.ts';
-import { dueTurnId } from '../chat/chat-engine/turns/foreign-turns.ts';
+import { dueTurnId, noteDueTurn } from '../chat/chat-engine/turns/foreign-turns.ts';
 import type { ThreadManager } from '../threads/thread-manager.ts';
 
 /** A thread that reads as at work, or is about to go on, with what the ledger of running turns says of it. */
@@ -171,17 +171,6 @@ export class RestartRecoveryService {
     return claimed !== undefined;
   }
 
-  /** Should this process end before the thread goes on, another one has it go on. */
-  #noteDue(projectId: string, threadId: string): void {
-    this.#database.run(
-      'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
-      projectId,
-      threadId,
-      dueTurnId(threadId),
-      process.pid,
-    );
-  }
-
   /** False when it has to be looked at again. */
   async #settle(
     { projectId, threadId, ownerPid, isDue }: WorkingThread,
@@ -256,7 +245,7 @@ export class RestartRecoveryService {
     const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);
-    else await attempt('ledger', async () => this.#noteDue(projectId, threadId));
+    else await attempt('ledger', async () => noteDueTurn(this.#database, projectId, threadId));
     result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
     return true;
   }

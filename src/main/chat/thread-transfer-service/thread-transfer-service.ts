@@ -21,7 +21,7 @@ const NO_LONGER_RUNNING = 'This instance is no longer running that thread.';
 /** The conversation engine's side of a transfer. */
 export interface TransferEngine {
   resolveTransferTarget(projectId: string, threadId: string): Promise<TransferTarget>;
-  releaseThreadForTransfer(projectId: string, threadId: string): Promise<ThreadTransferRelease>;
+  releaseThreadForTransfer(projectId: string, threadId: string, takerPid: number): Promise<ThreadTransferRelease>;
   releaseIdleCodexThreadForTransfer(projectId: string, threadId: string): Promise<IdleCodexRelease>;
   adoptTransferredThread(projectId: string, threadId: string, released?: HandedOffWork): Promise<TransferAdoption>;
   attachThreadTransferPreflight(preflight: TransferPreflight): () => void;
@@ -169,7 +169,11 @@ export class ThreadTransferService {
       const { owner, released, reason } = await this.#engine.releaseIdleCodexThreadForTransfer(projectId, threadId);
       return bus.respond(request, !owner ? 'not-owner' : released ? 'accepted' : 'refused', reason);
     }
-    const { released, reason, ...work } = await this.#engine.releaseThreadForTransfer(projectId, threadId);
+    const { released, reason, ...work } = await this.#engine.releaseThreadForTransfer(
+      projectId,
+      threadId,
+      requesterPid,
+    );
     if (
       released &&
       lockToken !== undefined &&

@@ -140,7 +140,7 @@ test('a pawn moves with its spawner, and after a restart it goes on or its card 
   const { host, threads, pawns } = app;
   driver.play(...[1, 2].map(() => (turn: { accept(): void }) => turn.accept()));
   const [goes, stays] = [await app.spawn({ task: 'One' }), await app.spawn({ task: 'Two' })];
-  const released = await releaseThreadForTransfer(host, ...HERE);
+  const released = await releaseThreadForTransfer(host, ...HERE, process.pid);
   expect(released).toMatchObject({ released: true, pawnThreadIds: [goes, stays] });
   expect((await app.cards()).map(({ status }) => status)).toEqual(['running', 'running']);
   driver.play((turn) => turn.accept());

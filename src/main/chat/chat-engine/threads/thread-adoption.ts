@@ -7,8 +7,9 @@ import { handedOffWorkersNote, isResumableWorker } from '../subagents/subagent-c
 import { publishHandedOffWorkers } from '../workflows/handed-off-workers.ts';
 import { findCoordinator, readGroup } from './thread-release.ts';
 import { resumePendingWorkflow } from '../workflows/pending-workflows.ts';
-import { resumeThreadFromPersistedSession } from './thread-resume.ts';
+import { leaveStopped, resumeThreadFromPersistedSession } from './thread-resume.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
+import { takeDueTurn } from '../turns/foreign-turns.ts';
 
 /** Goes on with a thread that another instance has let go. */
 export async function adoptTransferredThread(
@@ -25,7 +26,16 @@ export async function adoptTransferredThread(
   const coordinatorThreadId = await findCoordinator(host, thread);
   if (coordinatorThreadId !== undefined) return adoptTransferredWorkflow(host, projectId, coordinatorThreadId);
   if (!thread.sessionId || !thread.settings) return { ok: false, reason: 'This thread has no resumable session.' };
+  try {
+    takeDueTurn(host, projectId, threadId);
+    return await goOn(host, thread, released);
+  } finally {
+    await leaveStopped(host, thread);
+  }
+}
 
+async function goOn(host: ChatEngine, thread: Thread, released: HandedOffWork): Promise<TransferAdoption> {
+  const { projectId, id: threadId } = thread;
   const { pawnThreadIds = [] } = released;
   const note = await continuationNote(host, thread, released);
   await publishWorkers(host, thread, released);
@@ -106,6 +116,9 @@ async function raiseQuestions(
   { questions = [] }: HandedOffWork,
   note: string,
 ): Promise<boolean> {
+  if (questions.length === 0) return false;
+  // The cards take its place in the ledger.
+  await leaveStopped(host, thread);
   const notes = new Set([...questions.map((question) => question.note), note]);
   try {
     return await host.units['questions-ask'].adoptTransferredQuestions(

@@ -12,6 +12,7 @@ import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts'
 import { workflowCoordinatorOf, workflowGroup, workflowThreads, ownsWorkflow } from '../workflows/workflow-drive.ts';
 import { resumeRunAfterRefusedHandOff } from './thread-resume.ts';
 import { detachThreadTurnBookkeeping } from '../changes/turn-claims.ts';
+import { noteDueTurn } from '../turns/foreign-turns.ts';
 import { awaitSessionIdleFinalizationWithin } from '../turns/idle-signals.ts';
 
 /** All stops of one release share it: a release that answers later than its requester waits would leave the work stopped. */
@@ -45,6 +46,7 @@ export async function releaseThreadForTransfer(
   host: ChatEngine,
   projectId: string,
   threadId: string,
+  takerPid: number,
 ): Promise<ThreadTransferRelease> {
   const thread = await readThread(host, projectId, threadId);
   if (!thread) return refusal('The thread no longer exists.');
@@ -62,6 +64,7 @@ export async function releaseThreadForTransfer(
   if (owner === process.pid) {
     const refused = await releaseOwnTurn(host, thread, deadline);
     if (refused) return refused;
+    giveDueTurn(host, thread, takerPid);
   }
   await Promise.all(pawns.map((pawn) => stopForTransfer(host, pawn, deadline)));
   if (pawns.length > 0) host.state.instances.publishTurnActivity();
@@ -157,6 +160,15 @@ async function releaseOwnTurn(
   host.state.instances.publishTurnActivity();
   const refused = codex && (await releaseWriter(host, codex.driver, codex.projectPath, thread, sessionId));
   return refused === undefined ? undefined : resumeRunAfterRefusedHandOff(host, thread, refused);
+}
+
+/** Should the taker end before the thread goes on there, this instance has it go on. */
+function giveDueTurn({ database, log }: ChatEngine, { projectId, id }: Thread, takerPid: number): void {
+  try {
+    noteDueTurn(database, projectId, id, takerPid);
+  } catch (error) {
+    log.error('Nobody would go on with a thread whose taker ends now:', { projectId, threadId: id }, error);
+  }
 }
 
 /** Why the harness keeps the session, if it does. */

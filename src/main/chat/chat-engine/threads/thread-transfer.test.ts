@@ -45,7 +45,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(2));
   expect(await resolveTransferTarget(engine, TEST_PROJECT, 't')).toEqual({ rootThreadId: 't', ownerPid: process.pid });
 
-  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't');
+  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't', process.pid);
   expect(released).toMatchObject({
     released: true,
     questions: [{ request: { requestId: '1', questions: [COLOUR], answers: [[]] } }],
@@ -53,7 +53,7 @@ test('a run is let go with the question that waits, and the answer goes on with 
   expect(released.questions).toHaveLength(1);
   expect([engine.pendingQuestions.size, driver.busySessions.size, checkpoints.closed.length]).toEqual([0, 0, 1]);
   expect(await engine.threadManager.wasStoppedByUser(TEST_PROJECT, 't')).toBe(false);
-  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't')).toEqual({
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't', process.pid)).toEqual({
     released: false,
     reason: 'This instance is no longer running that thread.',
   });
@@ -86,12 +86,12 @@ test('a Codex session that cannot be handed over keeps its run here', async () =
     canHandOffIdleSession: probe,
     releaseIdleSessionForTransfer: async () => ({ owner: true, released: false }),
   });
-  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't')).toEqual({
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't', process.pid)).toEqual({
     released: false,
     reason: 'A compaction is under way.',
   });
   expect([driver.busySessions.size, driver.prompts.length]).toEqual([1, 1]);
-  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't')).toEqual({
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't', process.pid)).toEqual({
     released: false,
     reason: 'The Codex writer is still held by this instance. The run continued on this instance.',
   });

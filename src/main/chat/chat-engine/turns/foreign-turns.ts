@@ -2,6 +2,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
+import type { Database } from '../../../database/database.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
@@ -47,6 +48,33 @@ export async function claimTurn(
 
 /** Stands in the ledger in the place of a turn that was cut off and settled, until the thread goes on or is left to the user. */
 export const dueTurnId = (threadId: string): string => `due-${threadId}`;
+
+/** Should the process that is to go on with the thread end before it does, another one goes on. */
+export function noteDueTurn(
+  database: Pick<Database, 'run'>,
+  projectId: string,
+  threadId: string,
+  ownerPid = process.pid,
+): void {
+  database.run(
+    'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+    projectId,
+    threadId,
+    dueTurnId(threadId),
+    ownerPid,
+  );
+}
+
+/** The thread goes on here, whoever was to go on with it. */
+export function takeDueTurn({ database }: Pick<ChatEngine, 'database'>, projectId: string, threadId: string): void {
+  database.run(
+    'UPDATE active_turns SET owner_pid = ? WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
+    process.pid,
+    projectId,
+    threadId,
+    dueTurnId(threadId),
+  );
+}
 
 /** Ends a turn whose files are not followed, or that did not begin. Never rejects. */
 export async function releaseHeldTurn(
