@@ -735,6 +735,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.74, 200],
     ['quits and comes back', 0.6, 1_000],
   ],
+  'a thread that is deleted after a full disk, and the window loaded again': [
+    ['sends a message', 0.61, 55],
+    ['fills the disk for a while', 0.75, 953],
+    ['deletes a thread', 0.96, 1_048],
+    ['turns to another window of the app', 0.29, 3_114],
+    ['sends a message', 0.78, 2],
+    ['deletes a thread', 0.88, 143],
+    ['loads the window again', 0.1, 1_257],
+    ['sends a message', 0.87, 16],
+  ],
   'a second window of the app, and back': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -206,7 +206,7 @@ export function createServices({
   pipeline.add('services', 'new threads', () => threadCreation.settled());
   const deletionNotes = new DeletionNotes(root);
   pipeline.add('before', 'notes of deletions', () => deletionNotes.keepForNextStart());
-  const threadDeletion = new ThreadDeletionCoordinator(Logger, deletionNotes);
+  const threadDeletion = new ThreadDeletionCoordinator(Logger, deletionNotes, database);
   pipeline.add('before', 'threads being deleted', () => threadDeletion.settled());
 
   const { projectFilesService } = createFileServices({
@@ -314,6 +314,8 @@ export function createServices({
     threadDeletion,
     projectDeletion,
     onKept(kind, id) {
+      const thread = kind === 'thread' && threadManager.findThread(id);
+      if (thread) return threadBroadcast.broadcastThreadUpdate(thread, { notify: false });
       for (const { contents } of shell.windows.all()) sendToRenderer(contents, 'archive:changed', kind, id, false);
     },
     confirmFolder: async (name, path) => {

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { leavingStatement } from '../database/repositories/history-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { ALONE } from '../instances/test-instances.ts';
 import { ProjectManager } from '../projects/project-manager.ts';
@@ -42,6 +43,7 @@ test('what was being deleted when the app died is hidden from the start and then
 
   const notes = new DeletionNotes(configRoot, log);
   for (const id of ['leaves', 'used since']) await notes.write({ kind: 'thread', id, projectId: kept.id });
+  await database.transactionViaWorker([leavingStatement('used since', true)]);
   // In another instance.
   await threadManager.upsertMessages(kept.id, 'used since', [
     { id: 'm', role: 'user', origin: 'user', createdAt: Date.now() + 1, parts: [] },
@@ -66,7 +68,7 @@ test('what was being deleted when the app died is hidden from the start and then
     instances: ALONE,
     projectManager,
     threadManager,
-    threadDeletion: new ThreadDeletionCoordinator(log, notes),
+    threadDeletion: new ThreadDeletionCoordinator(log, notes, database),
     projectDeletion: new ProjectDeletionQueue(
       (job) =>
         deleteProjectCascade(
@@ -129,7 +131,8 @@ test('a deletion that a full disk took no note of is certain only once the threa
   vi.spyOn(notes, 'write').mockResolvedValue(false);
   const gone = Promise.withResolvers<void>();
   let isCertain = false;
-  const begun = new ThreadDeletionCoordinator(log, notes)
+  using database = await testDatabase();
+  const begun = new ThreadDeletionCoordinator(log, notes, database)
     .begin('p', 't', () => gone.promise)
     .then(() => {
       isCertain = true;

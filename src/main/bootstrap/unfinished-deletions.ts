@@ -1,7 +1,7 @@
 import { isFolder } from '../base/stored-files.ts';
 import { Logger } from '../base/logger.ts';
 import type { Database } from '../database/database.ts';
-import { archiveStatements } from '../database/repositories/history-repo.ts';
+import { archiveStatements, leavingStatement } from '../database/repositories/history-repo.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';
 import type { ProjectManager } from '../projects/project-manager.ts';
 import type { Deletion, DeletionNotes } from '../threads/deletion-notes.ts';
@@ -51,13 +51,15 @@ export class UnfinishedDeletions {
   async #hide(isAlive: (pid: number) => boolean): Promise<void> {
     const { notes, database, threadManager } = this.#with;
     for (const note of await notes.leftBehind(isAlive))
-      if (note.kind !== 'folder' && this.#isUsedSince(note.id, note.at)) await notes.remove(note);
-      else this.#left.push(note);
+      if (note.kind !== 'folder' && this.#isUsedSince(note.id, note.at)) {
+        // A full disk may leave it hidden, until another start finds the note again.
+        if (note.kind === 'project' || (await this.#keepThread(note.id))) await notes.remove(note);
+      } else this.#left.push(note);
     const statements = this.#left.flatMap(({ kind, id }) =>
       kind === 'folder' || (kind === 'thread' && !threadManager.findThread(id))
         ? []
         : [
-            ...archiveStatements(kind, id, true),
+            ...(kind === 'thread' ? [leavingStatement(id, true)] : archiveStatements(kind, id, true)),
             {
               sql: `UPDATE threads SET status = 'interrupted'
                 WHERE ? IN (id, project_id, coordinator_thread_id, assistant_task_id) AND status IN ${AT_WORK}`,
@@ -89,7 +91,7 @@ export class UnfinishedDeletions {
           projectId,
           id,
           () => threadManager.deleteThread(projectId, id),
-          () => this.#keep('thread', id),
+          () => this.#with.onKept('thread', id),
         );
       } else {
         // The question may stand open for long, and nobody else asks it then.
@@ -113,7 +115,7 @@ export class UnfinishedDeletions {
       await projectDeletion.enqueue({ projectId: id });
     } catch (error) {
       if (folder) await notes.remove(folder);
-      await this.#keep('project', id);
+      await this.#keepProject(id);
       throw error;
     }
     if (folder) await this.#askAboutFolder(folder);
@@ -127,8 +129,14 @@ export class UnfinishedDeletions {
     await notes.remove(folder);
   }
 
-  async #keep(kind: 'thread' | 'project', id: string): Promise<void> {
-    await this.#with.database.transactionViaWorker(archiveStatements(kind, id, false));
-    this.#with.onKept(kind, id);
+  async #keepThread(id: string): Promise<boolean> {
+    const { ok } = await this.#with.database.transactionViaWorker([leavingStatement(id, false)]);
+    if (ok) this.#with.onKept('thread', id);
+    return ok;
+  }
+
+  async #keepProject(id: string): Promise<void> {
+    await this.#with.database.transactionViaWorker(archiveStatements('project', id, false));
+    this.#with.onKept('project', id);
   }
 }

@@ -149,7 +149,7 @@ export function rowToThread(row: Row): Thread {
     bookmarked: row.bookmarked === 1,
     sortOrder: numberIn(row.sort_order),
     scopeSortOrder: numberIn(row.scope_sort_order),
-    archived: row.archived === 1,
+    archived: Boolean(row.archived),
     read: row.read === 1,
     branch: textIn(row.branch),
     featureSlug: textIn(row.feature_slug),

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { IpcEvent } from '../../shell/index.ts';
+import { leavingStatement } from '../database/repositories/history-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { ArchiveChanges } from '../system/archive-changes.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -70,6 +71,11 @@ it('archives and restores what is at rest, the parent first', async () => {
   expect(await invoke('archive:list', 'chats', -5)).toMatchObject([
     { kind: 'thread', id: 'chat', name: 'Title chat', projectId: 'inbox', ownerName: 'inbox' },
   ]);
+  // While it is being deleted, and should it stay after all.
+  for (const isLeaving of [true, false]) {
+    await database.transactionViaWorker([leavingStatement('chat', isLeaving)]);
+    expect(await invoke('archive:list', 'chats')).toHaveLength(isLeaving ? 0 : 1);
+  }
   expect([await invoke('archive:list', 'threads'), await invoke('archive:list', 'chats', 1)]).toEqual([[], []]);
   database.run("UPDATE threads SET title = 'Über chat' WHERE id = 'chat'");
   expect([

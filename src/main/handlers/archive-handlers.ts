@@ -48,7 +48,7 @@ const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title
   COALESCE(assistant.name, project.name) AS ownerName, COALESCE(archive.archived_at, thread.updated_at) AS archivedAt
   FROM threads AS thread LEFT JOIN archives AS archive ON archive.kind = 'thread' AND archive.entity_id = thread.id
   LEFT JOIN projects AS project ON project.id = thread.project_id LEFT JOIN assistants AS assistant ON assistant.id = thread.assistant_id
-  WHERE (thread.archived = 1 OR archive.entity_id IS NOT NULL)`;
+  WHERE thread.archived < 2 AND (thread.archived = 1 OR archive.entity_id IS NOT NULL)`;
 
 const archivedEntities = (
   kind: 'project' | 'assistant',

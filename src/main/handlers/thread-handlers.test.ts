@@ -7,6 +7,7 @@ import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
+import { DeletionNotes } from '../threads/deletion-notes.ts';
 import { ThreadBranchSettler } from '../threads/thread-branch-settler.ts';
 import { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
 import { ThreadDeletionCoordinator } from '../threads/thread-deletion-coordinator.ts';
@@ -72,7 +73,7 @@ async function app() {
     threadScratchDirectory: (project?: Pick<Project, 'path'>) => join(project?.path ?? configRoot, '.tdl/tmp'),
     threadSearch: { searchWithDeferredIntent: async () => [] },
     log,
-    threadDeletion: new ThreadDeletionCoordinator(log),
+    threadDeletion: new ThreadDeletionCoordinator(log, new DeletionNotes(configRoot, log), database),
     cancelThreadFollowUps: () => {},
     readFilesAhead: async ({ id }: Thread) => void readAhead.push(id),
     threadBranches: new ThreadBranchSettler({
@@ -157,14 +158,18 @@ test('a creation that fails is reported, and readers learn of it', async () => {
   ]);
 });
 
-test('a deletion answers at once, runs once, and a failed one brings the thread back', async () => {
+test('a deletion answers at once, runs once, and hides the thread unless it fails', async () => {
   await using fixture = await app();
   const { call, sent, onDelete } = fixture;
   const { id } = await call<Thread>('thread:create', input);
   await call('thread:get', 'p', id);
-  onDelete.mockRejectedValueOnce(new Error('still running'));
+  const cleanup = Promise.withResolvers<void>();
+  onDelete.mockReturnValueOnce(cleanup.promise);
   await Promise.all([call('thread:delete', 'p', id), call('thread:delete', 'p', id)]);
   expect(onDelete).not.toHaveBeenCalled();
+  expect(await call('thread:listRecentPerProject')).toEqual([]);
+  await vi.waitFor(() => expect(onDelete).toHaveBeenCalled());
+  cleanup.reject(new Error('still running'));
   await vi.waitFor(() =>
     expect(sent.at(-1)).toEqual([
       'thread:operationError',
@@ -172,6 +177,8 @@ test('a deletion answers at once, runs once, and a failed one brings the thread 
     ]),
   );
   expect(onDelete).toHaveBeenCalledTimes(1);
+  expect(sent.at(-2)).toMatchObject(['thread:updated', { id, archived: false }]);
+  expect(await call('thread:listRecentPerProject')).toMatchObject([{ id }]);
   await call('thread:delete', 'p', id);
   await vi.waitFor(() => expect(sent.at(-1)).toEqual(['thread:deleted', { projectId: 'p', id }]));
 });

@@ -162,6 +162,17 @@ export function archiveStatements(kind: ArchiveKind, id: string, archived: boole
   return [entry, thread];
 }
 
+/**
+ * A thread that is being deleted is shown nowhere, not even in the archive, and takes no messages. Its row still knows whether it
+ * was archived, should it stay after all.
+ */
+export function leavingStatement(threadId: string, isLeaving: boolean): Statement {
+  return {
+    sql: `UPDATE threads SET archived = archived ${isLeaving ? '| 2' : '& 1'} WHERE id = ?`,
+    params: [threadId],
+  };
+}
+
 /** For a WHERE clause: the row has no archive entry of its own. */
 export function unarchivedEntitySql(kind: ArchiveKind, alias: string): string {
   return `NOT EXISTS (SELECT 1 FROM archives WHERE archives.kind = '${kind}' AND archives.entity_id = ${alias}.id)`;
@@ -187,5 +198,5 @@ export function unarchivedSubtreeSql(alias = 'threads'): string {
 }
 
 function archivedSql(alias: string): string {
-  return `(${alias}.archived = 1 OR NOT ${unarchivedEntitySql('thread', alias)})`;
+  return `(${alias}.archived <> 0 OR NOT ${unarchivedEntitySql('thread', alias)})`;
 }
