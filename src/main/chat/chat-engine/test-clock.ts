@@ -1,14 +1,23 @@
+import { createHook } from 'node:async_hooks';
 import { vi } from 'vitest';
 
 const QUIET_TURNS = 4;
 const SLOWEST_DISK_MS = 5_000;
 
-const isDiskAtWork = (): boolean => process.getActiveResourcesInfo().some((kind) => /^FSReq|CloseReq$/.test(kind));
+/** What the disk was asked and has not answered. The list that the process keeps lacks files that are being opened. */
+const asked = new Set<number>();
+createHook({
+  init(id, type) {
+    if (/^(FSREQ|FILEHANDLECLOSEREQ)/.test(type)) asked.add(id);
+  },
+  before: (id) => void asked.delete(id),
+  trackPromises: false,
+}).enable();
 
 /** Moves the fake clock, then waits for the files, so that a slow disk costs the engine none of its own time. */
 export async function advanceClock(ms: number): Promise<void> {
   await vi.advanceTimersByTimeAsync(ms);
   const end = performance.now() + SLOWEST_DISK_MS;
-  for (let quiet = 0; quiet < QUIET_TURNS && performance.now() < end; quiet = isDiskAtWork() ? 0 : quiet + 1)
+  for (let quiet = 0; quiet < QUIET_TURNS && performance.now() < end; quiet = asked.size > 0 ? 0 : quiet + 1)
     await new Promise(setImmediate);
 }
