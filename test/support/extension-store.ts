@@ -30,6 +30,9 @@ export class ExtensionStore {
   readonly #releases = new Map<string, Release>();
   /** How many requests for a release are being answered, and the most there were. */
   readonly load = { now: 0, most: 0 };
+  /** The first request for a release is answered once so many are there. */
+  gathers = 1;
+  readonly #gathered = Promise.withResolvers<void>();
 
   private constructor(server: Server, folder: string) {
     this.#server = server;
@@ -102,6 +105,8 @@ export class ExtensionStore {
     const id = asked.get('id') ?? '';
     this.load.now += 1;
     this.load.most = Math.max(this.load.most, this.load.now);
+    if (this.load.now >= this.gathers) this.#gathered.resolve();
+    await this.#gathered.promise;
     await new Promise((resolve) => setTimeout(resolve, 20));
     this.load.now -= 1;
     response.end(

@@ -49,6 +49,7 @@ test('extensions that people use are installed from the store, two at a time', a
   const ids = [];
   for (const [publisher, folder] of Object.entries(REAL_EXTENSIONS)) ids.push(await store.publish(publisher, folder));
   const [consent = '', recorder = '', remote = ''] = ids;
+  store.gathers = 2;
   const views = await Promise.all(ids.map((id) => install(`https://chromewebstore.google.com/detail/x/${id}?hl=en`)));
   expect(views).toMatchObject([
     { id: consent, name: 'Autoconsent', popupPath: 'popup.html', injected: 'prepend-classic', boxes: ['box:a'] },
