@@ -442,6 +442,8 @@ describe('others work in the folder at the same time', () => {
     const second = await begin('t', 'prompt');
     expect(second.id).toBe(first.id);
     write({ 'own.txt': 'new', 'both.txt': 'BB' });
+    using _full = vi.spyOn(CheckpointStore.prototype, 'saveEnded').mockRejectedValueOnce(new Error('disk full'));
+    await expect(end(second, proven('own.txt', 'both.txt'))).rejects.toThrow('disk full');
     await end(second, proven('own.txt', 'both.txt'));
     await manager.rollback('p', 't', first.id);
     expect([read('own.txt'), read('both.txt')]).toEqual(['whole', 'B']);

@@ -7,8 +7,8 @@ export interface SettledTurn {
   after: CheckpointSnapshot;
   /** Changed between its end and its reopening, by whomever. */
   doubtfulPaths?: ReadonlySet<string>;
-  /** Changed while it ran, by whomever: nobody saw its end. */
-  unproven?: readonly CheckpointChange[];
+  /** Changed by whomever during an attempt whose end nobody saw. */
+  unproven?: readonly CheckpointChange[] | undefined;
 }
 
 /** Longer than any agent takes to report what its turn did late. */

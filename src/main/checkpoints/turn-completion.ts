@@ -148,10 +148,10 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     before,
     after,
     ...(doubtful && { doubtfulPaths: doubtful }),
-    // Whoever saw the end knows all that the turn wrote.
-    ...(!request.options && {
-      unproven: difference.filter((change) => !kept.includes(change) && !evidence.excluded.has(change.path)),
-    }),
+    // Whoever saw this end leaves nothing more in doubt.
+    unproven: request.options
+      ? last?.unproven
+      : difference.filter((change) => !kept.includes(change) && !evidence.excluded.has(change.path)),
   });
   if (replaced !== undefined && replaced !== id) store.openings.remove(projectId, replaced);
   // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
