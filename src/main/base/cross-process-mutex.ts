@@ -27,7 +27,7 @@ interface AcquireOptions {
 }
 
 type ReleaseLock = () => Promise<void>;
-type Attempt = { state: 'taken'; owner?: string } | { state: 'held' } | { state: 'failed'; error: unknown };
+type Attempt = { state: 'taken'; owner: string | undefined } | { state: 'held' } | { state: 'failed'; error: unknown };
 
 /**
  * A lock between all processes on one configuration root: whoever puts its folder there holds it. A dead or hanging
@@ -86,12 +86,11 @@ export class CrossProcessMutex {
       if (await succeeds(lstat(this.path))) return { state: 'held' };
       await mkdir(made, { recursive: true, mode: 0o700 });
       const owner = JSON.stringify({ pid: process.pid, startedAt: Date.now() });
-      const signature = join(made, 'owner.json');
-      const signed = await succeeds(writeFile(signature, owner, { mode: 0o600 }));
-      // A full disk still holds a folder, and the beginning of a file, by which nobody would know the lock again.
-      if (!signed) await rm(signature, { force: true });
+      const signed = await succeeds(writeFile(join(made, 'owner.json'), owner, { mode: 0o600 }));
+      // A full disk still holds a folder, and maybe the beginning of the file.
+      const signature = signed ? owner : await this.readOwner(made);
       await rename(made, this.path);
-      return { state: 'taken', ...(signed && { owner }) };
+      return { state: 'taken', owner: signature };
     } catch (error) {
       await rm(made, { recursive: true, force: true }).catch(() => undefined);
       return ['EEXIST', 'ENOTEMPTY'].includes(errorCode(error) ?? '') ? { state: 'held' } : { state: 'failed', error };
