@@ -45,7 +45,12 @@ test('a run is let go with the question that waits, and the answer goes on with 
   await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(2));
   expect(await resolveTransferTarget(engine, TEST_PROJECT, 't')).toEqual({ rootThreadId: 't', ownerPid: process.pid });
 
-  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't', process.pid);
+  // The taker was not willing to wait for so long, and its user has written there.
+  engine.database.run("INSERT INTO active_turns VALUES (?, 't', 'theirs', 1)", TEST_PROJECT);
+  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't', 1);
+  expect(engine.database.all('SELECT turn_id, owner_pid FROM active_turns')).toEqual([
+    { turn_id: 'theirs', owner_pid: 1 },
+  ]);
   expect(released).toMatchObject({
     released: true,
     questions: [{ request: { requestId: '1', questions: [COLOUR], answers: [[]] } }],

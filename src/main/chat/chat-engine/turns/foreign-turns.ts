@@ -49,7 +49,10 @@ export async function claimTurn(
 /** Stands in the ledger in the place of a turn that was cut off and settled, until the thread goes on or is left to the user. */
 export const dueTurnId = (threadId: string): string => `due-${threadId}`;
 
-/** Should the process that is to go on with the thread end before it does, another one goes on. */
+/**
+ * Should the process that is to go on with the thread end before it does, another one goes on. A turn that another process has
+ * begun there meanwhile keeps its place.
+ */
 export function noteDueTurn(
   database: Pick<Database, 'run'>,
   projectId: string,
@@ -57,11 +60,13 @@ export function noteDueTurn(
   ownerPid = process.pid,
 ): void {
   database.run(
-    'INSERT OR REPLACE INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)',
+    `INSERT INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET turn_id = excluded.turn_id, owner_pid = excluded.owner_pid WHERE coalesce(owner_pid, ?5) = ?5`,
     projectId,
     threadId,
     dueTurnId(threadId),
     ownerPid,
+    process.pid,
   );
 }
 
