@@ -83,6 +83,26 @@ test('the threads of an archived project go with it, and come back with who work
   expect([...threads.all.get().keys()]).toEqual(['stays']);
 });
 
+test('a thread that could not be deleted is there again, also when the app answers only then', async () => {
+  let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
+  const answer = Promise.withResolvers<void>();
+  const api = {
+    on: (channel: string, listener: typeof fail) => {
+      if (channel === 'thread:operationError') fail = listener;
+    },
+    invoke: () => answer.promise,
+  };
+  const threads = new Threads(api as unknown as PageApi, new Notices());
+  threads.put([thread('t', 1)]);
+  const deleted = threads.delete(thread('t', 1));
+  threads.put([thread('t', 2)]);
+  expect(threads.get('t')).toBeUndefined();
+  fail({ message: 'The disk is full.', projectId: 'p', threadId: 't' });
+  answer.resolve();
+  await deleted;
+  expect(threads.get('t')).toBeDefined();
+});
+
 test('a thread that found no room is lost with the reason', async () => {
   let fail: (failure: { message: string; projectId: string; threadId: string }) => void = () => {};
   const api = {

@@ -31,7 +31,8 @@ export class Threads {
   readonly #places = new Map<string, number>();
   /** Threads that are being sorted by hand, with their latest order: what the app says of their places meanwhile is half the truth. */
   readonly #sorting = new Map<string, readonly string[]>();
-  readonly #deleting = new Set<string>();
+  /** With the last news of each, which shows it again should it stay. */
+  readonly #deleting = new Map<string, Thread | undefined>();
   /** By thread, since when it has the status that tells of a process that is gone. */
   readonly #leftBehind = new Map<string, number>();
   /** Settings on their way to the app, whose news of these threads is older. */
@@ -51,7 +52,12 @@ export class Threads {
       this.#noteDraft(threadId, drafting, draftJson),
     );
     api.on('thread:deleted', ({ id }) => this.#forget(id));
-    api.on('thread:operationError', (failure) => void this.#report(failure));
+    api.on('thread:operationError', (failure) => {
+      const kept = this.#deleting.get(failure.threadId);
+      this.#deleting.delete(failure.threadId);
+      if (kept) this.put([kept]);
+      void this.#report(failure);
+    });
     api.on('archive:changed', (kind, id, archived) => {
       if (!archived) return void notices.attempt(() => this.load());
       if (kind === 'thread') this.#forget(id);
@@ -132,6 +138,7 @@ export class Threads {
     for (const { id, archived } of changed) if (archived) this.#forget(id);
     const next = new Map(this.all.get());
     for (const thread of changed) {
+      if (this.#deleting.has(thread.id)) this.#deleting.set(thread.id, thread);
       if (thread.archived || this.#deleting.has(thread.id)) continue;
       const known = next.get(thread.id);
       const moved = known && placeOf(known) !== placeOf(thread) && !this.#sorting.has(thread.id);
@@ -394,7 +401,7 @@ export class Threads {
 
   /** The row goes at once; should the deletion fail, an event brings it back. */
   async delete(thread: Thread): Promise<void> {
-    this.#deleting.add(thread.id);
+    this.#deleting.set(thread.id, undefined);
     this.#forget(thread.id);
     await this.#notices.attempt(() => this.#api.invoke('thread:delete', thread.projectId, thread.id));
     this.#deleting.delete(thread.id);
