@@ -677,6 +677,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['turns to another window of the app', 0.68, 340],
     ['sends another at once', 0.96, 821],
   ],
+  'a window that is killed as it sends what another has written and sends as well': [
+    ['begins a thread', 0, 0],
+    ['fills the disk for a while', 0.76, 0],
+    ['sends a message', 0.02, 0],
+    ['turns to another window of the app', 0, 100],
+    ['loses the app in a write', 0, 0],
+    ['sends another at once', 0.9, 500],
+    ['sends a message', 0.02, 300],
+  ],
   'two windows of the app that send from one composer right after each other': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -96,6 +96,7 @@ class App {
   }
 
   close(): void {
+    if (!this.hasEnded) journal.noteLeft(this.profile);
     this.hasEnded = true;
     this.#ended.resolve('ended');
     for (const thing of this.#open.splice(0)) thing.close();

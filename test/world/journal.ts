@@ -88,7 +88,7 @@ export class Journal {
     this.sent = this.sent.map((each) => (isMeant(each) && !this.isRead(each) ? { ...each, stop } : each));
   }
 
-  /** A window finds what was left by the last one of its profile. */
+  /** Asked as an app ends. The next window of its profile finds it, or another that is alone from then on. */
   noteLeft(profile: number): void {
     for (const [key, sent] of Object.entries(this.pageStorage))
       if (key.startsWith(`local ${profile}/sent-drafts/`)) this.left.push(...JSON.parse(sent));

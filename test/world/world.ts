@@ -77,7 +77,6 @@ export class World {
 
   async start(): Promise<void> {
     computer.journal.settleReplacing();
-    computer.journal.noteLeft(computer.profile);
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
     await this.#state.cleanShutdownStore?.load();
