@@ -650,6 +650,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.74, 200],
     ['stops', 0, 0],
   ],
+  'a kill right after the agent has read a message, a stop as the app is back, and the message taken back': [
+    ['begins a thread', 0, 100],
+    ['sends a message', 0.02, 400],
+    ['loses the app', 0.6, 100],
+    ['stops', 0, 3_000],
+    ['takes an unread message back', 0, 0],
+  ],
   'a kill, and two windows of the app that open at once': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 3_000],

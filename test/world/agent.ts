@@ -158,7 +158,8 @@ export class PlayedAgent extends ScriptedDriver {
     const isHeard = (word: string) =>
       heard.slice(sent.find((each) => each.word === word)?.from).some((each) => each.word === word);
     for (const word of wordsIn(said))
-      if (!(isReminder(prompt) || again.includes(word)) || !isHeard(word)) heard.push({ word, message: text });
+      if (!(isReminder(prompt) || again.includes(word)) || !isHeard(word))
+        heard.push({ word, message: text, by: computer.pid });
   }
 }
 

@@ -30,8 +30,8 @@ interface SentWord {
 export class Journal {
   words = 0;
   sent: SentWord[] = [];
-  /** With the whole message that held it, as the agent read it. */
-  heard: { word: string; message: string }[] = [];
+  /** With the whole message that held it, as the agent of this app read it. */
+  heard: { word: string; message: string; by: number }[] = [];
   /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
   promised: { threadId: string; task: string; isKept?: boolean }[] = [];
   written: { word: string; path: string; folder: string; before: string | undefined; text: string }[] = [];
@@ -81,6 +81,14 @@ export class Journal {
 
   isRead(sent: SentWord): boolean {
     return this.readingsOf(sent).length > 0;
+  }
+
+  /** The person takes back what was unread. Of an agent that ended with its app, nobody may know what it had read. */
+  noteBack(words: readonly string[], hasEnded: (app: number) => boolean): void {
+    const from = this.heard.length;
+    this.sent = this.sent.map((each) =>
+      words.includes(each.word) && this.readingsOf(each).every(({ by }) => hasEnded(by)) ? { ...each, from } : each,
+    );
   }
 
   /** What the agent reads from now on it reads in spite of the stop. */

@@ -6,6 +6,7 @@ import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '../../src/lib/types/scope.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import type { Draft } from '../../src/pages/state/drafts.ts';
@@ -72,7 +73,9 @@ export const DEEDS = {
   }),
   'takes an unread message back': inOpenThread(1, (world, pick, thread) => {
     const message = oneUnread(world, pick);
-    if (message) void world.workspace.unreadMessages.takeBack(thread, message);
+    if (!message) return;
+    computer.journal.noteBack(wordsIn(textOfParts(message.parts)), (app) => !processExists(app));
+    void world.workspace.unreadMessages.takeBack(thread, message);
   }),
   'replies to an answer': inOpenThread(2, (world, pick, thread) => {
     const answers = shownOf(world).filter(({ role, completedAt }) => role === 'assistant' && completedAt);
