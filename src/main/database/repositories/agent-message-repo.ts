@@ -157,22 +157,9 @@ export class AgentMessageRepo {
     return this.#messages(buildLoadUnreadSql(threadId), true);
   }
 
-  /**
-   * Null once an agent has the messages. With a time, they stand there in the conversation: below an answer that ended in the same
-   * moment, although they were written before it.
-   */
+  /** Null once an agent has the messages. With a time, they stand there in the conversation. */
   setUnread(threadId: string, ids: readonly string[], mark: UnreadMark | null, at?: number): void {
-    const place =
-      at === undefined
-        ? null
-        : Math.max(
-            at,
-            1 +
-              (this.#database.get<{ last: number | null }>(
-                'SELECT max(created_at) AS last FROM agent_messages WHERE thread_id = ? AND session_id IS NULL',
-                threadId,
-              )?.last ?? 0),
-          );
+    const place = at === undefined ? null : Math.max(at, this.#lastPlace(threadId) + 1);
     this.#database.run(
       `UPDATE agent_messages SET unread = ?, created_at = coalesce(?, created_at), completed_at = coalesce(?, completed_at)
 WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
@@ -182,6 +169,15 @@ WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
       threadId,
       JSON.stringify(ids),
     );
+  }
+
+  /** An answer may have ended in this very moment, and what was written before it, but is said now, stands below. */
+  #lastPlace(threadId: string): number {
+    const row = this.#database.get<{ last: number | null }>(
+      'SELECT max(created_at) AS last FROM agent_messages WHERE thread_id = ? AND session_id IS NULL',
+      threadId,
+    );
+    return row?.last ?? 0;
   }
 
   deleteByIds(threadId: string, ids: readonly string[]): void {
