@@ -86,12 +86,15 @@ test('two instances show each other what they do, and neither loses a setting of
     await second.page.evaluate((change) => api.invoke('archive:set', 'thread', ...change), [id, archived] as const);
     await listed.waitFor({ state: archived ? 'detached' : 'attached' });
   }
-  const changed = first.page.evaluate(
-    (id) => new Promise((resolve) => void api.on('scope:boardChanged', (project) => project === id && resolve(id))),
+  // Awaited, so that the page listens before there is news.
+  const news = await first.page.evaluateHandle(
+    (id) => ({
+      changed: new Promise((resolve) => void api.on('scope:boardChanged', (project) => project === id && resolve(id))),
+    }),
     projectId,
   );
   await second.page.evaluate((id) => api.invoke('scope:create', id, { name: 'Audit' }).then(() => null), projectId);
-  expect(await changed).toBe(projectId);
+  expect(await news.evaluate(({ changed }) => changed)).toBe(projectId);
 
   const work = join(home.folder, 'work');
   model.script({ run: `echo $$ > ${work}; exec sleep 3600` });

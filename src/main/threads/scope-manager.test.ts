@@ -1,5 +1,10 @@
+import { mkdtempDisposableSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { WorktreeScopeRoot } from '../../lib/types/scope.ts';
+import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { ScopeManager } from './scope-manager.ts';
 
@@ -14,11 +19,13 @@ const ROOT: WorktreeScopeRoot = {
   setup: { state: 'not_run', commands: [] },
 };
 
+const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+
 let database: Awaited<ReturnType<typeof testDatabase>>;
 let scopes: ScopeManager;
 beforeEach(async () => {
   database = await testDatabase();
-  scopes = new ScopeManager(database, { dev: () => {}, info: () => {}, error: () => {} });
+  scopes = new ScopeManager(database, SILENT);
 });
 afterEach(() => database.close());
 
@@ -152,6 +159,19 @@ test.each(['getBoard', 'getBoardViaWorker'] as const)(
     ]);
   },
 );
+
+test('another instance can read a change as soon as it hears of it', async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'reroruv-scopes-'));
+  const path = join(folder.path, 'shared.db');
+  const own = new Database(path, { logger: SILENT });
+  await own.init();
+  using other = new DatabaseSync(path, { readOnly: true });
+  const heard: unknown[] = [];
+  const shared = new ScopeManager(own, SILENT, () => heard.push(other.prepare('SELECT data FROM scope_boards').get()));
+  shared.createBucket('p', { name: 'Audit' });
+  expect(heard).toEqual([{ data: expect.stringContaining('Audit') }]);
+  await own.close();
+});
 
 test('pinned and work tree scopes of every project have a capacity of their own', async () => {
   const [pin = '', tree = ''] = ['Pin', 'Tree', 'Plain'].map((name) => scopes.createBucket('p', { name }).bucket.id);

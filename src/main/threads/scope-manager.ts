@@ -42,12 +42,12 @@ const SLOW_READ_MS = 1000;
 export class ScopeManager {
   readonly #database: ScopeDatabase;
   readonly #log: Log;
-  readonly #onWrite: () => void;
+  readonly #onChange: () => void;
 
-  constructor(database: ScopeDatabase, log: Log = Logger, onWrite = () => {}) {
+  constructor(database: ScopeDatabase, log: Log = Logger, onChange = () => {}) {
     this.#database = database;
     this.#log = log;
-    this.#onWrite = onWrite;
+    this.#onChange = onChange;
   }
 
   /** Also mends what it finds: threads of deleted scopes, and boards of an older form. */
@@ -193,15 +193,17 @@ export class ScopeManager {
     });
   }
 
-  /** One transaction, since another running instance may change the same board. */
+  /** One transaction, since another running instance may change the same board. It hears of this one when it can read it. */
   #change(projectId: string, change: (board: ScopeBoard) => ScopeBoard): ScopeBoard {
-    return this.#database.transaction(() => {
+    const board = this.#database.transaction(() => {
       const changed = change(this.getBoard(projectId));
-      const board = { ...changed, buckets: renumber(changed.buckets) };
-      assertBoard(board);
-      this.#write(projectId, board);
-      return board;
+      const next = { ...changed, buckets: renumber(changed.buckets) };
+      assertBoard(next);
+      this.#write(projectId, next);
+      return next;
     });
+    this.#onChange();
+    return board;
   }
 
   #write(projectId: string, board: ScopeBoard): void {
@@ -211,7 +213,6 @@ export class ScopeManager {
       serializeBoard(board),
       Date.now(),
     );
-    this.#onWrite();
   }
 
   /** A thread created while its scope was being deleted would have neither a folder nor a place on the board. */

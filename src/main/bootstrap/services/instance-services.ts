@@ -18,6 +18,7 @@ import { InstanceRegistry } from '../../instances/instance-registry.ts';
 import { Logger } from '../../base/logger.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
+import { bootDataGate } from '../boot-gate.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
 import { settleCardsLeft } from '../../chat/chat-engine/cards/cards-left.ts';
@@ -124,18 +125,22 @@ export function createInstanceServices({
   const foreignBoards = new ForeignChanges({
     instances,
     name: 'Scopes',
-    read: () =>
-      readRows(
+    async read() {
+      await bootDataGate.read();
+      return readRows(
         database.queryViaWorker<{ key: string; state: unknown }>(
           'SELECT project_id AS key, updated_at AS state FROM scope_boards',
         ),
         'Scopes',
-      ),
+      );
+    },
     onChange(projectIds) {
       for (const { contents } of windows.all())
         for (const projectId of projectIds) sendToRenderer(contents, 'scope:boardChanged', projectId);
     },
   });
+  // At once, too.
+  foreignBoards.start();
 
   const handoffBus = new InstanceHandoffBus({ directory: join(root, 'instances/handoff') });
   state.handoffBus = handoffBus;
@@ -171,7 +176,6 @@ export function createInstanceServices({
     async start() {
       await crossInstanceThreads.catchUp();
       foreignRuns.start();
-      foreignBoards.start();
       transfers.start();
       await eventBus.start();
       instances.publishTurnActivity();
