@@ -5,7 +5,7 @@ import { matchesChord } from '../../lib/key-chords.ts';
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { WindowInfo } from '../../lib/ipc/page-api.ts';
 import type { AppWindow, KeyChord, PageGone, Shell } from '../../shell/index.ts';
-import { sendOnceLoaded, sendToRenderer } from '../ipc/renderer-delivery.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { LifecycleDiagnostics } from './lifecycle-diagnostics.ts';
@@ -88,7 +88,15 @@ export class MainWindow {
   /** Brings the window forward and tells its page, as soon as that can hear. */
   async revealAndSend<Name extends EventChannel>(channel: Name, ...args: AppEvents[Name]): Promise<void> {
     const page = (await this.reveal())?.contents;
-    if (page) sendOnceLoaded(page, channel, ...args);
+    if (!page) return;
+    if (!page.isLoadingMainFrame()) {
+      sendToRenderer(page, channel, ...args);
+      return;
+    }
+    const stop = page.onLoaded(() => {
+      stop();
+      sendToRenderer(page, channel, ...args);
+    });
   }
 
   setTerminalFocused(focused: boolean): void {

@@ -29,19 +29,3 @@ export function sendToRenderer<Name extends EventChannel>(
     return false;
   }
 }
-
-/** For news that must not be lost: a page that still loads may have read what it shows already, and hears it right after. */
-export function sendOnceLoaded<Name extends EventChannel>(
-  page: PageContents,
-  channel: Name,
-  ...args: AppEvents[Name]
-): void {
-  if (!page.isLoadingMainFrame()) {
-    sendToRenderer(page, channel, ...args);
-    return;
-  }
-  const stop = page.onLoaded(() => {
-    stop();
-    sendToRenderer(page, channel, ...args);
-  });
-}

@@ -7,7 +7,7 @@ import type { TransferEngine } from '../../chat/thread-transfer-service/thread-t
 import type { Database } from '../../database/database.ts';
 import { readRows } from '../../database/read-rows.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
-import { sendOnceLoaded, sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import { sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { CrossInstanceThreadService } from '../../instances/cross-instance-thread-service.ts';
 import { ForeignChanges } from '../../instances/foreign-changes.ts';
@@ -136,7 +136,7 @@ export function createInstanceServices({
     },
     onChange(projectIds) {
       for (const { contents } of windows.all())
-        for (const projectId of projectIds) sendOnceLoaded(contents, 'scope:boardChanged', projectId);
+        for (const projectId of projectIds) sendToRenderer(contents, 'scope:boardChanged', projectId);
     },
   });
   // At once, too.
