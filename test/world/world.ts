@@ -230,9 +230,13 @@ export class World {
 
   /** Nothing works any more, but for what waits for the person or for much later. */
   async rest(): Promise<void> {
+    const others = () => this.services.instances.liveInstancePids().length;
     for (let calm = 0, rounds = 0; calm < 3 && rounds < 60; rounds += 1) {
+      const before = others();
       await computer.play(20_000);
       const isBusy =
+        // What another one leaves behind is taken over a little later.
+        others() !== before ||
         this.threads.some(({ status }) => isThreadBusyStatus(status)) ||
         this.agent.busySessions.size > this.agent.unanswered.length;
       calm = isBusy ? 0 : calm + 1;
