@@ -22,7 +22,8 @@ beforeAll(async () => {
 
 afterAll(() => elsewhere[Symbol.asyncDispose]());
 
-const words = (name: string) => Array.from({ length: 24 }, (_, index) => `${name}${index}`).join(' ');
+/** Not to be taken for the word before them, behind which the time stands: at two o'clock a fence would be "fence2". */
+const words = (name: string) => Array.from({ length: 24 }, (_, index) => `${name}-${index}`).join(' ');
 const cutFor20Seconds = async (): Promise<void> => {
   elsewhere.machine.cutCable();
   await new Promise((resolve) => setTimeout(resolve, 20_000));
@@ -50,14 +51,14 @@ test('Claude Code works on another machine, through a lost connection and the en
     const card = page.getByRole('region', { name: 'Permission request' }).filter({ hasText: 'old-tiles' });
     await card.getByRole('button', { name: 'Allow once' }).click();
     const conversation = conversationIn(page);
-    await conversation.getByText('tile2').waitFor();
+    await conversation.getByText('tile-2').waitFor();
     await cutFor20Seconds();
-    await conversation.getByText('tile23').waitFor();
+    await conversation.getByText('tile-23').waitFor();
     await expect.poll(async () => (await threadOf(page, thread!))?.status).toBe('completed');
     const { settings } = (await threadOf(page, thread))!;
     const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
     expect(readFileSync(join(checkout, 'roof.txt'), 'utf8')).toBe('mended\n');
-    expect((await conversation.innerText()).split('tile7 ')).toHaveLength(2);
+    expect((await conversation.innerText()).split('tile-7 ')).toHaveLength(2);
     expect(existsSync(join(home.folder, 'ledger/roof.txt'))).toBe(false);
 
     const hook = { type: 'command', command: 'touch hooked' };
@@ -82,22 +83,22 @@ test('Claude Code works on another machine, through a lost connection and the en
 
     model.script({ text: words('slate'), paceMs: 200 });
     await say(page, 'And the other side');
-    await conversation.getByText('slate2').waitFor();
+    await conversation.getByText('slate-2').waitFor();
     await app.stop('SIGKILL');
   }
   await using app = await elsewhere.startApp(home);
   const conversation = conversationIn(app.page);
-  await conversation.getByText('slate23').waitFor();
+  await conversation.getByText('slate-23').waitFor();
   await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
   const said = await conversation.innerText();
-  for (const word of ['tile7 ', 'slate1 ', 'slate7 ', 'slate22 ']) expect(said.split(word)).toHaveLength(2);
+  for (const word of ['tile-7 ', 'slate-1 ', 'slate-7 ', 'slate-22 ']) expect(said.split(word)).toHaveLength(2);
   // Claude Code goes on with its own conversation there.
   expect(model.lastRequest.text).toContain('First a note.');
 
   // A machine that is gone for good keeps neither its turn nor its thread.
   model.script({ text: words('beam'), paceMs: 5_000 });
   await say(app.page, 'Then the beams');
-  await conversation.getByText('beam0').waitFor();
+  await conversation.getByText('beam-0').waitFor();
   machine.cutCable();
   try {
     await app.page.getByText(/Attic is out of reach/).waitFor({ timeout: 120_000 });
@@ -152,12 +153,12 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
 
   model.script({ text: words('gate'), paceMs: 200 });
   await say(page, 'And now the gate');
-  await conversation.getByText('gate2').waitFor();
+  await conversation.getByText('gate-2').waitFor();
   await cutFor20Seconds();
   // The turn went on there, and everything arrives once.
-  await conversation.getByText('gate23').waitFor({ timeout: 120_000 });
+  await conversation.getByText('gate-23').waitFor({ timeout: 120_000 });
   await expect.poll(async () => (await threadOf(page, thread))?.status).toBe('completed');
-  expect((await conversation.innerText()).split('gate7 ')).toHaveLength(2);
+  expect((await conversation.innerText()).split('gate-7 ')).toHaveLength(2);
 }, 300_000);
 
 test('Pi goes on there after the end of the app, which then shows what it did and has it finish the rest', async () => {
@@ -174,17 +175,17 @@ test('Pi goes on there after the end of the app, which then shows what it did an
     thread = await elsewhere.workThere(app.page, 'TDL Pi', 'pi');
     model.script({ text: words('fence'), paceMs: 200 });
     await say(app.page, 'Build the fence');
-    await conversationIn(app.page).getByText('fence2').waitFor({ timeout: 90_000 });
+    await conversationIn(app.page).getByText('fence-2').waitFor({ timeout: 90_000 });
     expect(await app.stop()).toBe(0);
   }
   const transcripts = () => machine.run('find . -path "*sessions*" -name "*.jsonl" -exec cat {} +');
-  await expect.poll(transcripts, { timeout: 60_000, interval: 1_000 }).toContain('fence23');
+  await expect.poll(transcripts, { timeout: 60_000, interval: 1_000 }).toContain('fence-23');
   {
     await using app = await elsewhere.startApp(home);
     const conversation = conversationIn(app.page);
-    await conversation.getByText('fence23').waitFor({ timeout: 120_000 });
+    await conversation.getByText('fence-23').waitFor({ timeout: 120_000 });
     await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
-    expect((await conversation.innerText()).split('fence1 ')).toHaveLength(2);
+    expect((await conversation.innerText()).split('fence-1 ')).toHaveLength(2);
     model.script({ text: 'Half a wall', hang: true });
     await say(app.page, 'And a wall');
     await conversation.getByText('Half a wall').waitFor({ timeout: 60_000 });
