@@ -13,6 +13,17 @@ import { RestartRecoveryService } from './restart-recovery-service.ts';
 const GONE = 4_194_303;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
+/** The conversation engine of a process that has just begun. */
+const NOBODY_AT_WORK = {
+  isAtWork: async () => false,
+  isAsking: () => false,
+  isRemote: () => false,
+  isWaiting: () => false,
+  outlivesApp: () => false,
+  keepStreamedWork: async () => {},
+  settleSubagents: async () => {},
+};
+
 const text = (id: string, words: string): AgentPart => ({ id: `${id}-text`, messageID: id, type: 'text', text: words });
 const call = (id: string): AgentPart => ({
   id: `${id}-call`,
@@ -199,15 +210,7 @@ test('a thread whose end a full disk takes no note of stays at work until there 
     await createThread(id);
     await leave(engine, id, [], owner);
   }
-  const recovery = new RestartRecoveryService(engine.database, threadManager, {
-    isAtWork: async () => false,
-    isAsking: () => false,
-    isRemote: () => false,
-    isWaiting: () => false,
-    outlivesApp: () => false,
-    keepStreamedWork: async () => {},
-    settleSubagents: async () => {},
-  });
+  const recovery = new RestartRecoveryService(engine.database, threadManager, NOBODY_AT_WORK);
   const recover = () =>
     recovery.recover(recovery.findWorkingThreads(), {
       isRunOwnerAlive: () => false,
@@ -238,16 +241,12 @@ test('threads on machines out of reach are waited for at once, and behind the ot
   const asked: string[] = [];
   const isBack = Promise.withResolvers<void>();
   const recovery = new RestartRecoveryService(engine.database, engine.threadManager, {
-    isAtWork: async () => false,
-    isAsking: () => false,
-    isRemote: () => false,
-    isWaiting: () => false,
+    ...NOBODY_AT_WORK,
     outlivesApp: ({ id }) => id !== 'here',
     keepStreamedWork: async ({ id }) => {
       if (asked.push(id) === ids.length) isBack.resolve();
       if (id !== 'here') await isBack.promise;
     },
-    settleSubagents: async () => '',
   });
   const options = { isRunOwnerAlive: () => false, isDeliberateStop: () => true };
   const { recovered, stopped } = await recovery.recover(recovery.findWorkingThreads(), options);
@@ -274,13 +273,8 @@ test('a launch beside a live instance changes nothing, and a take-over leaves wh
   const marker = { reload: vi.fn(async () => {}), consume: vi.fn(async () => {}), isDeliberateStop: () => false };
   const work: InterruptedWork = {
     recovery: new RestartRecoveryService(engine.database, engine.threadManager, {
-      isAtWork: async () => false,
-      isAsking: () => false,
-      isRemote: () => false,
+      ...NOBODY_AT_WORK,
       isWaiting: ({ id }) => id === 'waiting',
-      outlivesApp: () => false,
-      keepStreamedWork: async () => {},
-      settleSubagents: async () => '',
     }),
     instances: {
       ...ALONE,
@@ -336,15 +330,7 @@ test('a thread that moves to an instance that ends before it goes on there goes 
   driver.play((turn) => turn.accept());
   await engine.sendPrompt(TEST_PROJECT, 't', settings, 'Do it');
   expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't', GONE)).toEqual({ released: true });
-  const recovery = new RestartRecoveryService(engine.database, engine.threadManager, {
-    isAtWork: async () => false,
-    isAsking: () => false,
-    isRemote: () => false,
-    isWaiting: () => false,
-    outlivesApp: () => false,
-    keepStreamedWork: async () => {},
-    settleSubagents: async () => '',
-  });
+  const recovery = new RestartRecoveryService(engine.database, engine.threadManager, NOBODY_AT_WORK);
   const recover = (livePid?: number) =>
     recovery.recover(recovery.findWorkingThreads(), {
       isRunOwnerAlive: (pid) => pid === livePid,
