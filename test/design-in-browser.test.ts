@@ -115,6 +115,15 @@ test('the app plays a composition, keeps its place when the page loads anew, and
   const { dominant } = await sharp(readFileSync(join(bench.folder, frame?.path ?? ''))).stats();
   expect(dominant.b).toBeGreaterThan(200);
   expect(await frames.captureCompositionFrame(tab.tabId, -3)).toMatchObject({ seconds: 0, timecode: '0:00.000' });
+
+  // A picture of the page that was loaded anew since the drawing doesn't count.
+  let taken = 0;
+  const taking = frames.photograph(tab, 1, async () => {
+    taken += 1;
+    if (taken === 1) await navigation.navigateTo(tab, `${site.origin}/film/`);
+    return taken;
+  });
+  expect(await taking).toEqual({ picture: 2 });
   bench.browser.marks.recogniser = undefined;
 });
 

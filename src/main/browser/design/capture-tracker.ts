@@ -16,7 +16,7 @@ export class CaptureTracker {
     browser.hooks.tabCreated.add((tab) =>
       tab.view.navigation.onDocumentReady(() => {
         this.#note(tab, undefined);
-        void this.#watch(tab, tab.navigationGeneration);
+        void this.#watch(tab);
       }),
     );
   }
@@ -26,8 +26,8 @@ export class CaptureTracker {
     return { ...activity, capturing: (activity?.count ?? 0) > 0 };
   }
 
-  async #watch(tab: BrowserTab, generation: number): Promise<void> {
-    const isCurrent = (): boolean => this.#browser.tabs.holds(tab) && tab.navigationGeneration === generation;
+  async #watch(tab: BrowserTab): Promise<void> {
+    const isCurrent = this.#browser.tabs.rememberPage(tab);
     while (isCurrent()) {
       const answer = await tab.view.mainFrame.evaluate(captureObserverScript(this.#key)).catch(() => null);
       // A page that can't record, or forbids to be watched, is left alone.

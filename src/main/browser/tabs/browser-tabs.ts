@@ -54,6 +54,12 @@ export class BrowserTabs {
     return this.get(tab.tabId) === tab && !tab.view.isDestroyed();
   }
 
+  /** Answers what tells, after a wait, whether the tab still shows the page that it shows now. */
+  rememberPage(tab: BrowserTab): () => boolean {
+    const generation = tab.navigationGeneration;
+    return () => this.holds(tab) && tab.navigationGeneration === generation;
+  }
+
   /** A box serves many projects, so whose page it is can only be learned here. */
   tabForView(view: View): BrowserTab | undefined {
     const own = this.all().find((tab) => tab.view === view);

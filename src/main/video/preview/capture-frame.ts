@@ -1,9 +1,7 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { videoClampTime } from '../../../lib/design/composition-manifest.ts';
-import { errorText } from '../../../lib/error-text.ts';
 import { type AgentScreenshot, fitScreenshot } from '../../base/agent-screenshot.ts';
 import type { BrowserService } from '../../browser/browser-service.ts';
-import type { FrameRender } from '../../browser/design/playback/composition-frames.ts';
+import type { BrowserTab } from '../../browser/tabs/browser-tab.ts';
 import { loadCompositionManifest } from '../../design/roots/work-folders.ts';
 import type { AuthoredWorkPlacement } from '../../design/roots/work-places.ts';
 import { openVideoPreview, type VideoPreviewDependencies } from './video-preview.ts';
@@ -30,12 +28,6 @@ export interface VideoCapture extends AgentScreenshot {
   note: string;
 }
 
-const RENDER_ATTEMPTS = 5;
-/** A page that is still being read has no draw function yet. */
-const RENDER_RETRY_MS = 150;
-/** One that hangs is not asked again. */
-const RENDER_PATIENCE_MS = 6_000;
-
 /** Stops the film in the thread's tab at one second, takes its picture, and lets it go on. */
 export async function captureVideoFrame(
   deps: VideoPreviewDependencies,
@@ -61,8 +53,16 @@ export async function captureVideoFrame(
   const { tabId } = shown;
   if (tabId === null) throw new Error('No browser tab was opened, so there is nothing to capture.');
   try {
-    await render(browser, tabId, time);
-    const picture = await photograph(browser, tabId, time);
+    const tab = browser.tabs.requireTab(tabId);
+    const { picture, reason } = await browser.design.frames.photograph(tab, time, async () =>
+      photograph(browser, tab, time),
+    );
+    if (!picture)
+      throw new Error(
+        reason && !reason.includes('defines no tdlRenderFrame')
+          ? `The composition could not be drawn at ${time.toFixed(3)}s: ${reason}.`
+          : 'The composition did not define window.tdlRenderFrame, so there is no frame to capture.',
+      );
     return {
       directory: shown.directory,
       entry: shown.entry,
@@ -79,31 +79,12 @@ export async function captureVideoFrame(
   }
 }
 
-async function render(browser: BrowserService, tabId: string, time: number): Promise<void> {
-  let reason: string | undefined;
-  let drawingMs = 0;
-  for (let attempt = 0; attempt < RENDER_ATTEMPTS && drawingMs < RENDER_PATIENCE_MS; attempt++) {
-    if (attempt > 0) await pause(RENDER_RETRY_MS);
-    // What the agent has just written loads the page anew, at any moment.
-    await browser.design.surfaces.waitForTabLoad(tabId);
-    const began = performance.now();
-    const answer = await browser.design.frames
-      .renderTabFrame(tabId, time)
-      .catch((error: unknown): FrameRender => ({ rendered: false, reason: errorText(error) }));
-    if (answer.rendered) return;
-    drawingMs += performance.now() - began;
-    reason = answer.reason;
-  }
-  throw new Error(
-    reason && !reason.includes('defines no tdlRenderFrame')
-      ? `The composition could not be drawn at ${time.toFixed(3)}s: ${reason}.`
-      : 'The composition did not define window.tdlRenderFrame, so there is no frame to capture.',
-  );
-}
-
 /** Of the film's own canvas at its full size, however small the tab is; of the page for a film that draws with elements. */
-async function photograph(browser: BrowserService, tabId: string, time: number): Promise<AgentScreenshot> {
-  const { view } = browser.tabs.requireTab(tabId);
+async function photograph(
+  browser: BrowserService,
+  { tabId, view }: BrowserTab,
+  time: number,
+): Promise<AgentScreenshot> {
   const hasCanvas = await view.mainFrame.evaluate('globalThis.tdlVideoCanvas instanceof HTMLCanvasElement');
   const frame = hasCanvas === true ? await browser.design.frames.readCompositionFrame(tabId, time) : null;
   return fitScreenshot(frame?.png ?? (await view.surface.whilePainting(() => view.capture())));

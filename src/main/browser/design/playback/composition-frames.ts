@@ -17,11 +17,16 @@ import type { View } from '../../../../shell/index.ts';
 import { Logger } from '../../../base/logger.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import type { BrowserService } from '../../browser-service.ts';
+import type { BrowserTab } from '../../tabs/browser-tab.ts';
 import type { CompositionTransport } from './composition-transport.ts';
 
 const FRAME_RENDER_TIMEOUT_MS = 8_000;
-const ATTEMPTS = 4;
+const DRAWING_ATTEMPTS = 5;
+const VIEW_ATTEMPTS = 4;
+/** A page that is still being read has no draw function yet. */
 const ATTEMPT_INTERVAL_MS = 150;
+/** One that hangs is not asked again. */
+const DRAWING_PATIENCE_MS = 6_000;
 const DEFAULT_FPS = 30;
 const PNG_ADDRESS = 'data:image/png;base64,';
 const MAX_PICTURE_CHARS = 48 * 1024 * 1024;
@@ -30,6 +35,12 @@ const CANVAS = `(globalThis.tdlVideoCanvas instanceof HTMLCanvasElement ? tdlVid
 export interface FrameRender {
   rendered: boolean;
   reason?: string;
+}
+
+/** Without a picture the page could not draw; its reason may be missing. */
+interface Photograph<T> {
+  picture?: T;
+  reason?: string | undefined;
 }
 
 interface FramePicture {
@@ -63,6 +74,32 @@ export class CompositionFrames {
     return { rendered: rendered === true, ...(typeof reason === 'string' && { reason }) };
   }
 
+  /**
+   * Draws that second and takes its picture off the same page: files that were just written load it anew at any moment,
+   * and a page that is still empty has a picture too.
+   */
+  async photograph<T>(tab: BrowserTab, seconds: number, take: () => Promise<T>): Promise<Photograph<T>> {
+    let reason: string | undefined;
+    let drawingMs = 0;
+    for (let attempt = 0; attempt < DRAWING_ATTEMPTS && drawingMs < DRAWING_PATIENCE_MS; attempt++) {
+      if (attempt > 0) await pause(ATTEMPT_INTERVAL_MS);
+      await this.#browser.design.surfaces.waitForTabLoad(tab.tabId);
+      const isSamePage = this.#browser.tabs.rememberPage(tab);
+      const began = performance.now();
+      try {
+        const drawn = await this.renderTabFrame(tab.tabId, seconds);
+        const picture = drawn.rendered ? await take() : undefined;
+        if (picture !== undefined && isSamePage()) return { picture };
+        ({ reason } = drawn);
+      } catch (error) {
+        reason = errorText(error);
+      }
+      if (!isSamePage()) reason = 'its page was loaded anew meanwhile';
+      drawingMs += performance.now() - began;
+    }
+    return { reason };
+  }
+
   /** Stops the composition at that second. Null when there is none, or its picture could not be written. */
   async captureCompositionFrame(tabId: string, wanted: number): Promise<CompositionFrameCapture | null> {
     const tab = this.#browser.tabs.get(tabId);
@@ -73,8 +110,11 @@ export class CompositionFrames {
     if (!this.#transport.isArmed(tab)) await this.#transport.arm(tab);
     // A picture of a moving playhead could be replaced before it is read.
     await this.#transport.run(tabId, 'pause').catch(() => null);
-    await this.#render(tabId, seconds);
-    const picture = await this.readCompositionFrame(tabId, seconds);
+    const { picture, reason } = await this.photograph(tab, seconds, async () =>
+      this.readCompositionFrame(tabId, seconds),
+    );
+    if (picture === undefined)
+      throw new Error(`Cannot capture the frame: ${reason ?? 'The composition did not render the requested frame.'}`);
     if (!picture) throw new Error('The composition rendered but supplied no readable frame image.');
 
     let absolutePath: string;
@@ -121,23 +161,9 @@ export class CompositionFrames {
     return this.#captureView(view);
   }
 
-  async #render(tabId: string, seconds: number): Promise<void> {
-    let reason = 'The composition did not render the requested frame.';
-    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-      if (attempt > 0) await pause(ATTEMPT_INTERVAL_MS);
-      const result: FrameRender = await this.renderTabFrame(tabId, seconds).catch((error: unknown) => ({
-        rendered: false,
-        reason: errorText(error),
-      }));
-      if (result.rendered) return;
-      reason = result.reason ?? reason;
-    }
-    throw new Error(`Cannot capture the frame: ${reason}`);
-  }
-
   async #captureView(view: View): Promise<FramePicture | null> {
     const { default: sharp } = await import('sharp');
-    for (let attempt = 0; attempt < ATTEMPTS && !view.isDestroyed(); attempt++) {
+    for (let attempt = 0; attempt < VIEW_ATTEMPTS && !view.isDestroyed(); attempt++) {
       if (attempt > 0) await pause(ATTEMPT_INTERVAL_MS);
       try {
         const png = await view.surface.whilePainting(() => view.capture());

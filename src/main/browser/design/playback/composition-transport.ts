@@ -103,7 +103,7 @@ export class CompositionTransport {
     const generation = tab.navigationGeneration;
     const underWay = this.#arming.get(tab);
     if (underWay?.generation === generation) return underWay.done;
-    const isCurrent = (): boolean => this.#browser.tabs.holds(tab) && tab.navigationGeneration === generation;
+    const isCurrent = this.#browser.tabs.rememberPage(tab);
     const install = this.#install(tab, isCurrent).catch((error: unknown) => {
       // Whatever a document failed to do no longer matters once it has gone.
       if (isCurrent()) throw error;
