@@ -90,8 +90,12 @@ test('a conversation is held by keyboard alone, from the first folder to the day
     const field = page.getByRole('textbox', { name: 'Message' });
     await expect.poll(() => hasFocus(field)).toBe(true);
     await page.keyboard.type('Look at that');
-    await page.keyboard.press('Control+z');
-    expect(await field.inputValue()).toBe('');
+    // Right after the start the browser may take it back in several steps.
+    const undone = async (): Promise<string> => {
+      await page.keyboard.press('Control+z');
+      return field.inputValue();
+    };
+    await expect.poll(undone).toBe('');
     model.script({ text: 'You asked about the totals.' });
     await say(page, 'What did I ask first?');
     await conversation.getByText('You asked about the totals.').waitFor();
