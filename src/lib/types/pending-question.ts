@@ -91,8 +91,6 @@ export interface PendingQuestion {
   /** Adopted from another instance; no harness dialog holds it here. */
   transferred?: boolean;
   transferNote?: string;
-  /** The thread's place among the running turns, which a card from another instance keeps until it is settled. */
-  heldTurnId?: string | undefined;
   settleSecret?: Waiter<SecretResolution>;
   resumeSecretAfterSettlement?: boolean;
   settleMcpSignIn?: Waiter<McpSignInOutcome>;

@@ -131,7 +131,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   readonly all: TurnCheckpoint[] = [];
   /** Turn ids in the order they were closed; one that is closed twice is there twice. */
   readonly closed: string[] = [];
-  /** Turns on other machines that go on. */
+  /** Turns without files here: those on other machines, and what keeps a thread. */
   readonly held = new Set<string>();
   /** Folders whose files were read ahead. */
   readonly prepared: string[] = [];
@@ -148,6 +148,8 @@ export class MemoryCheckpoints implements TurnCheckpoints {
 
   async beginTurn({ projectId, threadId, projectPath, label, sourceMessageId }: TurnStart): Promise<TurnCheckpoint> {
     const id = `turn-${this.all.length + 1}`;
+    // A thread has one place in the ledger.
+    this.held.delete(`held-${threadId}`);
     const before = { id, projectRoot: projectPath, createdAt: Date.now(), files: {} };
     const checkpoint: TurnCheckpoint = {
       id,

@@ -6,6 +6,7 @@ import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { runningTurn } from '../turns/running-turn.ts';
+import { hasMovedCards, keepForCards, leaveWithoutCards } from './moved-cards.ts';
 import type { TemporaryChat } from '../side-chats/chat-engine-temporary-chats.ts';
 
 const RETRY_MS = 5_000;
@@ -105,6 +106,11 @@ export async function returnToCards(
   try {
     const thread = host.threadManager.findThread(threadId);
     if (thread?.status !== 'completed' || host.units['turns-send-prompt'].isStarting(threadId)) return;
+    if (hasMovedCards(host, thread)) {
+      await keepForCards(host, thread);
+      // They may have been settled meanwhile.
+      leaveWithoutCards(host, thread);
+    }
     await host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
   } catch (error) {
     host.log.error('A card that was left could not be shown again:', { threadId }, error);

@@ -18,9 +18,9 @@ import { sideChatOf } from './card-thread.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-suggestion.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
+import { keepForCards } from './moved-cards.ts';
 import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
-import { claimTurn } from '../turns/foreign-turns.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
 
@@ -376,8 +376,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { questions: cards } = this.host.units;
     const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
-    // The turn that asked ended where it ran, but the thread waits here.
-    const heldTurnId = await claimTurn(this.host, { projectId, threadId, settings });
+    await keepForCards(this.host, thread);
     await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
     for (const request of own) {
       const card = cards.registerPendingQuestion(
@@ -390,7 +389,6 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       );
       Object.assign(card, {
         transferred: true,
-        heldTurnId,
         timeoutMs,
         ...(note !== undefined && { transferNote: note }),
       });

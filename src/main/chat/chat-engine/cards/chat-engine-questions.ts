@@ -8,12 +8,12 @@ import { autoAnswerEntries } from './card-services.ts';
 import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { asksForDocument, isSecretCard } from './chat-engine-questions-ask.ts';
+import { leaveWithoutCards } from './moved-cards.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
-import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
 import { reassertTurnToolEvidence } from '../changes/tool-write-evidence.ts';
 
@@ -151,7 +151,7 @@ export class ChatEngineQuestions extends EngineUnit {
     if (!card) return;
     stopCountdown(card);
     this.host.pendingQuestions.delete(requestId);
-    if (card.heldTurnId) void releaseHeldTurn(this.host, card.request, card.heldTurnId);
+    leaveWithoutCards(this.host, { projectId: card.request.projectId, id: card.request.threadId });
     card.settleSecret?.({ status: 'dismissed', secrets: [] });
     card.settleUtilitySuggestion?.({ decision: 'declined' });
     card.settleMcpSignIn?.({ status: 'declined' });

@@ -80,6 +80,28 @@ test('a run is let go with the question that waits, and the answer goes on with 
   await vi.waitFor(() => expect(driver.prompts.at(-1)?.text).toMatch(/Blue[^]*Two helpers were cut off/));
 });
 
+test('questions that moved together keep their thread until the last is answered, also behind the turn that goes on with the first', async () => {
+  await using fixture = await runningThread({ answersAtEnd: true });
+  const { engine, driver, sessionId, checkpoints } = fixture;
+  engine.state.instances = { ...engine.state.instances, hasOtherLiveInstance: () => true };
+  for (const requestId of ['1', '2'])
+    driver.emit({ type: 'question.asked', sessionId, requestId, questions: [COLOUR] });
+  await vi.waitFor(() => expect(engine.pendingQuestions.size).toBe(2));
+  const released = await releaseThreadForTransfer(engine, TEST_PROJECT, 't', 1);
+  expect(await adoptTransferredThread(engine, TEST_PROJECT, 't', readHandedOffWork(released))).toEqual({ ok: true });
+  const answer = async () => {
+    const [card] = await engine.units['questions-ask'].listQuestions(TEST_PROJECT, 't');
+    await engine.units['questions-ask'].answerQuestion(TEST_PROJECT, 't', card?.requestId ?? '', [['Blue']]);
+  };
+  expect(checkpoints.held.size).toBe(1);
+  await answer();
+  await vi.waitFor(async () =>
+    expect([await fixture.status(), checkpoints.held.size]).toEqual(['awaiting_approval', 1]),
+  );
+  await answer();
+  await vi.waitFor(async () => expect([await fixture.status(), checkpoints.held.size]).toEqual(['completed', 0]));
+});
+
 test('a Codex session that cannot be handed over keeps its run here', async () => {
   await using fixture = await runningThread({ id: 'codex' });
   const { driver, engine, checkpoints } = fixture;
