@@ -173,6 +173,10 @@ export function leavingStatement(threadId: string, isLeaving: boolean): Statemen
   };
 }
 
+/** For a WHERE clause: neither the thread nor its direct parent is being deleted. */
+export const STAYING_THREAD_SQL = `NOT EXISTS (SELECT 1 FROM threads AS leaving WHERE leaving.archived & 2
+  AND leaving.id IN (threads.id, threads.assistant_task_id, threads.coordinator_thread_id))`;
+
 /** For a WHERE clause: the row has no archive entry of its own. */
 export function unarchivedEntitySql(kind: ArchiveKind, alias: string): string {
   return `NOT EXISTS (SELECT 1 FROM archives WHERE archives.kind = '${kind}' AND archives.entity_id = ${alias}.id)`;

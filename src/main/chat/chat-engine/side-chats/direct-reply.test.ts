@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { leavingStatement } from '../../../database/repositories/history-repo.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
@@ -69,6 +70,9 @@ test('an answer to a message reaches the thread that spoke, with a quote where t
   expect(shown?.parts).toMatchObject([quote, { type: 'text', text: '' }, { type: 'file', filename: 'a.png' }]);
   expect(delegations.takeDirectReply).not.toHaveBeenCalled();
 
+  await engine.database.transactionViaWorker([leavingStatement('speaker', true)]);
+  await expect(send('group', 'Still there?')).rejects.toThrow('This thread was deleted');
+  await engine.database.transactionViaWorker([leavingStatement('speaker', false)]);
   engine.database.run('UPDATE threads SET archived = 1 WHERE id = ?', 'speaker');
   await expect(send('group', 'Still there?')).rejects.toThrow('Unarchive this thread');
   expect(delegations.takeDirectReply, 'the next report is brought back again').toHaveBeenCalledWith('speaker');

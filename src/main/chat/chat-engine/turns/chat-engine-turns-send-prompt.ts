@@ -23,12 +23,12 @@ import { RunScopeGate } from './run-scope-gate.ts';
 import { turnAccess } from './turn-access.ts';
 import {
   claimThread,
+  hiddenThreadError,
   prepareTurn,
   requireActiveThread,
   storeMessage,
   titleByFirstMessage,
   TurnUnderWayError,
-  UNARCHIVE_FIRST,
 } from './turn-preparation.ts';
 import type { DispatchRequest, PreparedTurn, PromptOptions } from './turn-preparation.ts';
 import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
@@ -260,7 +260,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       [threadId, projectId],
       1,
     );
-    if ((await readRows(visible, 'Threads')).length === 0) throw new Error(UNARCHIVE_FIRST);
+    if ((await readRows(visible, 'Threads')).length === 0) throw hiddenThreadError(this.host, threadId);
   }
 
   /** At once: what follows may take seconds. */

@@ -18,6 +18,7 @@ import type { AssignmentTaskReference, ProjectPromptReference } from '../../../.
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
+import { STAYING_THREAD_SQL } from '../../../database/repositories/history-repo.ts';
 import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
@@ -54,7 +55,6 @@ import { takeOverSession, type OnItsWay } from './stops.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
 
-export const UNARCHIVE_FIRST = 'Unarchive this thread and its project or assistant before continuing';
 const LABEL_LENGTH = 120;
 const BLIND_MODEL_NOTE =
   'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
@@ -337,14 +337,15 @@ export async function titleByFirstMessage(
 
 /** From here on the thread can no longer be archived; one that was a moment ago gets its status back. */
 export async function claimThread(
-  { threadManager }: ChatEngine,
+  host: ChatEngine,
   { projectId, id, status: earlier }: Thread,
   turn: ThreadSettings,
 ): Promise<void> {
+  const { threadManager } = host;
   const claimed = await threadManager.setStatus(projectId, id, 'executing', { turn });
   if (!claimed.archived) return;
   await threadManager.setStatus(projectId, id, earlier);
-  throw new Error(UNARCHIVE_FIRST);
+  throw hiddenThreadError(host, id);
 }
 
 export async function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
@@ -384,9 +385,17 @@ export async function storeMessage(host: ChatEngine, request: DispatchRequest): 
   return store();
 }
 
+/** Why nobody may write into a conversation that is shown nowhere. Another window can show it a little longer. */
+export function hiddenThreadError({ database }: ChatEngine, threadId: string): Error {
+  const isKept = database.get(`SELECT 1 FROM threads WHERE id = ? AND ${STAYING_THREAD_SQL}`, threadId) !== undefined;
+  return new Error(
+    isKept ? 'Unarchive this thread and its project or assistant before continuing' : 'This thread was deleted',
+  );
+}
+
 export async function requireActiveThread(host: ChatEngine, projectId: string, threadId: string): Promise<Thread> {
   const thread = await host.threadManager.getThread(projectId, threadId);
-  if (!thread || thread.archived) throw new Error(UNARCHIVE_FIRST);
+  if (!thread || thread.archived) throw hiddenThreadError(host, threadId);
   return thread;
 }
 
