@@ -9,9 +9,13 @@ import { wordsOfComments } from './element-comments.ts';
 import { referencesOf } from './prompt-references.ts';
 import { isAtWork } from './threads.ts';
 
-/** A turn that a Vantle runs by itself takes no further words, and what is meant for another agent is not for this one. */
+/**
+ * A turn that a Vantle runs by itself takes no further words, nor does a document that is being written, and what is meant
+ * for another agent is not for this one.
+ */
 export function takesNoWords(thread: Thread): boolean {
   if (!isAtWork(thread)) return false;
+  if (thread.status === 'planning') return true;
   const running = settingsOfTurn(thread);
   return runsOnVantle(running) || running?.harnessId !== thread.settings?.harnessId;
 }

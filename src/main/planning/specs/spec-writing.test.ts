@@ -101,15 +101,16 @@ test('words that wait while a document is written are read once it is there', as
   driver.play(
     answer('The exporter leaves the currency out.'),
     async (turn) => {
-      await host.units['turns-steer'].sendNext(P, T, 'Also for Switzerland', {});
+      await host.steerPrompt(P, T, 'Also for Switzerland');
       answer(document)(turn);
     },
     answer('Francs are in it.'),
   );
   await say('Exports need a currency');
   await soon(() => expect(driver.prompts.at(-1)?.text).toContain('Also for Switzerland'));
-  await reaches('spec');
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+  await reaches('spec');
+  expect(JSON.stringify(await host.threadManager.loadMessages(P, T))).toContain('Francs are in it.');
 });
 
 test('a question of the first turn is waited for', async () => {

@@ -110,7 +110,7 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     preserveMirrorGenerationDurations(stored, reported);
 
     const isAuditor = isAuditorThread(thread);
-    const classified = classifyProviderMessages(reported, isAuditor || state.planningSessions.has(sessionId));
+    const classified = classifyProviderMessages(reported, isAuditor);
     const merged = mergeAgentMessages(stored, classified);
     const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, stored), stored);
     const { messages } = await state.generatedArtifactService.synchronize(thread, projectPath, restored);

@@ -78,6 +78,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const settings = thread.settings ?? {};
     const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, chosen ?? settings, text, turn);
     const record = runningTurn(host, thread.sessionId);
+    // A document is being written for the thread in another session, which hears nothing of them.
+    if (!record && thread.status === 'planning') return this.sendNext(projectId, threadId, text, turn);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
     if (!driver.steerPrompt) {

@@ -189,7 +189,7 @@ async function keepTranscript({ host, record, userMessageId }: EndingTurn): Prom
     const turn = await readTurnMessages(host, record, userMessageId);
     if (turn) {
       if (capacity.owed(sessionId)) capacity.stripCapacityContinueErrors(turn.messages);
-      return await storeTurnMessages(host, record, turn, host.state.planningSessions.has(sessionId));
+      return await storeTurnMessages(host, record, turn);
     }
   } catch (error) {
     host.log.dev('Turn transcript read failed:', { sessionId }, error);

@@ -97,11 +97,10 @@ export async function storeTurnMessages(
   host: ChatEngine,
   record: SessionRecord,
   { messages, anchorId }: TurnMessages,
-  suppressTerminalAnswer = false,
 ): Promise<AgentMessage[]> {
   const { projectId, threadId, sessionId } = record;
   const mirror = await host.threadManager.loadMessagePageAround(projectId, threadId, anchorId, CAPTURE_PAGE);
-  const classified = classifyProviderMessages(messages, suppressTerminalAnswer).filter(
+  const classified = classifyProviderMessages(messages).filter(
     ({ role, visibility }) => role !== 'user' || visibility !== 'hidden',
   );
   applyObservedTimes(host, sessionId, classified);
