@@ -1,5 +1,18 @@
-import type { AssignmentPlan } from '../types/planning/assignment.ts';
+import type { AssignmentPlan, AssignmentTask } from '../types/planning/assignment.ts';
 
 /** Signed off, and neither done nor stopped. */
 export const isAssignmentUnderWay = ({ status }: Pick<AssignmentPlan, 'status'>): boolean =>
   status === 'approved' || status === 'running' || status === 'attention';
+
+/** Agents would try a task that cannot succeed for ever, at the user's cost. */
+const MAX_FAILED_RUNS = 5;
+
+/** Only the user can have it tried again. */
+export const isOutOfTries = ({ failedRuns = 0 }: AssignmentTask): boolean => failedRuns >= MAX_FAILED_RUNS;
+
+/** The same, and its last outcome was reviewed: until then, no agent has anything to do with it. */
+export const isGivenUp = (task: AssignmentTask): boolean =>
+  isOutOfTries(task) && (task.status === 'failed' || task.status === 'rework');
+
+export const triesInWords = ({ title, failedRuns = 0 }: AssignmentTask): string =>
+  `“${title}” was tried ${failedRuns} times in a row without success.`;

@@ -1,3 +1,4 @@
+import { isGivenUp } from '../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import { useSelected } from '../state/store.ts';
@@ -34,11 +35,13 @@ export function useWhoWorks(plan: AssignmentPlan): string {
     const those = (status: ThreadStatus): number => statuses.filter((each) => each === status).length;
     const [waiting, paused, stopped] = [those('awaiting_approval'), those('working-paused'), those('interrupted')];
     const working = statuses.length - waiting - paused - stopped;
+    const givenUp = plan.content.tasks.filter(isGivenUp).length;
     const workers = [
       working > 0 && `${count(working, 'worker')} at work`,
       waiting > 0 && `${waiting} ${waiting === 1 ? 'needs' : 'need'} you`,
       paused > 0 && `${paused} paused`,
       stopped > 0 && `${stopped} stopped`,
+      statuses.length > 0 && givenUp > 0 && `${count(givenUp, 'task')} given up`,
     ].filter(Boolean);
     if (workers.length > 0) return workers.join(', ');
     const isReported = plan.content.tasks.some(({ status }) => status === 'reported');

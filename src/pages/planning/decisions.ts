@@ -1,7 +1,10 @@
+import { isGivenUp, triesInWords } from '../../lib/assignment/assignment-status.ts';
+import { cutText } from '../../lib/text-bounds.ts';
 import { validateEngineeringSpec } from '../../lib/planning/spec-validation.ts';
 import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { firstLine } from '../unattended/run-words.ts';
 import { count } from '../ui/count.ts';
 import type { Planned } from './planned.ts';
 import { versionKey, type PlanWork } from './plan-work.ts';
@@ -238,11 +241,15 @@ function assignmentDecision(input: Input): Decision | undefined {
   const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
   if (status === 'stopped') return { ...base, mark: 'todo', question: 'The Assignment is stopped.', answers: [goOn] };
   const stopped = stoppedIn(thread, planned);
+  const givenUp = content.tasks.filter(isGivenUp);
   if (stopped)
     return {
       ...base,
       mark: 'fail',
-      question: `The ${stopped === 'lead' ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
+      question: givenUp.length
+        ? givenUp.map(triesInWords).join(' ')
+        : `The ${stopped === 'lead' ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
+      ...(givenUp[0]?.report && { note: `Last reported: ${cutText(firstLine(givenUp[0].report.summary), 240, '…')}` }),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };
   return undefined;

@@ -1,3 +1,4 @@
+import { isGivenUp } from '../../lib/assignment/assignment-status.ts';
 import type {
   AssignmentPhase,
   AssignmentPlan,
@@ -46,6 +47,7 @@ export function faceOfTask(
   if (worker?.status === 'interrupted' && task.status === 'running') return FACES.stopped;
   // Nobody has said that something is in the way.
   if (task.status === 'attention' && !task.report) return FACES.stopped;
+  if (isGivenUp(task)) return { mark: 'fail', word: `failed ${task.failedRuns} times` };
   const face = FACES[task.status];
   const { startedAt, completedAt, dependsOn, status } = task;
   if (status === 'running' && startedAt) {
@@ -61,9 +63,10 @@ export function faceOfTask(
 }
 
 /** It goes on only when somebody says so. */
-export function isStuck({ status }: AssignmentTask, worker: Thread | undefined): boolean {
+export function isStuck(task: AssignmentTask, worker: Thread | undefined): boolean {
+  const { status } = task;
   if (status === 'running') return worker?.status === 'interrupted';
-  return status === 'attention' || status === 'failed' || status === 'stopped';
+  return status === 'attention' || status === 'failed' || status === 'stopped' || isGivenUp(task);
 }
 
 export const whoDoes = (task: AssignmentTask): string =>

@@ -104,6 +104,8 @@ export interface AssignmentTask extends AssignmentTaskDefinition {
   /** When the current run began; older evidence does not count. */
   startedAt?: number;
   completedAt?: number;
+  /** How often in a row it came back without passing, since the user last had a say. */
+  failedRuns?: number;
   statusBeforeStop?: AssignmentTaskStatus;
   workKind?: 'initial' | 'rework';
   /** The version under which the current pass was signed off or reviewed. */

@@ -1,4 +1,5 @@
 import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
+import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
 import type {
   AssignmentApiCapability,
   AssignmentPlan,
@@ -28,6 +29,7 @@ import {
   buildReviewedTask,
   buildSteeredTask,
   buildUnblockedTasks,
+  failedRunsOf,
   isAllCompleted,
   statusOfTasks,
 } from './task-graph.ts';
@@ -70,6 +72,7 @@ export class AssignmentTasks {
     const wasStopped = task.status === 'attention' && !task.report;
     if (!wasStopped && task.status !== 'ready' && task.status !== 'rework' && task.status !== 'failed')
       throw invalidTransition(`Task ${taskId} is ${task.status}, not ready or retryable for assignment`);
+    refuseFurtherTry(task);
     const coordinator = await threads.getThread(plan.projectId, plan.coordinatorThreadId);
     const settings = coordinator?.settings;
     if (!settings) throw invalidTransition('Coordinator settings are missing');
@@ -134,7 +137,12 @@ export class AssignmentTasks {
     return operation.run(async () => {
       const saved = await this.#saveTask(
         assignmentId,
-        { ...task, report: { ...report, evidence }, status: isReady ? 'reported' : 'attention' },
+        withoutAbsent<AssignmentTask>({
+          ...task,
+          report: { ...report, evidence },
+          status: isReady ? 'reported' : 'attention',
+          failedRuns: failedRunsOf(task, !isReady),
+        }),
         isReady ? 'running' : 'attention',
       );
       repo.forgetCoordinatorSnapshots(assignmentId);
@@ -241,6 +249,15 @@ export class AssignmentTasks {
     return (await this.#saveTask(assignmentId, steered, statusOfTasks(withTask(plan, steered)))).assignment;
   }
 
+  /** The user has a say again, and whatever failed may be tried anew. */
+  async allowFurtherTries(assignmentId: string): Promise<void> {
+    const { plans, now } = this.#services;
+    const plan = plans.require(assignmentId);
+    if (plan.status === 'draft' || !plan.content.tasks.some(isOutOfTries)) return;
+    const tasks = plan.content.tasks.map(({ failedRuns: _failedRuns, ...task }) => task);
+    await plans.saveSigned({ ...plan, content: { ...plan.content, tasks }, updatedAt: now() });
+  }
+
   /** The narrowest explicit choice wins; without one the worker joins the coordinator. */
   async resolveWorkerScope(plan: AssignmentPlan, task: AssignmentTask, workerName: string): Promise<string> {
     const { phases, workerScope } = plan.content;
@@ -343,6 +360,14 @@ export class AssignmentTasks {
     await threads.unlinkAssignmentThread(projectId, threadId);
     await partners.workers.retireReplacedAssignmentWorker(projectId, threadId);
   }
+}
+
+/** For whatever an agent wants done about a task. */
+export function refuseFurtherTry(task: AssignmentTask): void {
+  if (isOutOfTries(task))
+    throw invalidTransition(
+      `${triesInWords(task)} It rests until the user has it tried again. Go on with the other tasks, and tell the user in your answer why it does not succeed.`,
+    );
 }
 
 function requireWorkerTask({ content: { tasks } }: AssignmentPlan, threadId: string): AssignmentTask {

@@ -7,6 +7,7 @@ import type {
   AssignmentTaskDefinition,
   AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
+import { isOutOfTries } from '../../../lib/assignment/assignment-status.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 
 /** How task lists change. Every function answers new records and leaves its arguments alone. */
@@ -20,6 +21,7 @@ const NO_EXECUTION = {
   review: undefined,
   startedAt: undefined,
   completedAt: undefined,
+  failedRuns: undefined,
 } as const satisfies Partial<AssignmentTask>;
 
 /** The tasks of a plan that is signed off. They start clean, but for the completed ones when tasks at work were mended. */
@@ -82,9 +84,14 @@ export function buildReviewedTask(
     review,
     status: REVIEWED[review.decision],
     completedAt: review.decision === 'pass' ? now : undefined,
+    // One that its own worker called failed was counted by the report.
+    failedRuns: review.decision === 'pass' ? undefined : failedRunsOf(task, task.status === 'reported'),
     ...(reworkCycle !== undefined && reworkPass(reworkCycle, version)),
   });
 }
+
+export const failedRunsOf = ({ failedRuns = 0 }: AssignmentTask, hasFailed: boolean): number | undefined =>
+  failedRuns + Number(hasFailed) || undefined;
 
 /** A completed task that is to be done again, by the thread that did it. */
 export function buildReopenedTask(task: AssignmentTask, reworkCycle: number, version: number): AssignmentTask {
@@ -119,6 +126,8 @@ export function buildSteeredTask(task: AssignmentTask, now: number): AssignmentT
     review: undefined,
     completedAt: undefined,
     startedAt: now,
+    // Agents cannot set it to work any more, so this is the user's wish.
+    ...(isOutOfTries(task) && { failedRuns: undefined }),
   });
 }
 

@@ -1,3 +1,4 @@
+import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
@@ -329,7 +330,10 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       ...(others.length > 0 ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
       'Inspect the worker thread, the project changes, "audit-checklist.md", "baseline.txt" and "check.txt", and audit every checklist item correctly.',
       ...(checkouts.size > 0 ? [elsewhere([...checkouts].join(', '))] : []),
-      'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns. After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',
+      'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns.',
+      task && isOutOfTries(task)
+        ? `${triesInWords(task)} Unless you can pass it, it rests after your review until the user has it tried again. Tell the user in your answer why it does not succeed.`
+        : 'After a fail, dispatch the task again at once with assign-task so that a fresh worker retries it: a failed task is not the end of it.',
       coordinatorWaitingInstruction(),
       assignmentRun.assignmentApiInstructions(token, 'coordinator'),
       JSON.stringify({ assignmentId: id, taskId, task: shown ?? null, report: task?.report }, null, 2),

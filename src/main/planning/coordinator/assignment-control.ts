@@ -1,5 +1,5 @@
 import { AssignmentEngineError } from '../../../lib/assignment/assignment-error.ts';
-import { isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
+import { isAssignmentUnderWay, isOutOfTries } from '../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
@@ -9,6 +9,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
 import { assignmentNeedsCoordinatorTurn, taskRestedAt } from './coordinator-gate.ts';
 import type { CoordinatorTurns } from './coordinator-turns.ts';
+import { restIfGivenUp } from '../../chat/chat-engine/workflows/workflow-turn-end.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
 
@@ -31,17 +32,27 @@ export class AssignmentControl {
     this.#host.units.messages.touchUserActivity();
     const assignment = this.#require(projectId, coordinatorThreadId);
     await this.#clearStops(assignment, threadsOf(assignment, false));
+    await this.allowFurtherTries(projectId, coordinatorThreadId);
     // A worker that the user had stopped can be handed its task again.
     await this.#host.units['assignment-workers']?.reconcileUnavailableAssignmentWorkers(assignment);
     return this.resumeAttentionInternal(projectId, coordinatorThreadId);
+  }
+
+  /** What failed too often for agents to try it once more. */
+  async allowFurtherTries(projectId: string, coordinatorThreadId: string): Promise<void> {
+    const { assignments, assignmentRun } = this.#services;
+    const id = assignments.getActive(projectId, coordinatorThreadId)?.id;
+    if (id) await assignmentRun.withAssignmentApiLock(id, () => assignments.tasks.allowFurtherTries(id));
   }
 
   /** Workers whose harness failed go on, and the coordinator is woken if something is left for it. */
   async resumeAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     const { threadManager, units, log } = this.#host;
     const before = this.#require(projectId, coordinatorThreadId);
-    for (const { owner, status, report, threadId } of before.content.tasks) {
+    for (const task of before.content.tasks) {
+      const { owner, status, report, threadId } = task;
       if (owner !== 'worker' || status !== 'attention' || report?.status !== 'failed' || !threadId) continue;
+      if (isOutOfTries(task)) continue;
       await units['assignment-workers']
         ?.retryAssignmentWorkerInternal(projectId, coordinatorThreadId, threadId)
         .catch((error: unknown) => {
@@ -69,7 +80,7 @@ export class AssignmentControl {
         { action: 'Resume Assignment coordination' },
         true,
       );
-    }
+    } else await restIfGivenUp(this.#host, assignment);
     return read() ?? assignment;
   }
 
@@ -109,9 +120,9 @@ export class AssignmentControl {
     const { assignments, assignmentRun, assignmentPartners } = this.#services;
     units.messages.touchUserActivity();
     const { id } = this.#require(projectId, coordinatorThreadId);
-    const assignment = await assignmentRun.withAssignmentApiLock(id, () =>
-      assignments.resume(projectId, coordinatorThreadId),
-    );
+    await assignmentRun.withAssignmentApiLock(id, () => assignments.resume(projectId, coordinatorThreadId));
+    await this.allowFurtherTries(projectId, coordinatorThreadId);
+    const assignment = this.#require(projectId, coordinatorThreadId);
     const coordinator = await threadManager.getThread(projectId, coordinatorThreadId);
     if (!coordinator?.settings) throw new Error('Sr. Engineer settings are missing');
     const settings = {

@@ -135,6 +135,10 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
 
   // Restarts, stops and workers at work
 
+  allowFurtherTries(projectId: string, coordinatorThreadId: string): Promise<void> {
+    return this.control.allowFurtherTries(projectId, coordinatorThreadId);
+  }
+
   resumeAssignmentAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     return this.control.resumeAttentionInternal(projectId, coordinatorThreadId);
   }

@@ -67,6 +67,43 @@ test('one state wakes the coordinator once, and a prompt that was lost may wake 
   expect(await unit.turns.send(plan, SETTINGS, 'News')).toBe(true);
 });
 
+test('a task that fails again and again rests until the user has a say', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { host, assignments, status, app } = started;
+  await started.draft(testTask('a'));
+  const { id } = await assignments.activate(...HERE);
+  let operations = 0;
+  const next = () => `operation-${(operations += 1)}`;
+  const assign = () => assignments.tasks.assignTask(id, 'a', next());
+  const review = (decision: 'fail' | 'rework') =>
+    assignments.tasks.reviewTask(
+      id,
+      'a',
+      COORDINATOR,
+      { decision, checklistResults: [], notes: '', reviewedAt: 1 },
+      next(),
+    );
+  for (const decision of ['fail', 'rework', 'fail', 'fail', 'rework'] as const) {
+    const { thread } = await assign();
+    const report: AssignmentTaskReport = { status: 'failed', summary: 'No credit', evidence: [], reportedAt: 1 };
+    await assignments.tasks.reportTask(id, 'a', thread!.id, report, next());
+    await review(decision);
+  }
+  await expect(assign()).rejects.toThrow('“Task a” was tried 5 times in a row without success.');
+
+  await host.sendInternalPrompt(...HERE, SETTINGS, 'The task was reported');
+  await soon(async () => expect(await status()).toBe('interrupted'));
+  expect(app.events).toContainEqual(expect.objectContaining({ message: expect.stringContaining('tried 5 times') }));
+  const { length } = driver.prompts;
+  await resumePendingWork(host);
+  expect(driver.prompts).toHaveLength(length);
+
+  driver.play((turn) => turn.accept());
+  await host.sendPrompt(...HERE, SETTINGS, 'There is money again');
+  expect(await assign()).toMatchObject({ task: { status: 'running' } });
+});
+
 test('a report that comes in at the end of a turn is all that wakes the coordinator', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);

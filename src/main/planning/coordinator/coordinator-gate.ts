@@ -1,3 +1,4 @@
+import { isGivenUp } from '../../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan, AssignmentTask, AssignmentTaskStatus } from '../../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
@@ -5,19 +6,18 @@ import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 /** States in which a worker's task waits for the coordinator. */
 const AWAITS_REVIEW: readonly AssignmentTaskStatus[] = ['reported', 'attention', 'failed', 'rework'];
 
+const awaitsCoordinator = (task: AssignmentTask): boolean =>
+  (AWAITS_REVIEW.includes(task.status) && !isGivenUp(task)) || (task.owner === 'senior' && task.status === 'running');
+
 /** Whether the coordinator has something to do now. Workers at work are nothing to do. */
 export function assignmentHasActionableTask({ content }: AssignmentPlan): boolean {
-  return content.tasks.some(
-    ({ owner, status }) =>
-      status === 'ready' || AWAITS_REVIEW.includes(status) || (owner === 'senior' && status === 'running'),
-  );
+  return content.tasks.some((task) => task.status === 'ready' || awaitsCoordinator(task));
 }
 
 /** Whether all that is left waits for workers. A turn that ends then has not failed to act. */
 export function assignmentQueuedBehindRunningWorkers({ content: { tasks } }: AssignmentPlan): boolean {
   return (
-    tasks.some(({ owner, status }) => owner === 'worker' && status === 'running') &&
-    !tasks.some(({ owner, status }) => AWAITS_REVIEW.includes(status) || (owner === 'senior' && status === 'running'))
+    tasks.some(({ owner, status }) => owner === 'worker' && status === 'running') && !tasks.some(awaitsCoordinator)
   );
 }
 

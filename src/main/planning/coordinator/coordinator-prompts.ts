@@ -1,4 +1,5 @@
 import { SIGNED_OFF_PLAN } from '../../../lib/assignment/assignment-error.ts';
+import { isGivenUp } from '../../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 
 /** What coordinators are told. Each prompt is whole by itself; who sends it knows what the agent has heard before. */
@@ -73,7 +74,7 @@ export function coordinatorDelta(assignment: AssignmentPlan, reconnect: string):
       scopeBucketId,
       annotations: annotations.filter(({ status }) => status === 'open'),
       actionableTasks: content.tasks
-        .filter(({ status }) => status !== 'completed' && status !== 'blocked')
+        .filter((task) => task.status !== 'completed' && task.status !== 'blocked' && !isGivenUp(task))
         .map(openTask),
     }),
   ].join('\n\n');

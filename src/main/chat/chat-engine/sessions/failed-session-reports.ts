@@ -1,3 +1,4 @@
+import { isGivenUp } from '../../../../lib/assignment/assignment-status.ts';
 import { workerReportsToCoordinator } from '../../../../lib/workspace/thread-roles.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -38,7 +39,8 @@ export async function reportFailedSession(
       (task) =>
         task.owner === 'senior' &&
         (task.threadId ?? threadId) === threadId &&
-        ['ready', 'running', 'rework'].includes(task.status),
+        ['ready', 'running', 'rework'].includes(task.status) &&
+        !isGivenUp(task),
     );
     // Nobody can tell which of several tasks it was.
     if (!open || others.length > 0) return;

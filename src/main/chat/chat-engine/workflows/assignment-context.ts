@@ -15,7 +15,9 @@ export async function assignmentContextOf(
 ): Promise<string> {
   const workers = host.units['assignment-workers'];
   if (thread.assignmentRole === 'worker') return (await workers?.workerAssignmentTurnDirective(thread)) ?? '';
-  if (thread.assignmentRole !== 'coordinator' || taskReferences.length === 0) return '';
+  if (thread.assignmentRole !== 'coordinator') return '';
+  await host.units.assignment?.allowFurtherTries(thread.projectId, thread.id);
+  if (taskReferences.length === 0) return '';
   if (!workers) throw notAvailable('Passing words on to workers');
   return workers.routeTaggedAssignmentWorkers(thread, text, taskReferences);
 }

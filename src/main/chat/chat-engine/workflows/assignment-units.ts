@@ -23,6 +23,8 @@ export interface AssignmentUnits {
       report: AssignmentTaskReport,
       operationId: string,
     ): Promise<AssignmentTaskResult>;
+    /** The user has a say again: what failed too often for agents to try it once more may be tried anew. */
+    allowFurtherTries(projectId: string, coordinatorThreadId: string): Promise<void>;
     resumeAssignmentAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan>;
     /** What a user's turn on the thread is told; empty unless it coordinates an open Assignment. */
     assignmentCoordinatorUserTurnPrompt(thread: Thread, origin: DispatchOrigin): Promise<string>;

@@ -1,4 +1,4 @@
-import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-status.ts';
+import { isAssignmentUnderWay, isGivenUp } from '../../../../lib/assignment/assignment-status.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
@@ -36,7 +36,8 @@ export async function leaveWorkflowsToUser(host: ChatEngine): Promise<void> {
     for (const thread of await threadManager.listAllThreads(DRIVES_WORKFLOW)) {
       const { projectId, id, status } = thread;
       const active = status === 'completed' && units.assignment?.getActive(projectId, id);
-      if (!active || !isAssignmentUnderWay(active) || !units.assignment?.assignmentHasActionableTask(active)) continue;
+      if (!active || !isAssignmentUnderWay(active)) continue;
+      if (!units.assignment?.assignmentHasActionableTask(active) && !active.content.tasks.some(isGivenUp)) continue;
       // A worker that waits for its time, or for an answer, wakes it when it has gone on.
       const workers = active.content.tasks.flatMap(({ threadId = '' }) => threadManager.findThread(threadId) ?? []);
       if (workers.some((worker) => isUnderWay(worker.status))) continue;

@@ -23,6 +23,7 @@ function coordinate({ engine }: TestEngine, tasks: Task[] = []) {
       task: { id: taskId, owner: 'worker', status: 'failed' } as const,
       idempotent: false,
     })),
+    allowFurtherTries: async () => {},
     resumeAssignmentAttentionInternal: vi.fn(async () => {}),
     assignmentCoordinatorUserTurnPrompt: async () => '',
     reconcileWorkingAssignmentState: vi.fn(async () => false),

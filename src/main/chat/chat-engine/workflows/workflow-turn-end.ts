@@ -1,4 +1,4 @@
-import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-status.ts';
+import { isAssignmentUnderWay, isGivenUp, triesInWords } from '../../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -57,6 +57,7 @@ async function continueAssignment(
   const stalled = (stalls.get(active.id) ?? 0) + 1;
   stalls.delete(active.id);
   if (isSent) return;
+  if (await restIfGivenUp(host, active)) return;
   if (!assignment.assignmentHasActionableTask(active))
     return log.info('Assignment continuation skipped because no task needs the coordinator', ids);
   const toasts = new AppToasts(windows);
@@ -81,4 +82,22 @@ async function continueAssignment(
     ...ids,
     consecutiveNoOpContinuations: stalled,
   });
+}
+
+/** Nobody is at work, and all that could be done has failed too often: the user has to say how it goes on. Whether that is so. */
+export async function restIfGivenUp(host: ChatEngine, active: AssignmentPlan): Promise<boolean> {
+  const { threadManager, units, state, log } = host;
+  const { id, projectId, coordinatorThreadId: threadId, content } = active;
+  const { assignment } = units;
+  const givenUp = content.tasks.filter(isGivenUp);
+  if (!assignment || givenUp.length === 0) return false;
+  if (assignment.assignmentHasActionableTask(active) || assignment.assignmentQueuedBehindRunningWorkers(active))
+    return false;
+  // An earlier run of the app may have told of it.
+  if (threadManager.findThread(threadId)?.status === 'interrupted') return true;
+  log.info('Assignment rests with tasks that failed too often', { assignmentId: id, threadId });
+  await threadManager.setStatus(projectId, threadId, 'interrupted', { read: false });
+  const message = `${givenUp.map(triesInWords).join(' ')} Resume coordination to have it tried again.`;
+  new AppToasts(state.windows).broadcastAppToast({ id: assignment.assignmentStallNoticeId(id), type: 'info', message });
+  return true;
 }

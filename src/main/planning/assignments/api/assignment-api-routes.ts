@@ -9,6 +9,7 @@ import { agentAuthor } from '../../documents/authorship.ts';
 import type { AssignmentEngine } from '../assignment-engine.ts';
 import type { AssignmentPartners, WorkerContext } from '../assignment-partners.ts';
 import { requireTask } from '../assignment-plans.ts';
+import { refuseFurtherTry } from '../assignment-tasks.ts';
 import { parseGeneratedAssignmentContent } from '../generated-assignment.ts';
 import { AssignmentApiRequestError, readInput } from './assignment-api-request.ts';
 import type { AssignmentRoute } from './assignment-api-access.ts';
@@ -167,6 +168,7 @@ export class AssignmentApiRoutes {
       validateBoundedString(body['instruction'], 'instruction', 1, MAX_INSTRUCTION_LENGTH),
     );
     const context = this.#worker(assignmentId, body);
+    refuseFurtherTry(context.task);
     return { assignment: await this.#services.partners.workers.steerAssignmentWorker(context, instruction) };
   }
 
