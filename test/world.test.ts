@@ -376,6 +376,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.19, 6_000],
     ['deletes a thread', 0, 500],
   ],
+  'a kill while two threads work, one of which is deleted as soon as the app is back': [
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.63, 300],
+    ['sends a message', 0.045, 1_900],
+    ['loses the app', 0.6, 0],
+    ['deletes a thread', 0, 500],
+  ],
   'a thread that is deleted while another works in another window': [
     ['begins a thread', 0, 300],
     ['begins a thread', 0, 300],

@@ -19,10 +19,18 @@ export function toolPart(value: unknown): ReadToolPart | undefined {
   const { input } = state;
   const status = ACTIVITY_STATUSES.find((each) => each === state['status']);
   if (!status || !isRecord(input)) return undefined;
-  return { id, messageID, callID: typeof callID === 'string' ? callID : id, tool, state: { status, input } };
+  // What is read here is over: a call without an end was cut off.
+  const isOpen = status === 'running' || status === 'pending';
+  return {
+    id,
+    messageID,
+    callID: typeof callID === 'string' ? callID : id,
+    tool,
+    state: { status: isOpen ? 'aborted' : status, input },
+  };
 }
 
-/** The paths that the tool calls of stored messages wrote, with the calls that prove it. */
+/** The paths that the tool calls of a turn that is over wrote, with the calls that prove it. */
 export function transcriptWriteEvidence(projectPath: string, rows: readonly Row[]): Map<string, ToolSource[]> {
   const evidence = new Map<string, ToolSource[]>();
   for (const value of rows.flatMap(({ parts }) => parseParts(parts))) {

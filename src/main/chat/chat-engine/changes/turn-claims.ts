@@ -1,5 +1,7 @@
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import type { LiveForeignClaims } from '../../../checkpoints/turn-checkpoints.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 
@@ -48,15 +50,28 @@ export function liveForeignClaimedPaths(
 }
 
 /** Before a thread is deleted: the turns that run beside it, here or in another instance, must not take what it wrote for their own work. */
-export async function keepForeignClaims(host: ChatEngine, projectId: string, deletedId: string): Promise<void> {
+export async function keepForeignClaims(
+  host: ChatEngine,
+  { projectId, id: deletedId, sessionId }: Pick<Thread, 'projectId' | 'id'> & Partial<Thread>,
+): Promise<void> {
   const { checkpointManager } = host;
-  for (const threadId of await checkpointManager.activeTurnThreadIds(projectId)) {
+  const running = await checkpointManager.activeTurnThreadIds(projectId);
+  const own = running.size > 1 ? await checkpointManager.getActive(projectId, deletedId, []) : null;
+  const written = new Map<string, number>();
+  if (own) {
+    // Of a turn that another instance runs, or whose app has ended, only its conversation tells.
+    await persistStreamedTurnWork(host, projectId, deletedId, sessionId ?? null);
+    const { projectRoot } = own.before;
+    const evidence = await checkpointManager.transcriptWriteEvidence(projectId, deletedId, projectRoot);
+    for (const path of evidence.keys()) written.set(path, Date.now());
+  }
+  for (const threadId of running) {
     const family = await selfFamilyThreadIds(host, projectId, threadId);
     const checkpoint = family.has(deletedId) ? null : await checkpointManager.getActive(projectId, threadId, []);
     if (!checkpoint) continue;
     const live = liveForeignClaimedPaths(host, { projectId, threadId }, family);
     const { claimed } = await checkpointManager.foreignClaimedPathsForLive(checkpoint, live, family);
-    await checkpointManager.keepForeignClaims(checkpoint.id, claimed);
+    await checkpointManager.keepForeignClaims(checkpoint.id, new Map([...written, ...claimed]));
   }
 }
 

@@ -18,7 +18,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   const { state, units, sessionRegistry } = host;
   const { projectId, id: threadId } = thread;
   const attempt = (step: string, work: () => Promise<unknown>) => units['threads-delete'].bestEffort(step, work);
-  await attempt('keep its changes apart', () => keepForeignClaims(host, projectId, threadId));
+  await attempt('keep its changes apart', () => keepForeignClaims(host, thread));
   // Sessions of features that write something for the thread.
   await host.threadStopped.run(projectId, threadId);
 
