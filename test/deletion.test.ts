@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, globSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
@@ -203,6 +203,15 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
       true,
     ]);
 
+    const typed = {
+      [`unsaved-text/${ledger} ${scope} /a.txt`]: 'Mine',
+      [`unsaved/commit message ${ledger} ${scope}`]: 'Mine',
+    };
+    await page.evaluate((texts) => api.send('app:keepTexts', texts), typed);
+    // By another instance, which has ended since.
+    const elsewhere = join(home.configRoot, 'electron-instances/slot-1/kept-texts');
+    mkdirSync(elsewhere, { recursive: true });
+    writeFileSync(join(elsewhere, 'typed.json'), JSON.stringify({ key: Object.keys(typed)[0], text: 'Mine' }));
     const checkouts = () => readdirSync(join(folderOf(ledger), 'scope'));
     expect(checkouts()).toHaveLength(1);
     await page.evaluate(
@@ -220,6 +229,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     );
     expect([checkouts(), git('branch', '--format=%(refname:short)')]).toEqual([[], 'main']);
     await expect.poll(async () => (await thread(moved))?.scopeBucketId ?? 'default').toBe('default');
+    await expect.poll(() => traces(home, [scope], /^threads$/), { timeout: 20_000 }).toEqual([]);
 
     const inTheMiddle = page.evaluate(async (projectId) => {
       for (let count = 0; count < 60; count += 1)

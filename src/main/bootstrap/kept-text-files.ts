@@ -3,17 +3,30 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { Logger } from '../base/logger.ts';
 import { atomicWriteDurable, ensureDir, readJson } from '../base/stored-files.ts';
+
+interface StoredText {
+  path: string;
+  key: string;
+  text: string;
+}
+
+const folderIn = (profile: string): string => join(profile, 'kept-texts');
 
 /** What was typed in this instance's window and is saved nowhere else yet, each text in a file of its own. */
 export class KeptTextFiles {
   readonly #folder: string;
+  readonly #everywhere: readonly string[];
   readonly #changes = new Map<string, string | null>();
+  readonly #gone = new Set<string>();
   readonly #turns = new KeyedQueue();
 
-  constructor(folder: string) {
-    this.#folder = folder;
+  /** `others`: the profiles of other instances. */
+  constructor(profile: string, others: readonly string[] = []) {
+    this.#folder = folderIn(profile);
+    this.#everywhere = [...new Set([profile, ...others])].map(folderIn);
   }
 
   /** Takes what the page says; null for a text that is saved or given up. */
@@ -23,33 +36,27 @@ export class KeptTextFiles {
     void this.#turns.run('', () => this.#write());
   }
 
-  /** Nobody could save them any more: their thread or project, which their keys name, is gone. */
-  forgetOf(owner: string): void {
+  /** Nobody could save them any more: what they were typed for is gone. Of the other instances, too, which may not run. */
+  forgetOf(id: string): void {
+    this.#gone.add(id);
     void this.#turns.run('', async () => {
-      for (const key of Object.keys(await this.#readAll())) if (key.includes(owner)) this.#changes.set(key, null);
-      await this.#write();
+      const gone = [...this.#gone];
+      this.#gone.clear();
+      if (gone.length === 0) return;
+      for (const { path, key } of await readTexts(this.#everywhere))
+        if (gone.some((each) => isTypedFor(each, key)))
+          await rm(path, { force: true }).catch((error: unknown) =>
+            Logger.error('What was typed for something that is deleted could not be removed', error),
+          );
     });
   }
 
-  readonly read = (): Promise<Record<string, string>> => this.#turns.run('', () => this.#readAll());
+  readonly read = (): Promise<Record<string, string>> =>
+    this.#turns.run('', async () =>
+      Object.fromEntries((await readTexts([this.#folder])).map(({ key, text }) => [key, text])),
+    );
 
   readonly flush = (): Promise<void> => this.#turns.settled('');
-
-  async #readAll(): Promise<Record<string, string>> {
-    // The window waits for this, and opens also without them.
-    const names = await readdir(this.#folder).catch(() => []);
-    const texts = await Promise.all(
-      names.filter((name) => name.endsWith('.json')).map((name) => this.#readText(join(this.#folder, name))),
-    );
-    return Object.fromEntries(texts.flat());
-  }
-
-  async #readText(path: string): Promise<[string, string][]> {
-    const stored = await readJson(path).catch((error: unknown) => Logger.error('A kept text could not be read', error));
-    return isRecord(stored) && typeof stored.key === 'string' && typeof stored.text === 'string'
-      ? [[stored.key, stored.text]]
-      : [];
-  }
 
   /** On a slow disk the newest text takes the place of those that wait. */
   async #write(): Promise<void> {
@@ -68,4 +75,20 @@ export class KeptTextFiles {
       }
     }
   }
+}
+
+async function readTexts(folders: readonly string[]): Promise<StoredText[]> {
+  // The window waits for this, and opens also without them.
+  const lists = await Promise.all(
+    folders.map(async (folder) => (await readdir(folder).catch(() => [])).map((name) => join(folder, name))),
+  );
+  const paths = lists.flat().filter((path) => path.endsWith('.json'));
+  return (await Promise.all(paths.map(readText))).flat();
+}
+
+async function readText(path: string): Promise<StoredText[]> {
+  const stored = await readJson(path).catch((error: unknown) => Logger.error('A kept text could not be read', error));
+  return isRecord(stored) && typeof stored.key === 'string' && typeof stored.text === 'string'
+    ? [{ path, key: stored.key, text: stored.text }]
+    : [];
 }

@@ -44,6 +44,7 @@ import { StorageEngine } from '../storage/storage-engine.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
+import { allProfiles } from '../instances/extra-instances.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';
 import { Logger } from '../base/logger.ts';
 import { terminateQuitWorkers } from '../base/quit-workers.ts';
@@ -146,7 +147,10 @@ export function createServices({
   const repositoryService = new RepositoryService();
   const projectManager = new ProjectManager(database, { configRoot: root, backgroundIo });
   const instances = createInstanceRegistry(root, pipeline);
-  const scopeManager = new ScopeManager(database, Logger, () => instances.publishTurnActivity());
+  const scopeManager = new ScopeManager(database, Logger, {
+    changed: () => instances.publishTurnActivity(),
+    deleted: (id) => void hooks.scopeDeleted.run(id),
+  });
   const eventBus = createInstanceEventBus(root, instances);
   const threadBroadcast = new ThreadBroadcast({
     windows: shell.windows,
@@ -347,12 +351,12 @@ export function createServices({
   });
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
-  const keptTexts = new KeptTextFiles(join(shell.app.paths.profile, 'kept-texts'));
+  const keptTexts = new KeptTextFiles(shell.app.paths.profile, allProfiles(root));
   ipc.handle('app:getKeptTexts', keptTexts.read);
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
-  // Their windows may be closed.
-  threadBroadcast.subscribeThreadCorpus({ updated: () => {}, deleted: ({ id }) => keptTexts.forgetOf(id) });
-  hooks.projectDeleted.add((projectId) => keptTexts.forgetOf(projectId));
+  hooks.threadDeleted.add((_projectId, id) => keptTexts.forgetOf(id));
+  for (const gone of [hooks.scopeDeleted, hooks.projectDeleted, hooks.assistantDeleted])
+    gone.add((id) => keptTexts.forgetOf(id));
   pipeline.add('storage', 'kept texts', keptTexts.flush);
   registerHarnessHandlers({ ipc: gatedIpc, chatEngine });
   registerResourceGateHandlers({

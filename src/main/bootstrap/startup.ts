@@ -6,9 +6,9 @@ import { hasDisplay } from '../../shell/display.ts';
 import { createShell, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
 import { RunsUnseen } from '../../shell/single-instance.ts';
-import { chooseConfigRoot, isUnpackagedLaunch } from '../base/config-root.ts';
+import { chooseConfigRoot } from '../base/config-root.ts';
 import { ensureDir } from '../base/stored-files.ts';
-import { instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
+import { firstProfile, instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
 import { LOGS_DIRECTORY } from '../base/log-paths.ts';
 import { Logger } from '../base/logger.ts';
 import { parseOpenedPathArguments } from '../workspaces/open-with-service.ts';
@@ -87,10 +87,7 @@ async function openShell(
   slot: number | undefined,
   onPreferredBrowserFailed: (error: unknown) => void,
 ): Promise<Shell> {
-  const profile =
-    slot === undefined
-      ? join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron')
-      : slotProfile(root, slot);
+  const profile = slot === undefined ? firstProfile(root) : slotProfile(root, slot);
   await ensureDir(profile);
   const preferredBrowser = readPreferredBrowser(root);
   const pages = join(programRoot, 'out/renderer');

@@ -13,6 +13,8 @@ export class CoreHooks {
   readonly archiveChanged = new Hook('archive changed');
   /** Its row is gone; its folder below the configuration root goes next. */
   readonly projectDeleted = new Hook<[projectId: string]>('project deleted');
+  /** It is on its project's board no more; its threads may go on in another scope. */
+  readonly scopeDeleted = new Hook<[scopeBucketId: string]>('scope deleted');
   readonly assistantDeleted = new Hook<[assistantId: string]>('assistant deleted');
   /** In the main window. Not waited for. */
   readonly keyPressed = new Hook('key pressed');

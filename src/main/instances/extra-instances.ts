@@ -5,6 +5,7 @@ import { APP_NAME } from '../../lib/brand.ts';
 import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Dialogs } from '../../shell/index.ts';
+import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { processExists } from '../base/process-exists.ts';
 
@@ -40,6 +41,16 @@ export function instanceSlot(environment: NodeJS.ProcessEnv = process.env): numb
 export function slotProfile(root: string, slot: number): string {
   return join(root, SLOTS_FOLDER, `slot-${slot}`);
 }
+
+/** Of the instance that an ordinary launch starts. */
+export const firstProfile = (root: string): string =>
+  join(root, isUnpackagedLaunch() ? 'dev-browser-profile' : 'electron');
+
+/** Of all instances that there can be. */
+export const allProfiles = (root: string): string[] => [
+  firstProfile(root),
+  ...Array.from({ length: MAX_EXTRA_INSTANCES }, (_, index) => slotProfile(root, index + 1)),
+];
 
 /** Called by the instance that runs in the slot. */
 export function occupySlot(root: string, slot: number, log: Log = Logger): void {

@@ -167,7 +167,9 @@ test('another instance can read a change as soon as it hears of it', async () =>
   await own.init();
   using other = new DatabaseSync(path, { readOnly: true });
   const heard: unknown[] = [];
-  const shared = new ScopeManager(own, SILENT, () => heard.push(other.prepare('SELECT data FROM scope_boards').get()));
+  const shared = new ScopeManager(own, SILENT, {
+    changed: () => heard.push(other.prepare('SELECT data FROM scope_boards').get()),
+  });
   shared.createBucket('p', { name: 'Audit' });
   expect(heard).toEqual([{ data: expect.stringContaining('Audit') }]);
   await own.close();

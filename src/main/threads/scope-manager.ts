@@ -35,6 +35,11 @@ export interface ScopeCreation {
   bucket: ScopeBucket;
 }
 
+interface ScopeFollower {
+  changed(): void;
+  deleted?(bucketId: string): void;
+}
+
 const READ_SQL = 'SELECT data FROM scope_boards WHERE project_id=?';
 const SLOW_READ_MS = 1000;
 
@@ -42,12 +47,12 @@ const SLOW_READ_MS = 1000;
 export class ScopeManager {
   readonly #database: ScopeDatabase;
   readonly #log: Log;
-  readonly #onChange: () => void;
+  readonly #follower: ScopeFollower;
 
-  constructor(database: ScopeDatabase, log: Log = Logger, onChange = () => {}) {
+  constructor(database: ScopeDatabase, log: Log = Logger, follower: ScopeFollower = { changed() {} }) {
     this.#database = database;
     this.#log = log;
-    this.#onChange = onChange;
+    this.#follower = follower;
   }
 
   /** Also mends what it finds: threads of deleted scopes, and boards of an older form. */
@@ -176,10 +181,12 @@ export class ScopeManager {
   /** Threads that are still in the scope move to the Default scope with the next board read. */
   deleteBucket(projectId: string, bucketId: string): ScopeBoard {
     refuseDefault(bucketId, 'The Default scope cannot be deleted');
-    return this.#change(projectId, (board) => {
-      requireBucket(board, bucketId);
-      return { ...board, buckets: board.buckets.filter((bucket) => bucket.id !== bucketId) };
+    const board = this.#change(projectId, (stored) => {
+      requireBucket(stored, bucketId);
+      return { ...stored, buckets: stored.buckets.filter((bucket) => bucket.id !== bucketId) };
     });
+    this.#follower.deleted?.(bucketId);
+    return board;
   }
 
   setWorktreeDefaults(projectId: string, defaults: ScopeWorktreeDefaults): ScopeBoard {
@@ -202,7 +209,7 @@ export class ScopeManager {
       this.#write(projectId, next);
       return next;
     });
-    this.#onChange();
+    this.#follower.changed();
     return board;
   }
 

@@ -4,7 +4,6 @@ import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
-import { keyOfPlace } from '../state/file-place.ts';
 import { Notices } from '../state/notices.ts';
 import { unsavedPathsIn } from './unsaved-texts.ts';
 import { WorkFolders } from './work-folder.ts';
@@ -44,7 +43,7 @@ test('what was typed in a scope is named before it goes, and goes with that scop
     files.keep('a.txt', EditorState.create({ doc: `typed in ${scope}` }), true);
   }
   expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p')]).toEqual([['a.txt'], ['a.txt', 'a.txt', 'a.txt']]);
-  kept.forgetOf(keyOfPlace({ projectId: 'p', scopeBucketId: 'pay' }));
+  kept.forgetOf('pay');
   expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p'), folders.unsaved()]).toEqual([
     [],
     ['a.txt', 'a.txt'],

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { folderOf, nameOf } from './path-names.ts';
 import type { DockPart } from '../feature.ts';
 import { EditedFiles } from './edited-files.ts';
@@ -87,7 +88,7 @@ export class WorkFolders {
   /** A project, a scope or a thread is gone, and the folders that were its own. */
   #forget(id: string): void {
     for (const [key, { files }] of this.#known) {
-      if (!key.includes(id)) continue;
+      if (!isTypedFor(id, key)) continue;
       for (const path of files.all.get().keys()) files.forget(path);
       this.#known.delete(key);
     }

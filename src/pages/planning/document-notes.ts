@@ -33,7 +33,7 @@ export function notingWith<Section extends string>(
   { kind, document, file, isSection, add }: Noted<Section>,
 ): NoteActions {
   return {
-    document: document.id,
+    document: work.typedFor(document),
     add: async (part, body, quote) => {
       if (!isSection(part)) return false;
       const about = quote && { quote: quote.text, ...placeOfQuote(file, quote) };

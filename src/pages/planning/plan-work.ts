@@ -40,6 +40,11 @@ export class PlanWork {
     this.#ids = [thread.projectId, thread.id];
   }
 
+  /** Names what is typed about a document until it is kept. */
+  typedFor({ id }: Pick<NotedVersion, 'id'>): string {
+    return `${this.#thread.id} ${id}`;
+  }
+
   /** Undefined when it failed. */
   do<T>(work: (...ids: Ids) => Promise<T>): Promise<T | undefined> {
     return this.#workspace.notices.attempt(() => this.send(work));
@@ -132,7 +137,7 @@ export class PlanWork {
     const { api } = this.#workspace;
     const { id, version } = document;
     remarking(this.#workspace).set({
-      id: `finalize ${id}`,
+      id: `finalize ${this.typedFor(document)}`,
       title: `Finalize version ${version}?`,
       why: 'Your remark goes along to whoever writes the specification.',
       confirm: 'Finalize',
@@ -145,10 +150,11 @@ export class PlanWork {
   }
 
   /** On the whole document, where a note in the margin is on one passage. */
-  remarkOn(kind: 'brainstorm' | 'spec', { id, version }: NotedVersion): void {
+  remarkOn(kind: 'brainstorm' | 'spec', document: NotedVersion): void {
     const { api } = this.#workspace;
+    const { id, version } = document;
     remarking(this.#workspace).set({
-      id: `${kind} ${id}`,
+      id: `${kind} ${this.typedFor(document)}`,
       title: `Remark on version ${version}`,
       why: 'The Sr. Engineer reads it before the next version is discussed.',
       confirm: 'Keep it',

@@ -33,7 +33,7 @@ export function TaskDialog({
     checks: first.auditChecklist.join('\n'),
   };
   // Esc, or a click beside the dialog, is easily made in the middle of a long text.
-  const unsaved = useUnsaved(`task ${plan.id} ${first.id}`, saved);
+  const unsaved = useUnsaved(`task ${plan.coordinatorThreadId} ${plan.id} ${first.id}`, saved);
   const { change: keep } = unsaved;
   const written = unsaved.content ?? saved;
   const { task, files, checks } = written;

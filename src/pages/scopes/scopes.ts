@@ -12,7 +12,6 @@ import type {
   WorktreeProgressEvent,
   WorktreeSourceInfo,
 } from '../../lib/types/scope-worktree.ts';
-import { keyOfPlace } from '../state/file-place.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
@@ -139,9 +138,7 @@ export class Scopes {
     const before = this.boards.get().get(projectId)?.buckets ?? [];
     this.boards.update((now) => new Map(now).set(projectId, board));
     // Agents and other windows delete scopes, too.
-    for (const { id } of before)
-      if (!board.buckets.some((bucket) => bucket.id === id))
-        this.#kept.forgetOf(keyOfPlace({ projectId, scopeBucketId: id }));
+    for (const { id } of before) if (!board.buckets.some((bucket) => bucket.id === id)) this.#kept.forgetOf(id);
   }
 }
 

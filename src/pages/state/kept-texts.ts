@@ -1,4 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { onLeaving } from './leaving.ts';
 
 /** Texts can be long, so they are not written down with every letter. */
@@ -50,7 +51,7 @@ export class KeptTexts {
   /** Of a project, a scope or a thread that is gone: nobody could save them any more. */
   forgetOf(owner: string): void {
     for (const forget of this.#keepers) forget(owner);
-    for (const key of this.#texts.keys()) if (key.includes(owner)) this.forget(key);
+    for (const key of this.#texts.keys()) if (isTypedFor(owner, key)) this.forget(key);
   }
 
   /** Whoever holds such texts in another form, too, hears whose are to be forgotten. */

@@ -1,5 +1,6 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
 import { holdsKnownKey } from '../../lib/secrets/redaction.ts';
+import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import type { KeptTexts } from './kept-texts.ts';
 import { perWorkspace } from './per-workspace.ts';
 import { Store } from './store.ts';
@@ -25,7 +26,7 @@ export class UnsavedWork {
     });
     this.all = new Store(new Map(kept));
     texts.onForget((owner) => {
-      for (const id of this.all.get().keys()) if (id.includes(owner)) this.put(id, null);
+      for (const id of this.all.get().keys()) if (isTypedFor(owner, id)) this.put(id, null);
     });
   }
 
