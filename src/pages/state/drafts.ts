@@ -144,6 +144,16 @@ export class Drafts {
     entry.draft.set(entry.savedDraft);
   }
 
+  /** Before words go out that nobody has just looked at: news that another window has written on, or sent them, may still be on its way. */
+  async catchUp({ projectId, id }: Thread): Promise<void> {
+    await this.flush(id);
+    const now = await this.#api.invoke('thread:get', projectId, id).catch(() => null);
+    const entry = this.#entries.get(id);
+    if (!entry || !now) return;
+    entry.news = { json: now.draftJson ?? null, drafting: now.drafting === true };
+    this.#takeNews(entry);
+  }
+
   /** Nobody else sends them any more. */
   #takeLeft(threadId: string, entry: Entry, sent: readonly SentDraft[]): void {
     const left = sent.filter(({ id }) => !entry.sent.some((own) => own.id === id));

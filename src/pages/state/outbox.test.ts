@@ -6,7 +6,10 @@ import { Outbox } from './outbox.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const THREAD = { id: 't', projectId: 'p', status: 'completed', settings: {} } as Thread;
 
@@ -15,6 +18,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
   const nothing = () => {};
   const stored: { id: unknown }[] = [];
   const listeners: Record<string, (...news: unknown[]) => void> = {};
+  const machine = { isBusy: true, draftJson: undefined as string | undefined };
   const browser = { sessionStorage: storage, localStorage: storage, addEventListener: nothing };
   for (const [name, value] of Object.entries({ ...browser, cancelAnimationFrame: nothing })) vi.stubGlobal(name, value);
   const api = {
@@ -34,7 +38,8 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
         const { text, isNext } = request[0] as { text: string; isNext?: boolean };
         return sendPrompt(isNext ? `Next: ${text}` : text);
       }
-      if (channel === 'system:threadResourceGate') return { wait: {} };
+      if (channel === 'system:threadResourceGate') return { wait: machine.isBusy ? {} : null };
+      if (channel === 'thread:get') return { ...thread, draftJson: machine.draftJson };
       if (channel === 'thread:loadMessagesAround') return { messages: stored };
       return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
     },
@@ -49,7 +54,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     features: { all: holdMessage ? [{ holdMessage }] : [] },
     requireModel: async () => thread,
   } as unknown as Workspace;
-  return { drafts: workspace.drafts, outbox: new Outbox(workspace), listeners };
+  return { drafts: workspace.drafts, outbox: new Outbox(workspace), listeners, machine };
 }
 
 test('a message waits for what is being pasted into it, and stays when that fails', async () => {
@@ -149,4 +154,26 @@ test('a message that waits for room no longer goes by itself once another window
   listeners['thread:draftUpdated']?.('p', 't', true, '{"text":"Delete the copies, but","files":[]}');
   await expect.poll(() => drafts.of(THREAD).get().text).toBe('Delete the copies, but');
   expect(outbox.held.get().size).toBe(0);
+});
+
+test('a message that waits for room stays unsent where another window has just sent it', async () => {
+  vi.useFakeTimers();
+  const said: string[] = [];
+  const { drafts, outbox, machine } = composer((text) => {
+    said.push(text);
+    if (machine.isBusy) throw new Error('No memory is free.');
+  });
+  for (const [draftJson, times] of [
+    ['{"text":"Delete the copies","files":[]}', 2],
+    [undefined, 1],
+  ] as const) {
+    said.length = 0;
+    Object.assign(machine, { isBusy: true, draftJson });
+    drafts.change(THREAD, { text: 'Delete the copies', files: [] });
+    await outbox.send(THREAD);
+    expect(outbox.held.get().size).toBe(1);
+    machine.isBusy = false;
+    await vi.advanceTimersByTimeAsync(6_000);
+    expect([said.length, drafts.of(THREAD).get().text, outbox.held.get().size]).toEqual([times, '', 0]);
+  }
 });

@@ -192,6 +192,7 @@ export class Outbox {
     for (const id of this.held.get().keys()) {
       const thread = this.#workspace.threads.get(id);
       const gate = thread && (await this.#gateOf(thread));
+      if (gate && !gate.wait) await this.#workspace.drafts.catchUp(thread);
       if (!this.held.get().has(id)) continue;
       if (!thread) this.release(id);
       else if (gate?.wait) this.held.update((held) => new Map(held).set(id, gate));
