@@ -114,13 +114,13 @@ export function Writing({
   const text = content ?? first;
   const [busy, setBusy] = useState(false);
   const form = useRef<HTMLFormElement>(null);
-  const finish = (kept: string) => {
+  const finish = (kept: string, isLeft = false) => {
     if (busy) return;
     setBusy(true);
     // Who writes by keyboard goes on at the part that the note is on.
     const heading = form.current?.closest('.margin')?.previousElementSibling?.querySelector<HTMLElement>('h3');
     void onDone(kept.trim())
-      .then((isDone) => isDone && change(null))
+      .then((isDone) => isDone && !isLeft && change(null))
       .finally(() => {
         setBusy(false);
         heading?.focus({ preventScroll: true });
@@ -146,7 +146,8 @@ export function Writing({
         value={text}
         onChange={(event) => change(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') finish('');
+          // Easily hit: what is written stands here again when the note is gone on with.
+          if (event.key === 'Escape') finish('', true);
           else if (event.key === 'Enter' && !event.shiftKey) finish(text);
           else return;
           event.preventDefault();
