@@ -9,7 +9,7 @@ import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { HAS_STATUS } from '../../database/repositories/thread-repo-queries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
-import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { partingRemarks } from '../documents/annotations.ts';
 import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
@@ -346,7 +346,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
   /** Without stages, the specification follows at once. */
   async #specify(document: BrainstormDocument, settings: ThreadSettings | undefined): Promise<EngineeringSpec> {
     const { files } = this.#services;
-    const { projectId, threadId, id, version, annotations, decisionComments, finalizedInputHash } = document;
+    const { projectId, threadId, id, version, finalizedInputHash } = document;
     const brainstorm = brainstormInput(document);
     const active = await this.host.units.spec?.getActiveSpec(projectId, threadId);
     if (
@@ -356,15 +356,13 @@ export class ChatEngineBrainstorm extends EngineUnit {
     )
       return active;
     if (!settings) throw new Error(SETTINGS_MISSING);
-    const notes = decisionComments.map(({ action, body }) => `- ${action}: ${body}`);
     const spec = await this.#writeSpec({
       projectId,
       threadId,
       source: [
         SPEC_FROM_BRAINSTORM,
         `Brainstorm document: ${files.relativePath(projectId, threadId, brainstormFile(id, version))}`,
-        `Open annotations:\n${formatOpenAnnotations(annotations)}`,
-        ...(notes.length > 0 ? [`Finalize notes:\n${notes.join('\n')}`] : []),
+        partingRemarks(document),
       ].join('\n\n'),
       settings,
       ...(brainstorm && { brainstorm }),

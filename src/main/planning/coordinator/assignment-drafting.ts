@@ -17,6 +17,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { composeBrainstormSystemPrompt } from '../../chat/chat-engine/prompts/system-prompt.ts';
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
+import { partingRemarks } from '../documents/annotations.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
 import { agentAuthor } from '../documents/authorship.ts';
 import type { AgentModel } from '../documents/authorship.ts';
@@ -233,6 +234,7 @@ export class AssignmentDrafting {
       return [
         'Write the Assignment that implements this specification.',
         exportEngineeringSpecMarkdown(spec),
+        partingRemarks(spec),
         documents,
         wishes,
       ]

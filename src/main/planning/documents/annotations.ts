@@ -43,6 +43,21 @@ function replaced<Annotation extends DocumentAnnotation>(
   return annotations.map((annotation) => (annotation.id === id ? change(annotation) : annotation));
 }
 
+/** For whoever writes what comes after a document: all that its user still had to say of it when they let it pass. */
+export function partingRemarks({
+  annotations,
+  decisionComments = [],
+}: {
+  annotations: readonly DocumentAnnotation[];
+  decisionComments?: readonly { action: string; body: string }[];
+}): string {
+  const notes = decisionComments.map(({ action, body }) => `- ${action}: ${body}`);
+  return [
+    `Open annotations:\n${formatOpenAnnotations(annotations)}`,
+    ...(notes.length > 0 ? [`Finalize notes:\n${notes.join('\n')}`] : []),
+  ].join('\n\n');
+}
+
 /** For a prompt: what the user still wants to see answered. */
 export function formatOpenAnnotations(annotations: readonly DocumentAnnotation[]): string {
   const open = annotations.filter(({ status }) => status === 'open');

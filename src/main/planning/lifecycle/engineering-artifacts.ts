@@ -20,6 +20,8 @@ import {
 import type { ChatEngineBrainstorm } from '../brainstorm/chat-engine-brainstorm.ts';
 import type { Planning } from '../planning.ts';
 import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
+import { agreedDocuments } from '../specs/agreed-documents.ts';
+import { specFromDocuments } from '../specs/spec-prompts.ts';
 import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
 import { goalFromConversation } from './achievement-goal.ts';
 
@@ -139,12 +141,14 @@ export class EngineeringArtifacts implements DocumentTurnKind {
     const { projectId, id } = thread;
     const existing = this.#services.specs.getActive(projectId, id);
     if (existing) return existingDocument('spec', existing);
+    const { text, ...origin } = (await agreedDocuments(this.#services, thread)) ?? {};
     if (instructions)
       await this.#host.units['spec-lifecycle']?.queuePendingInitialSpec({
+        ...origin,
         projectId,
         threadId: id,
         sessionId,
-        source: instructions,
+        source: [instructions, text && specFromDocuments(text)].filter(Boolean).join('\n\n'),
         settings,
         skipSubmittedRead: true,
       });

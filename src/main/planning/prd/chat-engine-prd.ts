@@ -20,7 +20,7 @@ import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { prdRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
-import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { formatOpenAnnotations, partingRemarks } from '../documents/annotations.ts';
 import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import type { AgentModel } from '../documents/authorship.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
@@ -231,7 +231,7 @@ export class ChatEnginePrd extends EngineUnit {
     return [
       `Paths of documents are relative to ${project.path}.`,
       brainstorm?.status === 'finalized' &&
-        `Finalized Brainstorm (read it first): ${pathOf(brainstormFile(brainstorm.id, brainstorm.version))}`,
+        `Finalized Brainstorm (read it first): ${pathOf(brainstormFile(brainstorm.id, brainstorm.version))}\n\n${partingRemarks(brainstorm)}`,
       prd &&
         `Current PRD v${prd.version} (a submission replaces it whole, so keep what does not change): ${pathOf(prdFile(prd.id, prd.version))}\n\nOpen annotations:\n${formatOpenAnnotations(prd.annotations)}`,
     ]

@@ -12,15 +12,14 @@ import { initialSpecWorkingStatus } from '../../chat/chat-engine/pure/document-r
 import type { SpecRequest } from '../../chat/chat-engine/workflows/spec-units.ts';
 import { HAS_CHOSEN_STAGES } from '../../database/repositories/thread-repo-queries.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
-import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
-import { brainstormInput } from '../documents/authorship.ts';
-import { prdFile } from '../prd/prd-engine.ts';
+import { partingRemarks } from '../documents/annotations.ts';
+import { agreedDocuments } from './agreed-documents.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import { keyOf } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { GeneratedSpecOutputError } from './generated-spec.ts';
 import type { SpecDelivery } from './spec-delivery.ts';
-import { SPEC_FROM_PRD_REQUEST } from './spec-prompts.ts';
+import { specFromDocuments } from './spec-prompts.ts';
 import type { RejectedSpec, SpecRejections } from './spec-rejections.ts';
 import type { PendingSpec } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
@@ -57,6 +56,15 @@ export class ChatEngineSpec extends EngineUnit {
 
   async getActiveSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null> {
     return this.#services.specs.getActive(projectId, threadId);
+  }
+
+  /** For the agent that builds what was agreed on. */
+  async implementationPrompt(thread: Thread): Promise<string> {
+    const { specs } = this.#services;
+    const spec = specs.getActive(thread.projectId, thread.id);
+    if (spec?.status !== 'approved') return (await agreedDocuments(this.#services, thread))?.text ?? '';
+    const path = await specs.markdownPath(thread.projectId, thread.id, spec.id, spec.version);
+    return `The approved specification: ${path}\n\n${partingRemarks(spec)}`;
   }
 
   /** The thread's specification, which is written first when there is none. */
@@ -150,30 +158,15 @@ export class ChatEngineSpec extends EngineUnit {
 
   async #requestOf(thread: Thread): Promise<SpecRequest> {
     const { projectId, id: threadId, sessionId = '' } = thread;
-    const { prds, brainstorms, files } = this.#services;
     const messages = await this.host.threadManager.loadMessages(projectId, threadId);
     const source = textOf(messages.find(({ role }) => role === 'user'));
     if (source === '') throw new Error('Send an initial engineering request before reviewing its specification.');
     const settings = validateThreadSettings(thread.settings ?? defaultSettings(thread));
     const request = { projectId, threadId, sessionId, settings };
-    const prd = prds.getActive(projectId, threadId);
-    if (prd?.status !== 'finalized') return { ...request, source };
-
-    const brainstorm = brainstormInput(brainstorms.getActive(projectId, threadId));
-    const path = (file: string): string => files.relativePath(projectId, threadId, file);
-    return {
-      ...request,
-      source: [
-        SPEC_FROM_PRD_REQUEST,
-        `PRD document: ${path(prdFile(prd.id, prd.version))}`,
-        ...(brainstorm
-          ? [`Brainstorm document: ${path(brainstormFile(brainstorm.brainstormId, brainstorm.brainstormVersion))}`]
-          : []),
-      ].join('\n\n'),
-      prd: { id: prd.id, version: prd.version },
-      ...(brainstorm && { brainstorm }),
-      skipSubmittedRead: true,
-    };
+    const documents = await agreedDocuments(this.#services, thread);
+    if (!documents) return { ...request, source };
+    const { text, ...origin } = documents;
+    return { ...request, ...origin, source: specFromDocuments(text), skipSubmittedRead: true };
   }
 }
 

@@ -21,8 +21,8 @@ export const SPEC_GENERATION_PROMPT = [
   'Your answer is the whole document. Never leave a placeholder, and never answer with a part of it or with a summary.',
 ].join('\n');
 
-export const SPEC_FROM_PRD_REQUEST =
-  'Generate the engineering specification from the finalized product requirements document and, when there is one, the finalized Brainstorm. Do not repeat questions of product discovery that they resolve.';
+export const specFromDocuments = (documents: string): string =>
+  `Generate the engineering specification from the finalized documents that are named here. Read them first, and take in every open annotation and finalize note. Do not repeat questions of product discovery that they resolve.\n\n${documents}`;
 
 /** What the session reads beside the request itself. */
 export function specGenerationText(source: string, decisions: string, transcript: string, lessons: string): string {

@@ -13,11 +13,12 @@ import { agentAuthor, brainstormInput } from '../documents/authorship.ts';
 import { withReadableAnswer } from '../documents/readable-answer.ts';
 import type { RejectedAttempt } from '../generation/generate-document.ts';
 import { readGeneratedOutput } from '../generation/generation-session.ts';
+import { agreedDocuments } from './agreed-documents.ts';
 import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpec } from './chat-engine-spec.ts';
 import { GeneratedSpecOutputError, readGeneratedSpec, validateGeneratedSpecContent } from './generated-spec.ts';
-import { SPEC_DISCUSSION_PROMPT } from './spec-prompts.ts';
+import { SPEC_DISCUSSION_PROMPT, specFromDocuments } from './spec-prompts.ts';
 import type { PendingSpecRevision } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
 import { engineeringSpecUtility } from './spec-utility.ts';
@@ -60,6 +61,7 @@ export class SpecTurns implements DocumentTurnKind {
     await authoring.clearPendingSpecRevision(projectId, threadId);
     if (!this.#enterStage(projectId, threadId)) return undefined;
     const active = this.#services.specs.getActive(projectId, threadId);
+    const documents = active ? undefined : await agreedDocuments(this.#services, thread);
     const owner = { projectId, threadId, sessionId, settings };
     if (active)
       await authoring.writePendingSpecRevision({
@@ -70,7 +72,9 @@ export class SpecTurns implements DocumentTurnKind {
       });
     return {
       prompt: {
-        engineeringSpecPrompt: SPEC_DISCUSSION_PROMPT,
+        engineeringSpecPrompt: [SPEC_DISCUSSION_PROMPT, documents && specFromDocuments(documents.text)]
+          .filter(Boolean)
+          .join('\n\n'),
         assignmentMode: settings.assignmentMode === true,
         ...(active && { revisionPrompt: await this.#revisionPrompt(active) }),
       },

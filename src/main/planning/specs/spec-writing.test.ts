@@ -3,6 +3,8 @@ import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import type { ThreadStatus } from '../../../lib/types/thread.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engine.ts';
+import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
+import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from './spec-engine.ts';
 import { startSpecs } from './start-specs.ts';
@@ -23,12 +25,13 @@ async function start() {
   await chat.createThread(T);
   const files = new FeatureFiles(host.storage, host.database);
   const specs = new SpecEngine(host.database, files);
-  const unit = startSpecs(host, { files, specs, prds: none, brainstorms: none, assignments: none });
+  const brainstorms = new BrainstormEngine(host.database, files);
+  const unit = startSpecs(host, { files, specs, prds: none, brainstorms, assignments: none });
   host.engineeringLifecycle.select(P, T, { stages: ['spec'] });
   const thread = () => host.threadManager.getThread(P, T);
   const reaches = (status: ThreadStatus) => soon(async () => expect((await thread())?.status).toBe(status));
   const say = async (text: string) => host.sendPrompt(P, T, (await thread())?.settings ?? {}, text);
-  return { chat, host, events, driver, files, specs, unit, thread, reaches, say };
+  return { chat, host, events, driver, files, specs, brainstorms, unit, thread, reaches, say };
 }
 
 test('a request ends in a specification, which the thread shows being written', async () => {
@@ -111,6 +114,41 @@ test('words that wait while a document is written are read once it is there', as
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
   await reaches('spec');
   expect(JSON.stringify(await host.threadManager.loadMessages(P, T))).toContain('Francs are in it.');
+});
+
+test('a specification rests on the Brainstorm before it, with what its user still said of that', async () => {
+  const { chat, host, driver, specs, brainstorms, reaches, say } = await start();
+  await using _chat = chat;
+  brainstorms.chooseEntry(P, T, 'brainstorm');
+  const { id } = await brainstorms.createDraft({
+    projectId: P,
+    threadId: T,
+    content: testBrainstorm('Currencies'),
+    provenance: { source: 'agent', actor: 'Sr. Engineer' },
+  });
+  await brainstorms.addAnnotation(P, T, id, 1, { section: 'goals', body: 'Francs too', author: 'user' });
+  await brainstorms.finalize(P, T, id, 1, 'Begin with exports');
+  driver.play(answer('The exporter leaves the currency out.'), answer(document));
+  await say('Exports need a currency');
+  await reaches('spec');
+  const [talk, writing] = driver.prompts;
+  for (const heard of [talk?.systemPrompt, writing?.text]) {
+    expect(heard).toMatch(/Brainstorm document: .+-v1-brainstorm\.md/);
+    expect(heard).toContain('goals: Francs too');
+    expect(heard).toContain('finalize: Begin with exports');
+  }
+  const spec = specs.getActive(P, T);
+  expect(spec).toMatchObject({ provenance: { brainstormId: id, brainstormVersion: 1 } });
+
+  // The same goes for whoever builds it.
+  await specs.addAnnotation(P, T, spec?.id ?? '', 1, { section: 'problem', body: 'Old files too', author: 'user' });
+  await specs.setReview(P, T, spec?.id ?? '', 1);
+  await specs.approve(P, T, spec?.id ?? '', 1);
+  driver.play(answer('Built.'));
+  await host.sendPrompt(P, T, { harnessId: 'pi' }, 'Implement it', { specAction: 'implement' });
+  expect(driver.prompts.at(-1)?.systemPrompt).toMatch(
+    /The approved specification: .+-v1.*\.md\n\nOpen annotations:\n- problem: Old files too/,
+  );
 });
 
 test('a question of the first turn is waited for', async () => {

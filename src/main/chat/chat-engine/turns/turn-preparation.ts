@@ -268,7 +268,7 @@ async function composePrompt(
       ),
       chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
       ...(mode === 'implement' &&
-        scope === 'project-thread' && { engineeringPrompt: documentsInstruction(host, thread) }),
+        scope === 'project-thread' && { engineeringPrompt: await documentsInstruction(host, thread) }),
     });
   const plannedPrompt = document && composeBrainstormSystemPrompt({ ...pieces, ...document.prompt });
   const contractPrompt = contract && [contract.systemPrompt, utilityInstructions].filter(Boolean).join('\n\n');
@@ -443,8 +443,11 @@ async function placeInstruction(
   }
 }
 
-function documentsInstruction({ database }: ChatEngine, { projectId, id }: Thread): string {
-  return engineeringArtifactBoundaryInstruction(featureArtifactDirectory(ensureFeatureSlug(database, projectId, id)));
+async function documentsInstruction({ database, units }: ChatEngine, thread: Thread): Promise<string> {
+  const folder = featureArtifactDirectory(ensureFeatureSlug(database, thread.projectId, thread.id));
+  return [engineeringArtifactBoundaryInstruction(folder), await units.spec?.implementationPrompt(thread)]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 /** A model that sees no images gets words in their place. */

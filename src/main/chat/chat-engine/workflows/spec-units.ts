@@ -1,7 +1,7 @@
 import type { BrainstormInput } from '../../../../lib/types/planning/brainstorm.ts';
 import type { EngineeringSpec } from '../../../../lib/types/planning/spec.ts';
 import type { SessionStatus } from '../../../../lib/types/session.ts';
-import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 
 /** What is asked for when a thread is to get a specification. */
 export interface SpecRequest {
@@ -22,6 +22,8 @@ export interface SpecRequest {
 export interface SpecUnits {
   spec?: {
     getActiveSpec(projectId: string, threadId: string): Promise<EngineeringSpec | null>;
+    /** Names what an agent is to build from. Empty when nothing was agreed on. */
+    implementationPrompt(thread: Thread): Promise<string>;
     /** Writes it first when there is none, which takes minutes. */
     ensureInitialSpec(projectId: string, threadId: string): Promise<EngineeringSpec>;
     /** Goes on with those that the end of the app cut short. Never rejects. */
