@@ -49,6 +49,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['quits and comes back', 0, 0],
     ['sends a message', 0.02, 0],
   ],
+  'a stop and a quit at once, and a file that the person makes before another window has settled the turn': [
+    ['begins a thread', 0, 0],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message', 0.06, 1_500],
+    ['sends a message', 0.76, 1],
+    ['stops', 0, 0],
+    ['quits and comes back', 0.2, 2_700],
+    ['makes a file', 0, 500],
+  ],
   'a message right before the end of an app that takes a while to quit': [
     ['begins a thread', 0, 0],
     ['fills the disk for a while', 0, 0],

@@ -56,7 +56,7 @@ export const CHECKPOINT_OPERATIONS = {
   getFileDiff,
   getLiveFileDiff,
   /** Before its thread ends. */
-  flush: async (store: CheckpointStore) => store.knownFiles.flush(),
+  flush: (store: CheckpointStore) => store.flush(),
   runningTurnEvidence,
   changedPathsSince,
   noteUserChanges,

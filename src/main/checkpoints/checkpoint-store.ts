@@ -342,6 +342,11 @@ export class CheckpointStore {
     if (!result.ok) throw new Error(result.error, { cause: result.cause });
   }
 
+  async flush(): Promise<void> {
+    this.knownFiles.flush();
+    await this.#pulse.stop();
+  }
+
   /** The turn in flight of a thread, and the process that runs it. */
   ledgerRow(projectId: string, threadId: string): LedgerRow | undefined {
     return this.#database.get<LedgerRow & Row>(

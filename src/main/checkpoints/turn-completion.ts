@@ -30,6 +30,7 @@ import {
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
+import { LAST_WORK_MS } from './turn-pulse.ts';
 import { withMoved } from './user-restores.ts';
 
 const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
@@ -37,8 +38,6 @@ const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 const ORPHANED_TURN_GRACE_MS = 1_800_000;
 /** No turn runs longer, so older records need not be read for the time they ended. */
 const LONGEST_TURN_MS = 7 * 86_400_000;
-/** The process that ran a turn notes its life only now and then, and its agents may outlive it for a moment. */
-const LAST_WORK_MS = 30_000;
 const MAX_TRANSCRIPT_ROWS = 240;
 /** More files are read faster with all others of their folder, most of which are known. */
 const MOST_READ_ALONE = 100;

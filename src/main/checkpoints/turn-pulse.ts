@@ -1,6 +1,8 @@
 import type { SqlValue } from '../../lib/types/database.ts';
 
 const BEAT_MS = 15_000;
+/** The process that ran a turn notes its life only now and then, and its agents may outlive it for a moment. */
+export const LAST_WORK_MS = 30_000;
 const KEY = 'turn-alive:';
 
 /**
@@ -27,8 +29,8 @@ export class TurnPulse {
 
   begin(turnId: string): void {
     this.#turns.add(turnId);
-    this.#beat([turnId]);
-    this.#timer ??= setInterval(() => this.#beat([...this.#turns]), BEAT_MS).unref();
+    void this.#beat([turnId]);
+    this.#timer ??= setInterval(() => void this.#beat([...this.#turns]), BEAT_MS).unref();
   }
 
   end(turnId: string): void {
@@ -38,11 +40,17 @@ export class TurnPulse {
     this.#timer = undefined;
   }
 
-  #beat(turnIds: readonly string[]): void {
-    this.#write(
+  /** The app quits, and its agents have ended: whatever changes from now on is somebody else's work. */
+  async stop(): Promise<void> {
+    await this.#beat([...this.#turns], Date.now() - LAST_WORK_MS);
+  }
+
+  async #beat(turnIds: readonly string[], time = Date.now()): Promise<void> {
+    if (turnIds.length === 0) return;
+    await this.#write(
       `INSERT OR REPLACE INTO maintenance_meta (key, value)
        SELECT ? || turn_id, ? FROM active_turns WHERE turn_id IN (SELECT value FROM json_each(?))`,
-      [KEY, String(Date.now()), JSON.stringify(turnIds)],
+      [KEY, String(time), JSON.stringify(turnIds)],
     ).catch(() => undefined);
   }
 }
