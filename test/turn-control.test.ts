@@ -59,6 +59,9 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   );
   await say(page, 'Add up the invoices');
   await conversation.getByText('I add up the invoices.').waitFor();
+  const { model: atWork } = model.lastRequest.body;
+  await choose(page, 'Model', /^Sonnet/);
+  await page.getByText('This turn keeps its model.').waitFor();
   await say(page, 'In francs, please');
   await conversation.getByText('In francs, please').waitFor();
   await app.screenshot('words-wait-for-a-tool');
@@ -67,6 +70,7 @@ test('words that come while a tool runs wait for it, and reach the same turn', a
   await conversation.getByText('In francs it is 12.').first().waitFor();
   await isDone();
   expect(model.lastRequest.text).toContain('In francs, please');
+  expect(model.lastRequest.body).toMatchObject({ model: atWork });
   expect([await times('In francs, please'), await times('Add up the invoices')]).toEqual([1, 1]);
 });
 

@@ -6,7 +6,7 @@ import { answerByComposer } from '../cards/words-for-cards.ts';
 import { KeptChanges } from '../changes/kept-changes.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { canSendNext } from '../state/outbox.ts';
-import { takesNoWords } from '../state/outgoing-message.ts';
+import { isForLaterModel, takesNoWords } from '../state/outgoing-message.ts';
 import { plainWords } from '../state/plain-words.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type SpokenMessage } from '../state/workspace.ts';
@@ -221,6 +221,11 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
       )}
       {draft.replaces && open?.threadId === thread.id && (
         <KeptChanges changes={open.changes} messageId={draft.replaces} />
+      )}
+      {isForLaterModel(thread) && !draft.replaces && (
+        <p className="fact replaces">
+          <span className="cut">This turn keeps its model. The one you chose begins with the next.</span>
+        </p>
       )}
       {draft.answers && (
         <p className="fact replaces">

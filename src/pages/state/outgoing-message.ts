@@ -20,6 +20,13 @@ export function takesNoWords(thread: Thread): boolean {
   return runsOnVantle(running) || running?.harnessId !== thread.settings?.harnessId;
 }
 
+/** A running turn keeps its model, which reads what steers it. */
+export function isForLaterModel(thread: Thread): boolean {
+  if (!isThreadBusyStatus(thread.status) || takesNoWords(thread)) return false;
+  const [running, chosen] = [settingsOfTurn(thread), thread.settings];
+  return (['providerId', 'modelId', 'thinkingLevel'] as const).some((name) => running?.[name] !== chosen?.[name]);
+}
+
 /** A message on its way from the composer to an agent. */
 interface OutgoingMessage extends ReturnType<typeof referencesOf> {
   id: string;
