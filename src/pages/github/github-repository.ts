@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { InRepository } from '../../lib/ipc/invoke-pull-request.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { GitHubWrite, RepositoryTarget } from '../../lib/types/source-control/github.ts';
@@ -21,6 +22,8 @@ export class GitHubRepository {
   /** What was read before this time should be read again. */
   readonly changes = new Store(Date.now());
   readonly drafts: Store<UnsentTexts>;
+  /** By the number of the item that they change: one after the other. */
+  readonly choices = new KeyedQueue();
   readonly people = remembered(() => this.api.invoke('pr:mentionUsers', ...this.args));
   readonly labels = remembered(() => this.api.invoke('pr:labels', ...this.args));
   readonly milestones = remembered(() => this.api.invoke('pr:milestones', ...this.args));

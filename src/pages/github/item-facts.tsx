@@ -9,25 +9,35 @@ type Write = Promise<GitHubWrite<unknown>>;
 
 interface Props extends RepositoryProps {
   item: GitHubItemSummary;
+  /** As it is on GitHub by now. */
+  readItem: () => Promise<GitHubItemSummary | null>;
   setAssignees: (logins: string[]) => Write;
   setLabels: (names: string[]) => Write;
   setMilestone: (number: number | null) => Write;
 }
 
+const loginsOf = ({ assignees }: GitHubItemSummary): string[] => assignees.map(({ login }) => login);
+const labelsOf = ({ labels }: GitHubItemSummary): string[] => labels.map(({ name }) => name);
+
 /** The assignees, labels and milestone of a pull request or an issue, as terms of a list of the class `facts`. */
-export function ItemFacts({ repository, item, setAssignees, setLabels, setMilestone }: Props) {
+export function ItemFacts({ repository, item, readItem, setAssignees, setLabels, setMilestone }: Props) {
   const nameOf = useNameOf();
-  const logins = item.assignees.map(({ login }) => login);
-  const labels = item.labels.map(({ name }) => name);
-  const ticks = (all: string[], taken: string[], set: (names: string[]) => Write): MenuEntry[] =>
-    [...new Set([...taken, ...all])].map((name) => ({
+  /** GitHub takes the whole list, and must not lose what was chosen just before, or by somebody else. */
+  const change = (name: string, add: boolean, read: typeof loginsOf, set: (names: string[]) => Write) =>
+    repository.choices.run(String(item.number), () =>
+      repository.write(async () => {
+        const others = read((await readItem()) ?? item).filter((other) => other !== name);
+        return set(add ? [...others, name] : others);
+      }),
+    );
+  const ticks = (all: string[], read: typeof loginsOf, set: (names: string[]) => Write): MenuEntry[] => {
+    const taken = read(item);
+    return [...new Set([...taken, ...all])].map((name) => ({
       label: name,
       checked: taken.includes(name),
-      run: () =>
-        void repository.write(() =>
-          set(taken.includes(name) ? taken.filter((other) => other !== name) : [...taken, name]),
-        ),
+      run: () => void change(name, !taken.includes(name), read, set),
     }));
+  };
   const milestones = (open: { number: number; title: string }[]): MenuEntry[] =>
     [{ number: null, title: 'No milestone' }, ...open].map(({ number, title }) => ({
       label: title,
@@ -38,24 +48,24 @@ export function ItemFacts({ repository, item, setAssignees, setLabels, setMilest
     <>
       <Fact
         name="Assignees"
-        value={logins.map(nameOf).join(', ')}
+        value={loginsOf(item).map(nameOf).join(', ')}
         read={repository.people}
         entries={(people) =>
           ticks(
             people.map(({ login }) => login),
-            logins,
+            loginsOf,
             setAssignees,
           )
         }
       />
       <Fact
         name="Labels"
-        value={labels.join(', ')}
+        value={labelsOf(item).join(', ')}
         read={repository.labels}
         entries={(all) =>
           ticks(
             all.map(({ name }) => name),
-            labels,
+            labelsOf,
             setLabels,
           )
         }

@@ -37,6 +37,7 @@ export function IssueSide(props: IssueProps) {
           <ItemFacts
             repository={repository}
             item={bundle.detail}
+            readItem={async () => (await api.invoke('issue:bundle', ...args, number)).detail}
             setAssignees={(logins) => api.invoke('issue:setAssignees', ...args, number, logins)}
             setLabels={(names) => api.invoke('issue:setLabels', ...args, number, names)}
             setMilestone={(milestone) => api.invoke('issue:setMilestone', ...args, number, milestone)}

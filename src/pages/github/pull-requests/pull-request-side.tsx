@@ -129,6 +129,7 @@ function Facts({ repository, bundle }: PullProps) {
         <ItemFacts
           repository={repository}
           item={detail}
+          readItem={() => api.invoke('pr:detail', ...args, detail.number)}
           setAssignees={(logins) => api.invoke('pr:setAssignees', ...args, detail.number, logins)}
           setLabels={(names) => api.invoke('pr:setLabels', ...args, detail.number, names)}
           setMilestone={(milestone) => api.invoke('pr:setMilestone', ...args, detail.number, milestone)}
