@@ -96,7 +96,11 @@ export const invokePullRequestContract = {
   'pr:deleteBranch': inRepository<[branch: string], GitHubWrite<BranchDeletionOutcome>>(),
   'pr:create':
     channel<(projectId: string, input: PrCreateInput, scopeBucketId?: string) => GitHubWrite<PullRequestReference>>(),
-  'pr:merge': writeTo<[method: MergeMethod, commitTitle?: string, commitMessage?: string], PullRequestReference>(),
+  /** With `headSha` it is refused once there are newer commits. */
+  'pr:merge': writeTo<
+    [method: MergeMethod, commitTitle?: string, commitMessage?: string, headSha?: string],
+    PullRequestReference
+  >(),
   'pr:update': writeTo<[title?: string, body?: string], PullRequestReference>(),
   'pr:markReady': writeTo<[], PullRequestReference>(),
   'pr:close': writeTo<[], PullRequestReference>(),

@@ -128,11 +128,12 @@ function registerWrites(github: GitHubContext, checkouts: Checkouts): void {
   });
 
   github.handle('pr:merge', (_event, ...args) => {
-    const [, , , , method, title, message] = args;
+    const [, , , , method, title, message, headSha] = args;
     const merge = {
       method: assertEnum(method, MERGE_METHODS, 'Merge method'),
       commitTitle: ifGiven(title, (text) => validateBoundedString(text, 'Merge commit title', 0, 512)),
       commitMessage: ifGiven(message, (text) => validateBoundedString(text, 'Merge commit message', 0, 65_536)),
+      headSha: ifGiven(headSha, (sha) => validateEntityId(sha, 'Commit sha')),
     };
     return github.writePullRequest(
       args,

@@ -201,6 +201,8 @@ export class GitHubPulls {
   #merge(pull: Pull, { body, viewer }: Call): Fields {
     const tree = pull.state === 'open' && !pull.draft && this.#mergedTree(pull);
     if (!tree) throw new Reply(405, { message: 'Pull Request is not mergeable' });
+    if (![undefined, pull.headSha].includes(body['sha']))
+      throw new Reply(409, { message: 'Head branch was modified. Review and try the merge again.' });
     const parents = ['-p', pull.baseSha, ...(body['merge_method'] === 'merge' ? ['-p', pull.headSha] : [])];
     const sha = this.#origin.git(
       ...IDENTITY,
@@ -264,9 +266,12 @@ export class GitHubPulls {
         this.#pullOf(call).reviews.map((each) => this.#restReview(each)),
       ),
     );
-    server.on('POST /pulls/{pull_number}/reviews', (call) =>
-      this.review(this.#pullOf(call), call.viewer, call.body['event'], call.body['body']),
-    );
+    server.on('POST /pulls/{pull_number}/reviews', (call) => {
+      const [pull, { event, body }] = [this.#pullOf(call), call.body];
+      if (event === 'APPROVE' && pull.login === call.viewer)
+        throw new Reply(422, { message: 'Unprocessable Entity', errors: ['Can not approve your own pull request'] });
+      return this.review(pull, call.viewer, event, body);
+    });
     server.on('GET /pulls/{pull_number}/comments', (call) =>
       paged(
         call,

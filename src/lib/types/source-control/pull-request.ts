@@ -66,6 +66,8 @@ export interface PullRequestDetail extends PullRequestSummary {
   authorAssociation: AuthorAssociation | null;
   body: string;
   nodeId: string | null;
+  /** The newest commit, up to which it was read. */
+  headSha: string;
   merged: boolean;
   additions: number;
   deletions: number;

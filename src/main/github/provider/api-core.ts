@@ -164,11 +164,11 @@ function parseBody(text: string): unknown {
   return text.trim() === '' ? {} : JSON.parse(text);
 }
 
-/** The reason stands in `errors`, where the message above them is only "Validation Failed". */
+/** The reason stands in `errors`, as a text or in a record, where the message above them is only "Validation Failed". */
 function readErrorMessage(text: string): string {
   const body = parseJson(text);
   const reason = readList(body, 'errors')
-    .map((entry) => readText(entry, 'message'))
+    .map((entry) => (typeof entry === 'string' ? entry : readText(entry, 'message')))
     .find((message) => message.trim() !== '');
   return (reason ?? readText(body, 'message')).slice(0, MAX_MESSAGE_LENGTH);
 }

@@ -65,7 +65,8 @@ test('a pull request is opened, discussed, labelled and merged as GitHub describ
   const reply = await talk.replyToPullRequestReviewComment(FIRST, thread.comments[0]!.id, 'Yse');
   await talk.updatePullRequestComment(FIRST, 'review', reply.id, 'Yes');
   await talk.setPullRequestReviewThreadResolved(thread.id, true);
-  await talk.createPullRequestReview(FIRST, 'APPROVE', '');
+  await expect(talk.createPullRequestReview(FIRST, 'APPROVE', '')).rejects.toThrow('approve your own');
+  github.pulls.review(pull, 'payments-lead', 'APPROVE');
   await reactions.setReaction(kept.nodeId!, 'HEART', true);
   await reactions.setReaction(reply.nodeId!, 'EYES', true);
   expect(await reactions.setReaction(reply.nodeId!, 'EYES', false)).toEqual([]);

@@ -64,6 +64,8 @@ interface MergeInput {
   method: MergeMethod;
   commitTitle?: string | undefined;
   commitMessage?: string | undefined;
+  /** The newest commit that may come with it; any when absent. */
+  headSha?: string | undefined;
 }
 
 export class GitHubProviderPullRequests {
@@ -85,7 +87,7 @@ export class GitHubProviderPullRequests {
 
   async mergePullRequest(
     target: PullRequestTarget,
-    { method, commitTitle, commitMessage }: MergeInput,
+    { method, commitTitle, commitMessage, headSha }: MergeInput,
   ): Promise<PullRequestReference> {
     const commit = method !== 'rebase' && {
       commit_title: commitTitle || undefined,
@@ -93,7 +95,7 @@ export class GitHubProviderPullRequests {
     };
     const answer = await this.#api.request(`${pullPath(target)}/merge`, {
       method: 'PUT',
-      body: { merge_method: method, ...commit },
+      body: { merge_method: method, sha: headSha, ...commit },
     });
     return toReference({ number: target.pullNumber, title: readString(answer, 'title') }, target);
   }
@@ -183,6 +185,7 @@ export class GitHubProviderPullRequests {
       authorAssociation: toAuthorAssociation(pull),
       body: readText(pull, 'body'),
       nodeId: readString(pull, 'node_id'),
+      headSha: readText(pull, 'head', 'sha'),
       merged: readFlag(pull, 'merged'),
       additions: readNumber(pull, 'additions'),
       deletions: readNumber(pull, 'deletions'),

@@ -202,13 +202,20 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
 }
 
 function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { method: MergeMethod }) {
-  const { number, headRef, baseRef } = bundle.detail;
+  const { number, headRef, headSha, baseRef } = bundle.detail;
   const branches = useAnswer('', () => repository.api.invoke('git:branches', repository.projectId))?.value;
   const local = branches?.find(({ name, upstream }) => name === headRef && upstream === `origin/${headRef}`);
   const [title = '', setTitle] = useDraft(repository, `merge title ${number}`);
   const [message = '', setMessage] = useDraft(repository, `merge message ${number}`);
   const merge = async () => {
-    await repository.send(() => repository.api.invoke('pr:merge', ...repository.args, number, method, title, message));
+    const { api, args } = repository;
+    try {
+      await repository.send(() => api.invoke('pr:merge', ...args, number, method, title, message, headSha));
+    } catch (error) {
+      // Somebody may have pushed to it, merged or closed it.
+      repository.refresh();
+      throw error;
+    }
     setTitle(undefined);
     setMessage(undefined);
   };
