@@ -108,10 +108,16 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   );
   await pick(page, /Integration/, 'Hand to an agent');
   await look(app, 'github-handover');
+  // The agent is at work then, however long its model takes to say the first word.
+  model.decide = () =>
+    dialogOf(page)
+      .waitFor({ state: 'detached' })
+      .then(() => undefined);
   await answer(page, 'Hand it over');
   await see(page, 'Its report is ready');
   expect(work.heard).toContain('expected 3 deliveries, got 1');
   await look(app, 'github-pull-request');
+  model.decide = undefined;
   await press(page, /Its report is ready/);
   await dialogOf(page).getByText('counts retries').waitFor();
   await answer(page, 'Close');
@@ -130,6 +136,14 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   await page.getByRole('group', { name: 'Pull request' }).getByText('checks passed', { exact: false }).last().waitFor();
   await look(app, 'github-dock');
   await press(page, /Into main/);
+  await page.getByRole('tab', { name: 'Commits 1' }).waitFor();
+  repo.git('commit', '-q', '--allow-empty', '-m', 'Pushed while it was read');
+  repo.git('push', '-q', 'origin', 'HEAD');
+  await press(page, 'Merge');
+  await answer(page, 'Squash and merge');
+  await dialogOf(page).getByText('Head branch was modified.').waitFor();
+  await answer(page, 'Cancel');
+  await page.getByRole('tab', { name: 'Commits 2' }).waitFor();
   await press(page, 'Merge');
   await answer(page, 'Squash and merge');
   await press(page, 'Delete its branch');

@@ -133,9 +133,10 @@ async function startAgent(
   await threads.rename(thread, `#${pull.number}: ${assignment.title}`);
   const { reportPath } = await api.invoke('pr:createAgentAssignment', projectId, pull.number, thread.id, assignment);
   const brief = await briefOf(repository, pull, handover, { checkout: folder, reportPath });
-  // As a message of the reader's: one that can't be sent now waits in the thread's composer.
+  // As a message of the reader's: one that can't be sent now waits in the thread's composer. The agent may take minutes
+  // to answer it.
   drafts.change(thread, { text: `${brief}\n\n${wishes}`, files: [] });
-  await outbox.send(thread);
+  void outbox.send(thread);
   repository.refresh();
   return true;
 }
