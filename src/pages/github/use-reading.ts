@@ -16,7 +16,7 @@ export interface Reading<Value> {
 interface ReadingOptions<Value> {
   /** Reads again when it changes. */
   changes: Store<number>;
-  /** Reads again after so long, while the window is seen. */
+  /** Reads again after so long, while the window is seen, and whenever the connection is back. */
   againMs?: (value: Value | undefined) => number;
   /** Reads again without forgetting the last value. */
   version?: unknown;
@@ -45,8 +45,20 @@ export function useReading<Value>(
     };
   }, [key, version, changed, round]);
   useEffect(() => {
-    const timer = setInterval(() => document.hidden || setRound((count) => count + 1), pause());
-    return () => clearInterval(timer);
+    let isDue = false;
+    const again = () => {
+      isDue = document.hidden;
+      if (!isDue) setRound((count) => count + 1);
+    };
+    const whenSeen = () => isDue && again();
+    const timer = setInterval(again, pause());
+    document.addEventListener('visibilitychange', whenSeen);
+    addEventListener('online', again);
+    return () => {
+      clearInterval(timer);
+      document.removeEventListener('visibilitychange', whenSeen);
+      removeEventListener('online', again);
+    };
   }, [state]);
   return state.key === key ? state : {};
 }
@@ -57,6 +69,13 @@ export interface Listing<Item> {
   failure: string | undefined;
   /** Absent at the list's end. */
   more: (() => void) | undefined;
+}
+
+/** An empty page may only say why it could not be read. */
+export function readable<Item>(page: GitHubPage<Item>): GitHubPage<Item> {
+  const failure = page.accessError ?? page.transientError;
+  if (failure) throw new Error(failure);
+  return page;
 }
 
 /** A list that GitHub tells page by page. Reading it again reads all pages that are shown. */
@@ -73,9 +92,7 @@ export function useListing<Item>(
     const items = new Map<string | number, Item>();
     let cursor: string | null = null;
     for (let number = 1; ; number += 1) {
-      const page: GitHubPage<Item> = await readPage(number, cursor);
-      const failure = page.accessError ?? page.transientError;
-      if (failure) throw new Error(failure);
+      const page: GitHubPage<Item> = readable(await readPage(number, cursor));
       for (const item of page.items) items.set(idOf(item), item);
       if (!page.hasMore || number >= pages) return { items: [...items.values()], hasMore: page.hasMore };
       cursor = page.nextCursor ?? null;

@@ -1,6 +1,6 @@
 import type { Project } from '../../../lib/types/project.ts';
 import type { RepositoryProps } from '../github-repository.ts';
-import { useReading } from '../use-reading.ts';
+import { readable, useReading } from '../use-reading.ts';
 import { useAccess } from '../with-repository.tsx';
 
 export function OpenIssueCount({ project }: { project: Project }) {
@@ -9,7 +9,8 @@ export function OpenIssueCount({ project }: { project: Project }) {
 }
 
 function Count({ repository: { api, args, changes } }: RepositoryProps) {
-  const read = () => api.invoke('issue:page', ...args, 'open', 1, { filter: 'all', sort: 'updated' });
+  const read = async () =>
+    readable(await api.invoke('issue:page', ...args, 'open', 1, { filter: 'all', sort: 'updated' }));
   const page = useReading('', read, { changes }).value;
   if (!page?.items.length) return null;
   return (
