@@ -9,6 +9,11 @@ export async function findOrigin({ api }: Workspace, projectId: string): Promise
   return resolveRepositoryIdentity(remotes.find(({ name }) => name === 'origin')?.url ?? '');
 }
 
+/** The branch that pull requests go into at first. Git knows it only of a clone, or once it has fetched. */
+export async function findTrunk({ api }: Workspace, { projectId, scopeBucketId }: FilePlace): Promise<string> {
+  return (await api.invoke('git:defaultBranch', projectId, scopeBucketId).catch(() => null)) ?? 'main';
+}
+
 export function openPullRequest({ navigation }: Workspace, projectId: string, number: number): void {
   navigation.openProject(projectId, 'pull-requests', `number=${number}`);
 }

@@ -4,7 +4,7 @@ import type { FilePlace } from '../../state/file-place.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Mark } from '../../ui/mark.tsx';
 import { useAnswer } from '../../ui/use-answer.ts';
-import { openNewPullRequest, openPullRequest } from '../github-places.ts';
+import { findTrunk, openNewPullRequest, openPullRequest } from '../github-places.ts';
 import type { RepositoryProps } from '../github-repository.ts';
 import { FailureLine } from '../reading-lines.tsx';
 import { AT_REST_MS, UNDER_WAY_MS, useReading } from '../use-reading.ts';
@@ -17,13 +17,9 @@ const MOST_COUNTED = 30;
 /** In the dock's Git: the pull request of the checkout's branch, or the way to one. */
 export function BranchLine({ place, status }: { place: FilePlace; status: GitStatus }) {
   const workspace = useWorkspace();
-  const { projectId, scopeBucketId } = place;
+  const { projectId } = place;
   const access = useAccess(place)?.value;
-  const trunk = useAnswer(
-    projectId,
-    () => workspace.api.invoke('git:defaultBranch', projectId, scopeBucketId),
-    status.upstream,
-  );
+  const trunk = useAnswer(projectId, () => findTrunk(workspace, place), status.upstream);
   const { branch, detached, prResolveSession } = status;
   if (!access || access === 'no origin' || !trunk || !branch || detached || prResolveSession || branch === trunk.value)
     return null;

@@ -15,6 +15,7 @@ import { Tick } from '../../ui/tick.tsx';
 import { type Answer, useAnswer } from '../../ui/use-answer.ts';
 import { useFormFailure } from '../../ui/use-form-failure.tsx';
 import { MarkdownField } from '../comment-form.tsx';
+import { findTrunk } from '../github-places.ts';
 import { type RepositoryProps, useDraft } from '../github-repository.ts';
 import { FailureLine } from '../reading-lines.tsx';
 import { useAgentChoice } from './use-agent-choice.ts';
@@ -26,21 +27,13 @@ interface Props extends RepositoryProps {
 }
 
 export function NewPullRequestDialog({ repository, scope, onClose }: Props) {
-  const { api, projectId } = repository;
-  const checkout = useCheckout({ projectId, ...(scope && { scopeBucketId: scope }) });
+  const place = { projectId: repository.projectId, ...(scope && { scopeBucketId: scope }) };
+  const checkout = useCheckout(place);
   const state = useStore(checkout.state);
-  const trunk = useAnswer('', () => api.invoke('git:defaultBranch', projectId, scope));
+  const trunk = useAnswer('', () => findTrunk(repository.workspace, place))?.value;
   if (!state || !trunk) return null;
   if ('status' in state)
-    return (
-      <Form
-        repository={repository}
-        checkout={checkout}
-        snapshot={state}
-        trunk={trunk.value ?? 'main'}
-        onClose={onClose}
-      />
-    );
+    return <Form repository={repository} checkout={checkout} snapshot={state} trunk={trunk} onClose={onClose} />;
   return (
     <FormDialog
       title="New pull request"
