@@ -13,7 +13,7 @@ interface FieldProps extends RepositoryProps {
   autoFocus?: boolean;
   value: string;
   onChange: (text: string) => void;
-  /** By Ctrl Enter. */
+  /** By Ctrl Enter, which sends the form around the field otherwise. */
   onSubmit?: () => void;
 }
 
@@ -33,9 +33,10 @@ export function MarkdownField({ repository, label, value, onChange, onSubmit, ro
     setCaret(field.current.selectionStart);
     onChange(field.current.value);
   };
+  const submit = onSubmit ?? (() => field.current?.form?.requestSubmit());
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Tab' && !event.shiftKey && offered[0]) mention(offered[0].login);
-    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && onSubmit) onSubmit();
+    else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) submit();
     else return;
     event.preventDefault();
   };

@@ -83,7 +83,7 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
   }));
   const menu: MenuEntry[] = [
     ...(react ? [{ label: 'React', entries: choices }] : []),
-    ...(edit ? [{ label: 'Edit', run: () => setEdited(said.body) }] : []),
+    ...(edit ? [{ label: 'Edit', run: () => setEdited(edited ?? said.body) }] : []),
     ...entries,
     { label: 'Copy the link', run: () => void navigator.clipboard.writeText(said.url) },
     ...(remove ? [{ label: 'Delete…', apart: true, run: () => askToRemove(remove) }] : []),
