@@ -1,6 +1,6 @@
 import type { GitFileChange, GitInvocation, RemoteIssueKind } from '../../lib/types/source-control/git.ts';
 import { someOf } from '../scopes/scope-facts.ts';
-import { type Notice, sentenceOf } from '../state/notices.ts';
+import { FailureWithStep, type Notice, sentenceOf } from '../state/notices.ts';
 import type { Checkout, GitDialog } from './checkout.ts';
 
 type Way = [label: string, to: GitDialog | 'commit'];
@@ -127,6 +127,7 @@ export const failureSentence = (error: unknown): string => stepAfter(error)?.mes
 /** The next step where one is known, and git's own words unless they say no more. */
 export function failureNotice(checkout: Checkout, what: string, error: unknown): Omit<Notice, 'id' | 'kind'> {
   const words = sentenceOf(error);
+  if (error instanceof FailureWithStep) return { message: words, action: error.action };
   const step = stepAfter(error, checkout.snapshot?.status.changes);
   if (step) {
     const { message, ways = [], saysAll } = step;

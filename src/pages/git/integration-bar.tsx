@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { PrResolveSession } from '../../lib/types/source-control/git.ts';
+import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { Decide } from '../ui/patterns/frame.tsx';
@@ -82,12 +83,20 @@ function FinishPullRequest({
   session: PrResolveSession;
   isBusy: boolean;
 }) {
+  const { api, projectId, scope } = checkout;
   const { remote, pullNumber, baseBranch, headBranch, returnBranch } = session;
   const options = { remote, pullNumber, baseBranch, headBranch, returnBranch };
-  const finish = () =>
-    checkout.act('Pushing', () =>
-      checkout.api.invoke('git:finishPrResolve', checkout.projectId, options, checkout.scope),
-    );
+  const takeIn = () => checkout.act('Merging', () => api.invoke('git:preparePrResolve', projectId, options, scope));
+  const push = async () => {
+    try {
+      await api.invoke('git:finishPrResolve', projectId, options, scope);
+    } catch (error) {
+      if (!sentenceOf(error).includes('[rejected]')) throw error;
+      const message = `Somebody has pushed to ${headBranch} meanwhile. Merge that in, then push again.`;
+      throw new FailureWithStep(message, { label: 'Merge it in', run: () => void takeIn() });
+    }
+  };
+  const finish = () => checkout.act('Pushing', push);
   return (
     <Decide
       question={`Resolving pull request #${pullNumber}.`}

@@ -63,7 +63,10 @@ export class GitServicePullRequests {
     return this.#core.read(projectPath, (git) => buildPullRequestComposeContext(git, input));
   }
 
-  /** Checks the pull request out as `pr-<number>` and merges its base into it, which usually stops on its conflicts. */
+  /**
+   * Checks the pull request out as `pr-<number>` and merges its base into it, which usually stops on its conflicts. What
+   * was resolved before and not pushed yet first takes in the newer commits of the pull request.
+   */
   preparePrResolve(projectPath: string, options: PrResolveOptions): Promise<GitStatus> {
     const { remote, pullNumber, baseBranch, headBranch, returnBranch } = options;
     const branch = `pr-${pullNumber}`;
@@ -74,12 +77,17 @@ export class GitServicePullRequests {
       await this.#core.enqueueRemote(projectPath, () =>
         git.run('fetch', remote, `+refs/pull/${pullNumber}/head:${PULL_HEAD}`, `+refs/heads/${baseBranch}:${base}`),
       );
-      await checkOutPullHead(git, branch, base).finally(() => git.run('update-ref', '-d', PULL_HEAD));
-      const session = { remote, pullNumber, baseBranch, headBranch, returnBranch, branch, createdAt: Date.now() };
-      await writePrResolveSession(await gitDirPath(git), session).catch(() =>
-        Logger.dev('Could not record the PR conflict-resolution session'),
-      );
-      await integrate(git, 'merge', '-m', `Merge ${remote}/${baseBranch} into ${headBranch}`, base);
+      try {
+        await checkOutPullHead(git, branch, base);
+        const session = { remote, pullNumber, baseBranch, headBranch, returnBranch, branch, createdAt: Date.now() };
+        await writePrResolveSession(await gitDirPath(git), session).catch(() =>
+          Logger.dev('Could not record the PR conflict-resolution session'),
+        );
+        const stop = await integrate(git, 'merge', '-m', `Merge ${remote}/${headBranch}`, PULL_HEAD);
+        if (!stop) await integrate(git, 'merge', '-m', `Merge ${remote}/${baseBranch} into ${headBranch}`, base);
+      } finally {
+        await git.run('update-ref', '-d', PULL_HEAD);
+      }
     });
   }
 
@@ -110,11 +118,18 @@ async function checkOutPullHead(git: GitClient, branch: string, base: string): P
     (await git.read('rev-list', '-1', local, '--not', PULL_HEAD, base, '--remotes', '--')) !== '';
   if (!hasOwnCommits) return git.run('checkout', '--no-track', '-B', branch, PULL_HEAD, '--');
   const isResolution = (await readPrResolveSession(await gitDirPath(git), branch)) !== null;
-  if (!isResolution || !(await isAncestor(git, PULL_HEAD, local)))
+  if (!isResolution || !((await isAncestor(git, PULL_HEAD, local)) || (await hasOnlyNewerCommits(git, local, base))))
     throw new GitRefusal(
       `The branch ${branch} has commits that the pull request lacks. Delete or rename it, then try again`,
     );
   return git.run('checkout', branch, '--');
+}
+
+/** Otherwise the pull request was rewritten, and a merge would bring back what it gave up. */
+async function hasOnlyNewerCommits(git: GitClient, local: string, base: string): Promise<boolean> {
+  const own = await git.read('rev-list', '--first-parent', '--parents', local, '--not', PULL_HEAD, base, '--');
+  const [, ...parentsOfFirst] = own.trimEnd().split('\n').at(-1)?.split(' ') ?? [];
+  return parentsOfFirst.length > 1;
 }
 
 async function assertNothingOpen(git: GitClient, occasion: string): Promise<void> {

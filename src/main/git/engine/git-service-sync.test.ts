@@ -271,13 +271,19 @@ test('a pull request is described, and its conflicts are settled on a branch tha
   await git.commit(repo.path, 'Merge main');
   await git.checkout(repo.path, 'main');
   expect(await git.preparePrResolve(repo.path, options)).toMatchObject({ branch: 'pr-7', conflicted: [] });
+
+  other.git('checkout', '-qf', 'origin/topic');
+  other.commit('Meanwhile', { b: 'more\n' });
+  other.git('push', '-q', 'origin', 'HEAD:topic', 'HEAD:refs/pull/7/head');
+  await expect(git.finishPrResolve(repo.path, options)).rejects.toThrow('[rejected]');
+  expect(await git.preparePrResolve(repo.path, options)).toMatchObject({ branch: 'pr-7', conflicted: [] });
   expect(await git.finishPrResolve(repo.path, { ...options, headBranch: 'main' })).toMatchObject({
     branch: 'main',
     clean: true,
     prResolveSession: null,
   });
-  expect([remote.subjects('topic')[0], remote.subjects('main')[0], repo.git('branch')]).toEqual([
-    'Merge main',
+  expect([remote.subjects('topic').toSorted(), remote.subjects('main')[0], repo.git('branch')]).toEqual([
+    ['Main', 'Meanwhile', 'Merge main', 'Merge origin/topic', 'Start', 'Topic'],
     'Main',
     '* main',
   ]);
