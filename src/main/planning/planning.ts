@@ -96,6 +96,7 @@ export async function startPlanning(
   const audits = startAudits(core, planning, notifications);
   const spec = startSpecs(chatEngine, planning);
   const prd = startPrd(chatEngine, planning);
+  await prd.recoverInterruptedPrds();
   const brainstorm = await startBrainstorm(chatEngine, planning, prd);
   const artifacts = new EngineeringArtifacts(chatEngine, planning, { brainstorm, prd, spec });
   chatEngine.state.documentTurnKinds.push(artifacts, new AchievementTurns(chatEngine));

@@ -18,6 +18,8 @@ import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
 import { prdRepairInstruction } from '../../chat/chat-engine/pure/document-repair.ts';
+import { HAS_STATUS } from '../../database/repositories/thread-repo-queries.ts';
+import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { brainstormFile } from '../brainstorm/brainstorm-engine.ts';
 import type { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { formatOpenAnnotations, partingRemarks } from '../documents/annotations.ts';
@@ -34,6 +36,7 @@ import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './p
 import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 
 const ATTEMPTS = 3;
+const CUT_SHORT = 'The app ended while the product requirements were being written.';
 const INVALID_JSON = 'The PRD agent returned invalid JSON';
 
 export interface PrdServices {
@@ -140,6 +143,8 @@ export class ChatEnginePrd extends EngineUnit {
       await this.#announce(document, thread.sessionId ?? `prd-${document.id}`);
       return document;
     } catch (error) {
+      // The next start tells of it.
+      if (error instanceof AppClosingError) throw error;
       const text = errorText(error);
       if (this.#stopped.has(`${projectId}:${threadId}`)) {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
@@ -149,6 +154,25 @@ export class ChatEnginePrd extends EngineUnit {
         await threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: text });
       }
       throw error;
+    }
+  }
+
+  /** The sessions that wrote them ended with the app. Their users can have them written anew. */
+  async recoverInterruptedPrds(): Promise<void> {
+    const { threadManager, engineeringLifecycle: lifecycle, units, log } = this.host;
+    const { engine } = this.#services;
+    try {
+      if (units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('interrupted PRDs')) return;
+      for (const { projectId, id } of await threadManager.listAllThreads(HAS_STATUS('planning'))) {
+        const run = lifecycle.get(projectId, id);
+        const isStage = !run?.activeStage || run.activeStage === 'prd';
+        const isDrafting = engine.getWorkflowState(projectId, id)?.stage === 'drafting';
+        if (!isStage || !isDrafting || engine.getActive(projectId, id)) continue;
+        if (run) lifecycle.fail(projectId, id, CUT_SHORT);
+        await threadManager.setStatus(projectId, id, 'failed', { read: false, error: CUT_SHORT });
+      }
+    } catch (error) {
+      log.error('Interrupted PRD recovery failed:', error);
     }
   }
 

@@ -87,3 +87,19 @@ test('a document is written in a session of its own, and mended there', async ()
   ]);
   expect((await thread())?.status).toBe('spec');
 });
+
+test('a document that the end of the app cut short is told of, and written when it is asked for again', async () => {
+  const { chat, host, driver, prds, unit, thread } = await start();
+  await using _chat = chat;
+  prds.chooseEntry(P, T, 'start_prd');
+  await host.threadManager.setStatus(P, T, 'planning');
+  await unit.recoverInterruptedPrds();
+  expect(await thread()).toMatchObject({ status: 'failed', lastError: expect.stringContaining('The app ended') });
+  const { humanGate, resumeToken = '' } = host.engineeringLifecycle.get(P, T) ?? {};
+  expect(humanGate).toBe('terminal_failure');
+  host.engineeringLifecycle.retry(P, T, resumeToken);
+  driver.play(answer(JSON.stringify(prd('Lists'))));
+  await expect(unit.generatePrd(P, T)).resolves.toMatchObject({ version: 1 });
+  await unit.recoverInterruptedPrds();
+  expect((await thread())?.status).toBe('spec');
+});
