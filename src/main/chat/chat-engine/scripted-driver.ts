@@ -253,15 +253,14 @@ export class ScriptedTurn {
   }
 
   message(): AgentMessage {
-    const nextId = () => `${this.prompt.userMessageId ?? this.sessionId}-answer-${(this.#steps += 1)}`;
-    let id = nextId();
-    // The same prompt may have had answers in an earlier turn.
-    while (this.transcript.some((each) => each.id === id)) id = nextId();
+    const createdAt = Date.now();
+    // The same prompt may have had answers in an earlier turn, also some that the transcript has lost.
+    const place = String(this.transcript.length).padStart(4, '0');
     const message: AgentMessage = {
-      id,
+      id: `${this.prompt.userMessageId ?? this.sessionId}-answer-${createdAt}-${place}`,
       role: 'assistant',
       parts: [],
-      createdAt: Date.now(),
+      createdAt,
     };
     this.transcript.push(message);
     return message;
