@@ -145,17 +145,18 @@ test('a history comes back after closing, hibernation and a restart, and ends wi
   expect(await stackOf(second, 'b')).toEqual([url('b')]);
 });
 
-test('a crash takes no history', async () => {
+test('a crash takes no history, also of a tab that was left right before it changed', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const first = await startTestBrowser();
-  await (await first.show(A, url('a'))).navigation.load(url('b'));
-  // The window asks again until it has heard of the page.
   await first.show(A, url('a'));
+  await first.show(B, url('other'));
+  for (const at of ['b', 'c']) await first.viewOf(A).navigation.load(url(at));
   vi.advanceTimersByTime(5_000);
   vi.useRealTimers();
   await first.browser.history.store.flush();
   const second = await startTestBrowser(first.root);
-  expect((await second.show(A, url('b'))).navigation.history.entries).toMatchObject([{ url: url('a') }, {}]);
+  const { entries } = (await second.show(A, url('c'))).navigation.history;
+  expect(entries.map((entry) => entry.url)).toEqual(['a', 'b', 'c'].map(url));
 });
 
 test('of too many agent tabs the idle, parked, least recently used go, and pages left at once start a pause', async () => {

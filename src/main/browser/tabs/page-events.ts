@@ -6,6 +6,7 @@ import { dialogLabel } from '../permissions/page-labels.ts';
 import type { BrowserTab } from './browser-tab.ts';
 
 const MAX_REMEMBERED_ICONS = 32;
+const KEPT_EVERY_MS = 3_000;
 const UNSUPPORTED: Readonly<Record<UnsupportedFeature, string>> = {
   'screen-sharing': 'This browser cannot share a screen. Open the page in your own browser for that.',
   passkeys: 'This browser has no passkeys. Choose another way to sign in.',
@@ -55,6 +56,22 @@ export function followPage(browser: BrowserService, tab: BrowserTab): void {
   navigation.onDocumentReady(() => browser.configuration.applyPageStyles(tab));
   navigation.onLoaded(() => void browser.navigation.resolveLoadOutcome(tab));
   void labelDialogs(browser, tab);
+  keepHistory(browser, tab);
+}
+
+/**
+ * A crash then takes little of where the person was and what they had typed. That goes for tabs behind others too: a page tells what was
+ * typed a moment later, and by then the person may have left it.
+ */
+function keepHistory({ tabs, history }: BrowserService, tab: BrowserTab): void {
+  const now = (): string => JSON.stringify(tab.view.navigation.history);
+  let kept = '';
+  const keeper = setInterval(() => {
+    if (!tabs.holds(tab)) return clearInterval(keeper);
+    if (now() === kept) return;
+    kept = now();
+    history.capture(tab);
+  }, KEPT_EVERY_MS).unref();
 }
 
 /** Again whenever the tab is shown, since its conversation may have another title by then. */

@@ -11,8 +11,6 @@ import { labelDialogs } from '../tabs/page-events.ts';
 import { DEFAULT_PARKED_VIEWPORT, isSameBounds } from '../validation/viewports.ts';
 import { BrowserTabStage } from './tab-stage.ts';
 
-const KEPT_EVERY_MS = 3_000;
-
 export interface ParkOptions {
   /** By default the size at which it was last shown. */
   size?: BrowserViewport;
@@ -31,7 +29,6 @@ export class ViewLifecycle {
   #pendingShow: { readonly tabId: string } | null = null;
   #pendingPageFocusTabId: string | null = null;
   #guarded: PageContents | undefined;
-  #keeper: NodeJS.Timeout | undefined;
 
   constructor(browser: BrowserService) {
     this.#browser = browser;
@@ -61,7 +58,6 @@ export class ViewLifecycle {
     const tab = tabs.ensureTab(owner);
     const wasActive = this.activeTabId === tabId;
     this.activeTabId = tabId;
-    this.#keepWhileActive(tab);
     this.setBounds(tabId, bounds);
     if (!wasActive) {
       void hooks.tabActivated.run(tab);
@@ -152,21 +148,8 @@ export class ViewLifecycle {
   #deactivate(tabId: string): void {
     if (this.#pendingPageFocusTabId === tabId) this.#pendingPageFocusTabId = null;
     if (this.activeTabId !== tabId) return;
-    clearInterval(this.#keeper);
     this.activeTabId = this.activeTabBounds = null;
     this.#browser.permissions.showNextPermissionPrompt();
-  }
-
-  /** A crash then takes little of where the person was and what they had typed. */
-  #keepWhileActive(tab: BrowserTab): void {
-    const now = (): string => JSON.stringify(tab.view.navigation.history);
-    let kept = '';
-    clearInterval(this.#keeper);
-    this.#keeper = setInterval(() => {
-      if (now() === kept) return;
-      kept = now();
-      this.#browser.history.capture(tab);
-    }, KEPT_EVERY_MS).unref();
   }
 
   /** Otherwise the last view would cover a page that has loaded anew, and take its clicks. */
