@@ -1,3 +1,4 @@
+import { useEffect, useRef, type RefObject } from 'react';
 import { NO_APPEARANCE } from '../../lib/browser/library.ts';
 import type { GlobalBrowserTab } from '../../lib/types/browser/browser-library.ts';
 import type { BrowserPageOwner, BrowserTabState } from '../../lib/types/browser/browser.ts';
@@ -45,4 +46,13 @@ export const nameOfTab = ({
 /** Undefined while the tab has no page. */
 export function useTabState(tabId: string | undefined): BrowserTabState | undefined {
   return useSelected(browserNewsOf(useWorkspace()).states, (states) => states.get(tabId ?? ''));
+}
+
+/** For the element of a tab's row: the one at the front is kept in sight. */
+export function useInSight(isActive: boolean): RefObject<HTMLDivElement | null> {
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [isActive]);
+  return element;
 }

@@ -1,11 +1,11 @@
 import { CircleDot, Plus, Volume2, VolumeX, X } from 'lucide-react';
-import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
+import type { KeyboardEvent, MouseEvent } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { layersOf } from '../views/layers.ts';
 import { AgentMark } from './agent/agent-mark.tsx';
-import { nameOfTab, useTabState, type TabRow } from './tab-row.ts';
+import { nameOfTab, useInSight, useTabState, type TabRow } from './tab-row.ts';
 
 interface TabStripProps {
   rows: readonly TabRow[];
@@ -44,10 +44,6 @@ function Tab({
   const workspace = useWorkspace();
   const { api, notices } = workspace;
   const state = useTabState(row.tabId);
-  const element = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [isActive]);
   const name = nameOfTab(row);
   const favicon = state?.favicon ?? row.favicon;
   const tabIndex = isActive ? 0 : -1;
@@ -58,7 +54,7 @@ function Tab({
   const soundLabel = state?.muted ? 'Unmute this tab' : 'Mute this tab';
   return (
     <div
-      ref={element}
+      ref={useInSight(isActive)}
       className="pagetab"
       data-active={isActive || undefined}
       onAuxClick={({ button }) => button === 1 && onClose(row)}

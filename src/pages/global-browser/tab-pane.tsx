@@ -4,7 +4,7 @@ import type { GlobalBrowserTabGroup } from '../../lib/types/browser/browser-libr
 import { AgentMark } from '../browser/agent/agent-mark.tsx';
 import { GLOBAL_BROWSER, type BrowserRows } from '../browser/kept-list.ts';
 import { menuPoint } from '../browser/menu-point.ts';
-import { nameOfTab, useTabState, type Tab } from '../browser/tab-row.ts';
+import { nameOfTab, useInSight, useTabState, type Tab } from '../browser/tab-row.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
@@ -151,6 +151,7 @@ function TabLine({ tab, boxName, isActive, isSelected, onChoose, onMenu }: TabLi
   const soundLabel = state?.muted ? 'Unmute this tab' : 'Mute this tab';
   return (
     <div
+      ref={useInSight(isActive)}
       className="item tab-line"
       draggable
       data-line={tab.tabId}
