@@ -57,7 +57,6 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await inPage(page);
 
   await keyboard.press('Control+f');
-  await page.locator('.find-bar input:focus').waitFor();
   await keyboard.type('apple');
   await page.getByText('1 of 3').waitFor();
   await keyboard.press('Shift+Enter');
@@ -143,7 +142,7 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await browser.shows(`view-source:${site.origin}/`);
 });
 
-test('a page takes no words that are meant for the agent, and keeps the keyboard when its toolbar is clicked', async () => {
+test('a page takes no words that are meant for the agent or the address, and keeps the keyboard when its toolbar is clicked', async () => {
   using home = new TestHome();
   using site = await serve();
   const slow = Promise.withResolvers<void>();
@@ -169,6 +168,9 @@ test('a page takes no words that are meant for the agent, and keeps the keyboard
   await page.locator('.address input:focus').waitFor();
   await browser.tab('Slow').click();
   await inPage(page);
+  await page.keyboard.press('Control+t');
+  await page.keyboard.type('two words');
+  expect(await browser.address.inputValue()).toBe('two words');
 });
 
 test('the global browser signs in through a pop-up, peeks at a link and keeps pages at the side', async () => {

@@ -15,6 +15,9 @@ export const BROWSER_SHORTCUT_ACTIONS = [
 ] as const;
 export type BrowserShortcutAction = (typeof BROWSER_SHORTCUT_ACTIONS)[number];
 
+/** They open a field in the window's page, which runs them itself wherever it hears of the key. */
+export const BROWSER_FIELD_ACTIONS: readonly BrowserShortcutAction[] = ['find', 'focusAddress', 'newTab'];
+
 const REPEATABLE_ACTIONS: readonly BrowserShortcutAction[] = ['zoomIn', 'zoomOut', 'designUndo', 'designRedo'];
 const CHORD_MODIFIERS = ['meta', 'control', 'shift', 'alt'] as const;
 

@@ -32,10 +32,7 @@ export function BrowserPanel({ thread }: DockProps) {
   const rows = tabs.tabsOf(projectId);
   const row = tabs.front(projectId);
   const state = useTabState(row?.tabId);
-  useBrowserKeys({
-    tabId: row?.tabId,
-    area: '.dock *, .head-dock *',
-  });
+  useBrowserKeys({ tabs, rowId: row?.tabId, tabId: row?.tabId, area: '.dock *, .head-dock *' });
   // Whoever opens an empty browser wants to type an address. One that comes along with its thread leaves the keyboard alone.
   useEffect(() => {
     const isOpened = document.activeElement?.matches('[role=tab]');

@@ -235,9 +235,11 @@ export class TabList {
     if (target === 'focus-address') this.wantAddress();
   }
 
-  /** The field may be drawn only with the next frame. */
+  /** At once, as somebody may be typing already. If the field is not drawn yet, it is with the next frame. */
   wantAddress(): void {
-    requestAnimationFrame(() => this.addressWanted.update((wishes) => wishes + 1));
+    const want = (): void => this.addressWanted.update((wishes) => wishes + 1);
+    want();
+    requestAnimationFrame(() => document.activeElement?.matches('.address input') || want());
   }
 
   async #show({ tabId, projectId, threadId }: Tab): Promise<void> {

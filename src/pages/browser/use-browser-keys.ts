@@ -1,8 +1,11 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { BROWSER_FIELD_ACTIONS, matchBrowserShortcut } from '../../lib/browser/shortcuts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { layersOf } from '../views/layers.ts';
+import { browserNewsOf } from './browser-news.ts';
 import { keymapOf } from './keymap.ts';
+import type { TabList } from './tab-list.ts';
 
 const SIDE_BUTTONS: Readonly<Record<number, 'back' | 'forward'>> = { 3: 'back', 4: 'forward' };
 
@@ -10,7 +13,10 @@ const SIDE_BUTTONS: Readonly<Record<number, 'back' | 'forward'>> = { 3: 'back', 
 const BUTTONS = 'button.icon:not([aria-haspopup])';
 
 interface BrowserKeysOptions {
+  tabs: TabList;
   /** The tab at the front. */
+  rowId: string | undefined;
+  /** The tab whose page is seen: the same, or a Peek over it. */
   tabId: string | undefined;
   /** Selects the elements that belong to this browser. */
   area: string;
@@ -24,22 +30,47 @@ export function stepAmong<Tab>(tabs: readonly Tab[], from: Tab | undefined, by: 
 }
 
 /** For a browser that is on the screen: tells the main process its keys, and when the reader is at it. */
-export function useBrowserKeys({ tabId, area, onSwitch }: BrowserKeysOptions): void {
+export function useBrowserKeys({ tabs, rowId, tabId, area, onSwitch }: BrowserKeysOptions): void {
   const workspace = useWorkspace();
   const { api, settings, features, notices } = workspace;
   const config = useStore(settings.config);
   const [isAtIt, setAtIt] = useState(false);
   const target = isAtIt && tabId ? tabId : null;
 
-  useEffect(() => {
-    const keymap = config && keymapOf(config, features.shortcuts, api.windowInfo.platform);
-    if (keymap) void notices.attempt(() => api.invoke('browser:setKeymap', keymap));
-  }, [api, config, features, notices]);
+  const keymap = useMemo(
+    () => config && keymapOf(config, features.shortcuts, api.windowInfo.platform),
+    [api, config, features],
+  );
 
-  // The keyboard falls to the body when a tab closes, which takes the reader nowhere else.
+  useEffect(() => {
+    if (keymap) void notices.attempt(() => api.invoke('browser:setKeymap', keymap));
+  }, [api, keymap, notices]);
+
+  // They need no word of the main process: on their way there and back, what is typed for the field would land elsewhere.
+  const openField = useEffectEvent((event: KeyboardEvent) => {
+    const { key, code, repeat, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, target: element } = event;
+    const input = { type: 'keyDown', key, code, repeat, meta, control, shift, alt } as const;
+    const action = keymap && matchBrowserShortcut(input, keymap.shortcuts);
+    if (!action || !BROWSER_FIELD_ACTIONS.includes(action) || !rowId || !tabId) return;
+    if (element instanceof Element && element.matches('.view-layer *')) {
+      const page = [...document.querySelectorAll('.tab-page .view-place')].find((place) => place.matches(area));
+      if (!page || !layersOf(workspace).hasKeyboard(page) || (action === 'find' && keymap?.allowSiteOverride)) return;
+    } else if (!isAtIt) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (action === 'find') browserNewsOf(workspace).wantFind(tabId);
+    else tabs.follow(rowId, action === 'newTab' ? 'new-tab' : 'focus-address');
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent): void => openField(event);
+    addEventListener('keydown', listener, true);
+    return () => removeEventListener('keydown', listener, true);
+  }, []);
+
+  // The keyboard falls to the body when a tab closes, and a notice may bring it back: neither takes the reader elsewhere.
   useEffect(() => {
     const note = (element: EventTarget | null): void => {
-      if (element instanceof Element && element !== document.body)
+      if (element instanceof Element && !element.matches('body, .notices *'))
         setAtIt(element.matches(`${area}, .view-layer, .view-layer *`));
     };
     const listening = new AbortController();

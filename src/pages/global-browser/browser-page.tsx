@@ -104,6 +104,8 @@ function TabStage({ tab }: { tab: Tab | undefined }) {
   const windows = sideWindowsOf(workspace);
   const frontId = useStore(windows.peek)?.tabId ?? tab?.tabId;
   useBrowserKeys({
+    tabs,
+    rowId: tab?.tabId,
     tabId: frontId,
     area: ':is(.frame, .head-wide) :not(.tab-assistant, .tab-assistant *)',
     onSwitch: (by) => {

@@ -47,6 +47,10 @@ export class Layer {
     this.#followKeys();
   }
 
+  get hasKeyboard(): boolean {
+    return document.activeElement === this.#keyboard;
+  }
+
   place(bounds: Rectangle, isFull: boolean): void {
     const { x, y, width, height } = (this.#bounds = bounds);
     Object.assign(this.#element.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
@@ -63,7 +67,7 @@ export class Layer {
   }
 
   blur(): void {
-    if (document.activeElement !== this.#keyboard) return;
+    if (!this.hasKeyboard) return;
     this.#keyboard.blur();
     this.#cameFrom?.focus();
   }

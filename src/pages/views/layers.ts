@@ -63,9 +63,12 @@ export class Layers {
 
   /** Gives the keyboard to the page that lies over an element. */
   enter(element: Element): void {
-    const { left, top } = element.getBoundingClientRect();
-    const [id = 0] = [...this.places.get()].find(([, { x, y }]) => Math.hypot(x - left, y - top) < 2) ?? [];
-    this.#layers.get(id)?.focus();
+    this.#over(element)?.focus();
+  }
+
+  /** Whether the page that lies over an element has the keyboard. */
+  hasKeyboard(element: Element): boolean {
+    return this.#over(element)?.hasKeyboard === true;
   }
 
   /** The reader has just asked for a page, which gets the keyboard when it comes unless they have gone elsewhere by then. */
@@ -79,6 +82,12 @@ export class Layers {
       point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
     const [id = 0] = [...this.places.get()].find(([, place]) => covers(place)) ?? [];
     return this.#layers.get(id)?.picture.toDataURL();
+  }
+
+  #over(element: Element): Layer | undefined {
+    const { left, top } = element.getBoundingClientRect();
+    const [id = 0] = [...this.places.get()].find(([, { x, y }]) => Math.hypot(x - left, y - top) < 2) ?? [];
+    return this.#layers.get(id);
   }
 
   #hear(message: ToLayers): void {

@@ -1,4 +1,6 @@
 import {
+  BROWSER_FIELD_ACTIONS,
+  BROWSER_SHORTCUT_ACTIONS,
   matchBrowserShortcut,
   matchesBrowserChord,
   type BrowserKeymap,
@@ -74,15 +76,22 @@ export class BrowserKeyboard {
   #focusedChromeTabId: string | null = null;
   #followedWindow: PageContents | undefined;
   #handOnUntil = 0;
+  /** Its page may not have the keyboard yet. */
+  #handedTabId: string | undefined;
 
   constructor(browser: BrowserService, claimWindowKeys: (chords: readonly KeyChord[]) => void) {
     this.#browser = browser;
     this.#claimWindowKeys = claimWindowKeys;
     browser.hooks.tabCreated.add(({ tabId, view }) => this.follow({ tabId, view }));
     browser.hooks.tabActivated.add(({ tabId }) => {
-      if (Date.now() < this.#handOnUntil) browser.views.focusWhenShown(tabId);
+      this.#handedTabId = this.#handsOn ? tabId : undefined;
+      if (this.#handsOn) browser.views.focusWhenShown(tabId);
       this.#handOnUntil = 0;
     });
+  }
+
+  get #handsOn(): boolean {
+    return Date.now() < this.#handOnUntil;
   }
 
   setKeymap(keymap: BrowserKeymap): void {
@@ -94,9 +103,10 @@ export class BrowserKeyboard {
   setToolbarFocus(tabId: string | null): void {
     this.#focusedChromeTabId = tabId;
     const { shortcuts, switcher } = this.#keymap;
-    const { designUndo = [], designRedo = [], ...others } = shortcuts;
-    const history = tabId && this.#canUseScreenHistory(tabId) ? [...designUndo, ...designRedo] : [];
-    const chords = tabId === null ? [] : [...switcher, ...history, ...Object.values(others).flat()];
+    const hasHistory = tabId !== null && this.#canUseScreenHistory(tabId);
+    const left = hasHistory ? BROWSER_FIELD_ACTIONS : [...BROWSER_FIELD_ACTIONS, 'designUndo', 'designRedo'];
+    const taken = BROWSER_SHORTCUT_ACTIONS.filter((action) => !left.includes(action));
+    const chords = tabId === null ? [] : [...switcher, ...taken.flatMap((action) => shortcuts[action] ?? [])];
     this.#claimWindowKeys(
       chords.flatMap((chord) => (chord.key === '=' ? [chord, { ...chord, key: '+', shift: true }] : chord)),
     );
@@ -197,7 +207,9 @@ export class BrowserKeyboard {
   #requestPanelShortcut(tabId: string, view: View | undefined, target: BrowserPanelTarget): void {
     const needsTyping = target === 'focus-address' || target === 'new-tab';
     if (needsTyping) view?.surface.blur();
-    const keepsKeyboard = (target === 'close-tab' || target === 'reopen-tab') && view?.surface.isFocused();
+    // Whoever closes several in a hurry is ahead of the pages that get the keyboard.
+    const hasKeyboard = view?.surface.isFocused() || tabId === this.#handedTabId || this.#handsOn;
+    const keepsKeyboard = (target === 'close-tab' || target === 'reopen-tab') && hasKeyboard;
     this.#handOnUntil = keepsKeyboard ? Date.now() + HAND_ON_MS : 0;
     // A Peek has neither a row nor an address field.
     const source = needsTyping || target === 'reopen-tab' ? this.#browser.tabs.get(tabId)?.peekSourceTabId : undefined;
