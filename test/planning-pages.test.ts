@@ -158,6 +158,9 @@ test(
 
     await card.getByRole('button', { name: 'Finalize' }).click();
     await card.getByRole('button', { name: 'Write the specification' }).waitFor();
+    // It would begin a stage in which nothing can be written.
+    await page.getByRole('combobox', { name: 'Stages' }).click();
+    await expect.poll(() => page.getByRole('menuitemcheckbox', { name: 'Brainstorm' }).isDisabled()).toBe(true);
   },
 );
 

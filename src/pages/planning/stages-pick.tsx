@@ -25,7 +25,8 @@ export const canHaveStages = (thread: Thread): boolean =>
 export function StagesPick({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const from = useFocusAfterList();
-  const lifecycle = usePlanned(thread)?.value?.lifecycle;
+  const planned = usePlanned(thread)?.value;
+  const lifecycle = planned?.lifecycle;
   /** What was ticked and is not stored yet: the next tick builds on it. */
   const [ticked, setTicked] = useState<readonly EngineeringLifecycleStage[] | null>(null);
   const storing = useRef(Promise.resolve());
@@ -45,6 +46,11 @@ export function StagesPick({ thread }: { thread: Thread }) {
     : isUnderWay
       ? 'Under way. End them to choose others.'
       : 'Each ends in something that you review.';
+  /** What cannot be written again here. */
+  const final: Partial<Record<EngineeringLifecycleStage, string>> = {
+    ...(planned?.brainstorm?.status === 'finalized' && { brainstorm: 'Final. Its page can begin a new one' }),
+    ...(planned?.prd?.status === 'finalized' && { prd: 'Final. Copy the thread to write another' }),
+  };
   return (
     <Menu.Root modal={false}>
       <Menu.Trigger ref={from.trigger} className="pick" aria-label="Stages" title="Stages" role="combobox">
@@ -59,7 +65,7 @@ export function StagesPick({ thread }: { thread: Thread }) {
                 key={stage}
                 className="entry"
                 closeOnClick={false}
-                disabled={isUnderWay || thread.independentAudit}
+                disabled={isUnderWay || thread.independentAudit || (stage in final && !chosen.includes(stage))}
                 checked={chosen.includes(stage)}
                 onCheckedChange={(isOn) => toggle(stage, isOn)}
               >
@@ -70,7 +76,7 @@ export function StagesPick({ thread }: { thread: Thread }) {
                 </span>
                 <span>
                   {STAGES[stage].name}
-                  <span className="note">{STAGES[stage].about}</span>
+                  <span className="note">{final[stage] ?? STAGES[stage].about}</span>
                 </span>
               </Menu.CheckboxItem>
             ))}
