@@ -85,7 +85,10 @@ test(
       });
     await page.getByTitle('Put it at the playhead').filter({ hasText: 'dropped.mp4' }).waitFor();
 
-    // By pointer: the first clip becomes shorter, and the second follows it.
+    // By pointer: the first clip becomes shorter, and the second follows it. Neither snaps to where the film stopped.
+    const playhead = page.getByRole('slider', { name: 'Playhead' });
+    await playhead.focus();
+    await page.keyboard.press('Home');
     const drag = async (name: string, grip: 'middle' | 'end', seconds: number): Promise<void> => {
       const box = await clip(name).boundingBox();
       if (!box) throw new Error(`${name} is not shown`);
@@ -102,7 +105,6 @@ test(
     await clip('insert.mp4, from 0:02.00 for 2.00 s').waitFor();
 
     // By keyboard: the first clip is split, its second half goes and comes back, and goes again.
-    const playhead = page.getByRole('slider', { name: 'Playhead' });
     const goTo = async (frame: number): Promise<void> => {
       await playhead.focus();
       await page.keyboard.press('Home');
