@@ -63,9 +63,15 @@ export class PlayedDisk {
     const glob = async function* (...args: unknown[]) {
       yield* work['globSync']?.(...args) as string[];
     };
+    const createReadStream = (path: string, { encoding }: { encoding?: BufferEncoding } = {}) =>
+      Readable.from(
+        (async function* () {
+          yield work['readFileSync']?.(path, encoding);
+        })(),
+      );
     const opendir = async (path: string) => work['readdirSync']?.(path, { withFileTypes: true });
     const watch = (...args: Parameters<typeof fs.watch>) => this.#app.holds(fs.watch(...args));
-    return { ...fs, ...work, watch, promises: { ...promises, open, glob, opendir } };
+    return { ...fs, ...work, createReadStream, watch, promises: { ...promises, open, glob, opendir } };
   }
 
   /** In the place of `node:sqlite`. */
