@@ -56,6 +56,14 @@ test('extensions that people use come from the store, act on pages, and open the
   await browser.shows('Shop');
 
   await openExtensions(page);
+  await press(page, 'Install');
+  await pick(page, 'From the Chrome Web Store…');
+  const form = page.getByRole('dialog');
+  await form.getByLabel('Address or ID').fill('a'.repeat(32));
+  await page.keyboard.press('Enter');
+  await form.getByRole('alert').waitFor();
+  await app.screenshot('unknown-extension');
+  await form.getByRole('button', { name: 'Cancel' }).click();
   await install(page, remote, 'Playwriter');
   await install(page, recorder, 'Video Capture');
   await page.getByRole('checkbox', { name: 'In the browser’s toolbar' }).click();

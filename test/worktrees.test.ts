@@ -121,22 +121,26 @@ test('old turns tell their files from where they worked, in a thread that was mo
   await read('It is empty.');
   // As an unpacked archive may bring it.
   writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\ntouch hooked\n', { mode: 0o755 });
-  const moving = page.evaluate(async () => {
-    const { projectId, id } = (await api.invoke('thread:listRecent'))[0]!;
-    const { bucket } = await api.invoke('scope:create', projectId, { name: 'Review' });
-    await api.invoke(
-      'scope:worktree:create',
-      { projectId, scopeBucketId: bucket.id },
-      { title: 'Review', runSetup: false, environmentMode: 'copy' },
-    );
-    await api.invoke('thread:moveScope', projectId, id, bucket.id);
-    return { projectId, id };
-  });
+  await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
+  await page.getByRole('menuitem', { name: 'New scope…' }).click();
+  const form = page.getByRole('dialog', { name: 'New scope' });
+  await form.getByRole('textbox', { name: 'Name' }).fill('Review');
+  await form.getByRole('textbox', { name: 'Start from' }).fill('mian');
+  await page.keyboard.press('Enter');
   const question = page.getByRole('alertdialog', { name: "Run this project's own commands?" });
   await question.getByText('.git/hooks/post-checkout').waitFor();
   await app.screenshot('worktree-programs');
   await question.getByRole('button', { name: 'Allow always' }).click();
-  const thread = await moving;
+  await form.getByText('Source branch does not exist: mian').waitFor();
+  await app.screenshot('scope-from-nowhere');
+  await form.getByRole('textbox', { name: 'Start from' }).fill('main');
+  await page.keyboard.press('Enter');
+  await form.waitFor({ state: 'detached' });
+  await page.getByRole('banner').getByRole('button', { name: 'review' }).waitFor();
+  const thread = await page.evaluate(async () => {
+    const { projectId, id } = (await api.invoke('thread:listRecent'))[0]!;
+    return { projectId, id };
+  });
   expect(globSync('projects/*/scope/*/hooked', { cwd: home.configRoot })).toHaveLength(1);
   // The same file now lies outside of the thread's folder, which must show.
   await read('It still is.');

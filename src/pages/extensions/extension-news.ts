@@ -58,16 +58,22 @@ class ExtensionNews {
     return everywhere || here ? { updatedAt: 0, ...everywhere, ...here } : undefined;
   }
 
-  /** Settles when it is installed, or has failed with a notice. Without a jar it runs in the global browser. */
-  async install(source: ExtensionSource, value: string, jar?: BrowserJar): Promise<BrowserExtensionView | undefined> {
+  /** Settles when it is installed, or has failed with a notice. */
+  install(source: ExtensionSource, value: string, jar?: BrowserJar): Promise<BrowserExtensionView | undefined> {
+    return this.#workspace.notices.attempt(() => this.add(source, value, jar));
+  }
+
+  /** The same for forms: fails with the reason. Without a jar it runs in the global browser. */
+  async add(source: ExtensionSource, value: string, jar?: BrowserJar): Promise<BrowserExtensionView> {
     const { api, notices } = this.#workspace;
     const { projectId, boxId } = jar ?? { projectId: GLOBAL_BROWSER_PROJECT_ID, boxId: null };
     const installId = crypto.randomUUID();
     const input = { installId, source, value, boxes: [boxId ?? ''] };
-    const installed = await notices.attempt(() => api.invoke('browser:installExtension', projectId, input));
-    this.installs.update((installs) => installs.filter((each) => each.installId !== installId));
+    const installed = await api.invoke('browser:installExtension', projectId, input).finally(() => {
+      this.installs.update((installs) => installs.filter((each) => each.installId !== installId));
+    });
     // Beside a page nothing else shows it.
-    if (installed && jar)
+    if (jar)
       notices.add({ kind: 'info', message: `${installed.name} is installed. Pages have it once they load anew.` });
     return installed;
   }

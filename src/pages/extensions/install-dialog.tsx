@@ -7,7 +7,7 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
-import { extensionNewsOf } from './extension-news.ts';
+import { extensionNewsOf, progressText } from './extension-news.ts';
 
 interface Wish {
   /** Where it is to run; else in the global browser. */
@@ -27,17 +27,15 @@ export function InstallDialog() {
 function StoreAddress({ wish, onClose }: { wish: Wish; onClose: () => void }) {
   const workspace = useWorkspace();
   const [address, setAddress] = useState('');
-  const isUsable = webstoreExtensionIdFromInput(address) !== null;
-  const install = async (): Promise<void> => {
-    // The list and the toolbar show how far it is.
-    void extensionNewsOf(workspace).install('webstore', address, wish.jar);
-  };
+  const news = extensionNewsOf(workspace);
+  const id = webstoreExtensionIdFromInput(address);
+  const progress = useStore(news.installs).find(({ webstoreId }) => webstoreId !== null && webstoreId === id);
   return (
     <FormDialog
       title="Install from the Chrome Web Store"
       confirm="Install"
-      ready={isUsable}
-      onSubmit={install}
+      ready={id !== null}
+      onSubmit={() => news.add('webstore', address, wish.jar)}
       onClose={onClose}
     >
       <TextLine
@@ -47,9 +45,10 @@ function StoreAddress({ wish, onClose }: { wish: Wish; onClose: () => void }) {
         value={address}
         onChange={setAddress}
       />
-      {address.trim() !== '' && !isUsable && (
+      {address.trim() !== '' && id === null && (
         <StateLine mark="todo">Copy the whole address of the extension’s page in the store, or its ID.</StateLine>
       )}
+      {progress && <StateLine mark="run">{progressText(progress)}</StateLine>}
     </FormDialog>
   );
 }

@@ -7,6 +7,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
@@ -33,6 +34,7 @@ export function NewScope({
   const [request, setRequest] = useState('');
   const [remote, setRemote] = useState('origin');
   const [found, setFound] = useState<AdoptableWorktreeInfo | null>(null);
+  const [isMaking, setIsMaking] = useState(false);
   useEffect(() => {
     void scopes.readSource(projectId);
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
@@ -74,13 +76,13 @@ export function NewScope({
       folder: undefined,
     };
     const chosenTree = worktree[origin];
-    if (existing) {
-      if (chosenTree) void scopes.makeWorktree({ projectId, scopeBucketId: existing.id }, title, chosenTree);
-      return true;
+    setIsMaking(true);
+    try {
+      if (!existing) onMade?.(await scopes.create(projectId, title, chosenTree));
+      else if (chosenTree) await scopes.checkOut({ projectId, scopeBucketId: existing.id }, title, chosenTree);
+    } finally {
+      setIsMaking(false);
     }
-    const bucket = await scopes.create(projectId, title, chosenTree);
-    if (bucket) onMade?.(bucket);
-    return bucket !== undefined;
   };
 
   return (
@@ -148,6 +150,7 @@ export function NewScope({
           {count(left, 'file that is', 'files that are')} not committed stay{left === 1 && 's'} in the project’s folder.
         </p>
       )}
+      {isMaking && <WorkingLine>Making its work tree</WorkingLine>}
     </FormDialog>
   );
 }

@@ -72,44 +72,51 @@ export class Scopes {
     this.sources.update((now) => new Map(now).set(projectId, source));
   }
 
-  /** Makes the scope at once; its work tree follows. */
-  async create(projectId: string, name: string, worktree?: NewWorktree): Promise<ScopeBucket | undefined> {
-    const created = await this.#notices.attempt(() => this.#api.invoke('scope:create', projectId, { name }));
-    if (!created) return undefined;
-    this.#put(projectId, created.board);
-    if (worktree) void this.#makeWithWorktree({ projectId, scopeBucketId: created.bucket.id }, name, worktree);
-    return created.bucket;
+  /** With a work tree if one is wanted. Fails with the reason, and leaves no scope, where that can't be made. */
+  async create(projectId: string, name: string, worktree?: NewWorktree): Promise<ScopeBucket> {
+    const { board, bucket } = await this.#api.invoke('scope:create', projectId, { name });
+    this.#put(projectId, board);
+    if (!worktree) return bucket;
+    try {
+      await this.checkOut({ projectId, scopeBucketId: bucket.id }, name, worktree);
+    } catch (error) {
+      await this.change(projectId, () => this.#api.invoke('scope:delete', projectId, bucket.id));
+      throw error;
+    }
+    return bucket;
   }
 
-  /** A new scope goes again when its work tree can't be made. */
-  async #makeWithWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
-    const made = await this.makeWorktree(target, title, worktree);
-    const bucket = this.boards
-      .get()
-      .get(target.projectId)
-      ?.buckets.find(({ id }) => id === target.scopeBucketId);
-    if (!made && bucket && !isManagedScopeRoot(bucket.root))
-      await this.change(target.projectId, () =>
-        this.#api.invoke('scope:delete', target.projectId, target.scopeBucketId),
-      );
-  }
-
-  /** Answers whether the scope has got it; a set-up that failed can be run again. */
-  makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<boolean> {
-    return this.#notices.succeeds(() => this.checkOut(target, title, worktree));
-  }
-
-  /** The same for a form, which tells itself why it failed. */
+  /**
+   * Gives the scope a work tree, or fails with the reason. Done once its files are there: the set-up goes on, which can take long
+   * and be run again.
+   */
   async checkOut(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
     this.progress.update((now) => withEntry(now, scopeKey(target), { stage: 'discovering-repository' }));
-    try {
-      await ('sourcePath' in worktree
+    const { promise: isThere, resolve } = Promise.withResolvers<void>();
+    const unfollow = this.#api.on('scope:worktree:progress', ({ stage, ...place }) => {
+      if (stage === 'setup' && scopeKey(place) === scopeKey(target)) resolve();
+    });
+    const isDone = this.#makeWorktree(target, title, worktree).finally(unfollow);
+    await Promise.race([isDone, isThere]);
+  }
+
+  async #makeWorktree(target: ScopeTarget, title: string, worktree: NewWorktree): Promise<void> {
+    const making =
+      'sourcePath' in worktree
         ? this.#api.invoke('scope:worktree:adopt', target, worktree)
-        : this.#api.invoke('scope:worktree:create', target, { ...worktree, title }));
-    } finally {
-      this.progress.update((now) => withEntry(now, scopeKey(target), undefined));
-      await this.load(target.projectId);
-    }
+        : this.#api.invoke('scope:worktree:create', target, { ...worktree, title });
+    const failure = await making.then(
+      () => undefined,
+      (error: unknown) => ({ error }),
+    );
+    this.progress.update((now) => withEntry(now, scopeKey(target), undefined));
+    await this.load(target.projectId);
+    if (!failure) return;
+    const { buckets = [] } = this.boards.get().get(target.projectId) ?? {};
+    const isMade = buckets.some(({ id, root }) => id === target.scopeBucketId && isManagedScopeRoot(root));
+    if (!isMade) throw failure.error;
+    // It stays, with what could not be set up.
+    this.#notices.fail(failure.error);
   }
 
   /** For whatever answers the changed board. Answers whether it did. */

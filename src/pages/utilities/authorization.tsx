@@ -17,6 +17,8 @@ export function Authorization({ utility: { id, name } }: { utility: McpUtility }
   const grant = useStore(utilities.grants).get(id);
   const [refusal, setRefusal] = useState<string>();
   const [ownClient, setOwnClient] = useState(false);
+  // Only the server's own page tells whether it takes them.
+  const [client, field] = useFields({ clientId: '', clientSecret: '', scope: '' });
   useEffect(() => void utilities.loadGrant(id), [utilities, id]);
   if (!grant) return null;
 
@@ -63,7 +65,15 @@ export function Authorization({ utility: { id, name } }: { utility: McpUtility }
           Disconnect
         </button>
       )}
-      {ownClient && <OwnClientDialog name={name} onAuthorize={authorize} onClose={() => setOwnClient(false)} />}
+      {ownClient && (
+        <OwnClientDialog
+          name={name}
+          client={client}
+          field={field}
+          onAuthorize={authorize}
+          onClose={() => setOwnClient(false)}
+        />
+      )}
     </div>
   );
 }
@@ -85,17 +95,22 @@ function wordsFor(grant: McpOAuthStatus, error: string | undefined): { mark: Mar
     : { mark: 'todo', title, note: 'Only needed where the server wants a sign-in.' };
 }
 
+type Client = Record<'clientId' | 'clientSecret' | 'scope', string>;
+
 function OwnClientDialog({
   name,
+  client,
+  field,
   onAuthorize,
   onClose,
 }: {
   name: string;
+  client: Client;
+  field: (name: keyof Client) => { value: string; onChange: (value: string) => void };
   onAuthorize: (request: McpOAuthAuthorizeRequest) => void;
   onClose: () => void;
 }) {
-  const [form, field] = useFields({ clientId: '', clientSecret: '', scope: '' });
-  const filled = Object.fromEntries(Object.entries(form).filter(([, text]) => text.trim() !== ''));
+  const filled = Object.fromEntries(Object.entries(client).filter(([, text]) => text.trim() !== ''));
   return (
     <FormDialog
       title={`Authorize ${name}`}

@@ -98,15 +98,8 @@ async function makeReviewWorktree(
 ): Promise<Checkout> {
   const { scopes } = workspace;
   const name = `Pull request ${number}`;
-  const { bucket } = await api.invoke('scope:create', projectId, { name });
-  const target = { projectId, scopeBucketId: bucket.id };
   const worktree = { runSetup: false, environmentMode: 'copy', pullRequest: { number, remote: 'origin' } } as const;
-  try {
-    await scopes.checkOut(target, name, worktree);
-  } catch (error) {
-    await scopes.change(projectId, () => api.invoke('scope:delete', projectId, bucket.id));
-    throw error;
-  }
+  const bucket = await scopes.create(projectId, name, worktree);
   return { scopeBucketId: bucket.id, folder: (await api.invoke('git:status', projectId, bucket.id)).repositoryRoot };
 }
 
