@@ -136,6 +136,13 @@ test('a person who steps in keeps their words apart, and an agent waits until th
   const values = '[document.querySelector("#name").value.replace("Ada Lovelace", ""), notes.value]';
   expect(await mainFrame.evaluate(values)).toEqual(['old', 'later']);
 
+  // Nor does another page take the place of the one that they write in.
+  bench.browser.views.activeTabId = String(tabId);
+  surface.input.emit({ kind: 'text', text: '!' });
+  const written = performance.now();
+  await conversation().use('open', { url: `${site.origin}/pointer`, attention: 'focus' });
+  expect(performance.now() - written).toBeGreaterThan(1_000);
+
   const turn = new AbortController();
   const late = bench.agent.executeUtility(
     'type',

@@ -7,6 +7,12 @@ import { AgentMouse } from './mouse.ts';
 
 const HANDS_REST_MS = 1_000;
 
+/** While the person types in a page, a click there or another page in its place would send their next words elsewhere. */
+export async function handsRest({ input }: View, ended: AbortSignal | undefined): Promise<void> {
+  const left = (): number => input.pressedAt + HANDS_REST_MS - performance.now();
+  while (left() > 0 && !ended?.aborted) await pause(left());
+}
+
 /** A tab with what agents keep on it from call to call. */
 export class AgentPage {
   readonly tab: BrowserTab;
@@ -25,12 +31,6 @@ export class AgentPage {
     this.view = tab.view;
     this.mouse = new AgentMouse(tab.view);
     this.cursor = new AgentCursor(tab.view, settings);
-  }
-
-  /** While the person types, a click or a change of focus would send their next words elsewhere. */
-  async handsRest(ended: AbortSignal | undefined): Promise<void> {
-    const left = (): number => this.view.input.pressedAt + HANDS_REST_MS - performance.now();
-    while (left() > 0 && !ended?.aborted) await pause(left());
   }
 
   /** Answers what tells, after a wait for the user, whether the page is still the one that they were asked about. */

@@ -11,7 +11,7 @@ import { agentTargetChange, reviewedActionTarget } from './action-target.ts';
 import type { CursorSettings } from './agent-cursor.ts';
 import { dialogSentence } from './agent-document.ts';
 import type { ChooseFiles } from './agent-files.ts';
-import { AgentPage } from './agent-page.ts';
+import { AgentPage, handsRest } from './agent-page.ts';
 import { ConversationPages, keyOf, PAGE_REQUESTS, type Conversation, type ResolvedPage } from './conversation-pages.ts';
 import { loadOutcome } from './page-loading.ts';
 import { isUnrestricted, PAGE_OPERATIONS } from './page-operations.ts';
@@ -21,6 +21,7 @@ import { isGiven, optionalText } from './tool-input.ts';
 const ATTACHED_PAGE_READ_OPERATIONS = ['snapshot', 'screenshot', 'wait', 'console'];
 /** They need no answer from the page, so a dialog of its is not in their way. */
 const PAST_A_DIALOG = ['press', 'console', 'navigate', 'reload', 'viewport', 'run'];
+const ENDED = 'The turn has ended';
 const STALE_TABS = { budget: 6, idleMs: 600_000, maxClose: 2 };
 
 export interface BrowserUtilityContext extends Conversation {
@@ -73,7 +74,7 @@ export class BrowserAgent {
     context: BrowserUtilityContext,
     approvedTab?: BrowserTab,
   ): Promise<UnknownRecord> {
-    if (context.ended?.aborted) throw new Error('The turn has ended');
+    if (context.ended?.aborted) throw new Error(ENDED);
     if (operation === 'open') return this.#open(input, context);
     const perform = PAGE_OPERATIONS.get(operation);
     if (operation === 'run') stepsOf(input);
@@ -95,7 +96,7 @@ export class BrowserAgent {
     const { chooseFiles } = this.#services;
     const call = { browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles };
     const act = async (): Promise<UnknownRecord | undefined> => {
-      if (!isRead) await page.handsRest(context.ended);
+      if (!isRead) await handsRest(tab.view, context.ended);
       await confirm?.();
       page.isWanted = () =>
         !context.ended?.aborted && (!attached || this.pages.resolveTarget(context, 'user')?.tab === tab);
@@ -187,7 +188,9 @@ export class BrowserAgent {
     const { tabs, views, navigation, agentTabs } = this.#browser;
     const wantsFocus = assertEnum(input['attention'] ?? 'background', ['focus', 'background'], 'attention') === 'focus';
     const url = validateBrowserUrl(input['url']);
-    const { projectId, threadId } = context;
+    const { projectId, threadId, ended } = context;
+    if (wantsFocus && views.activeTab) await handsRest(views.activeTab.view, ended);
+    if (ended?.aborted) throw new Error(ENDED);
     const own = this.pages.ownPage(context);
     const handed = own ? undefined : this.pages.resolveTarget(context, 'user');
     if (handed) await this.#readyPage(handed.tab, context);
