@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { AppConfig, ContrastLevel } from '../../../lib/types/app-config.ts';
 import type { Point } from '../../../lib/windows/view-layers.ts';
 import type { View } from '../../../shell/index.ts';
@@ -14,6 +15,7 @@ const ACCENT_BY_CONTRAST: Record<'light' | 'dark', Record<ContrastLevel, string>
 const BASE_APP_FONT_SIZE = 13;
 const MIN_SCALE = 0.75;
 const MAX_SCALE = 1.5;
+const DIALOG_LOOK_MS = 1_000;
 
 export type CursorSettings = Pick<AppConfig, 'theme' | 'contrastLevel' | 'appFontSize'>;
 
@@ -48,11 +50,15 @@ export class AgentCursor {
   lastsUntil(turnEnded: AbortSignal): void {
     if (this.#turn === turnEnded) return;
     this.#turn = turnEnded;
-    turnEnded.addEventListener('abort', () => {
-      if (this.#turn !== turnEnded || !this.#isDrawn) return;
-      this.#isDrawn = false;
-      void this.#run(async () => ({ hide: true }));
-    });
+    turnEnded.addEventListener('abort', () => void this.#endWith(turnEnded));
+  }
+
+  async #endWith(turnEnded: AbortSignal): Promise<void> {
+    // Until its dialog is answered, the page takes no change.
+    while (this.#view.dialogs.open) await pause(DIALOG_LOOK_MS, undefined, { ref: false });
+    if (this.#turn !== turnEnded || !this.#isDrawn) return;
+    this.#isDrawn = false;
+    await this.#run(async () => ({ hide: true }));
   }
 
   async #run(request: () => Promise<PageRequests['cursor']>): Promise<void> {
