@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { showKeys } from '../state/shortcuts.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useFormFailure } from '../ui/use-form-failure.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';
+import { RemoteText } from './remote-text.tsx';
 
 const MOST_OFFERED = 5;
 
@@ -75,14 +76,18 @@ interface FormProps extends Omit<FieldProps, 'value' | 'onChange' | 'onSubmit'> 
   confirm: string;
   /** The text stays when it fails. */
   onSend: (text: string) => Promise<unknown>;
+  /** What was read of the conversation. Until it is read again, what was sent stands above the field. */
+  conversation?: unknown;
   /** Further answers; with them the buttons are there before anything is typed. */
   children?: ReactNode;
 }
 
-export function CommentForm({ draftKey, confirm, onSend, children, ...field }: FormProps) {
+export function CommentForm({ draftKey, confirm, onSend, conversation, children, ...field }: FormProps) {
   const { repository } = field;
   const [text = '', setText] = useDraft(repository, draftKey);
   const [isSending, setIsSending] = useState(false);
+  const [sent, setSent] = useState<string>();
+  useEffect(() => setSent(undefined), [conversation]);
   const failure = useFormFailure();
   const isReady = text.trim() !== '' && !isSending;
   const send = async () => {
@@ -91,6 +96,7 @@ export function CommentForm({ draftKey, confirm, onSend, children, ...field }: F
     failure.clear();
     try {
       await onSend(text);
+      setSent(text);
       if (repository.drafts.get()[draftKey] === text) setText(undefined);
     } catch (error) {
       failure.tell(error);
@@ -99,6 +105,7 @@ export function CommentForm({ draftKey, confirm, onSend, children, ...field }: F
   };
   return (
     <div className="comment-form">
+      {conversation !== undefined && sent && <RemoteText text={sent} />}
       <MarkdownField {...field} value={text} onChange={setText} onSubmit={() => void send()} />
       {failure.line}
       {(text || children) && (

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import {
   type AuthorAssociation,
   type GitHubAuthorFields,
@@ -64,6 +64,10 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
   const momentOf = useMomentOf();
   const draftKey = `edit ${said.url}`;
   const [edited, setEdited] = useDraft(repository, draftKey);
+  // Until it is read again.
+  const [saved, setSaved] = useState<string>();
+  useEffect(() => setSaved(undefined), [said]);
+  const body = saved ?? said.body;
   const author = nameOf(said.authorLogin);
   const role = said.authorIsBot ? 'bot' : said.authorAssociation && ROLES[said.authorAssociation];
   const isMine = (content: ReactionContent) =>
@@ -83,7 +87,7 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
   }));
   const menu: MenuEntry[] = [
     ...(react ? [{ label: 'React', entries: choices }] : []),
-    ...(edit ? [{ label: 'Edit', run: () => setEdited(edited ?? said.body) }] : []),
+    ...(edit ? [{ label: 'Edit', run: () => setEdited(edited ?? body) }] : []),
     ...entries,
     { label: 'Copy the link', run: () => void navigator.clipboard.writeText(said.url) },
     ...(remove ? [{ label: 'Delete…', apart: true, run: () => askToRemove(remove) }] : []),
@@ -115,14 +119,17 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
           label="Edited text"
           confirm="Save"
           autoFocus
-          onSend={(body) => repository.send(() => edit(body))}
+          onSend={async (text) => {
+            await repository.send(() => edit(text));
+            setSaved(text);
+          }}
         >
           <button type="button" className="quiet" onClick={() => setEdited(undefined)}>
             Cancel
           </button>
         </CommentForm>
       ) : (
-        said.body && <RemoteText text={said.body} />
+        body && <RemoteText text={body} />
       )}
       {reactions.length > 0 && (
         <div className="reactions">

@@ -102,6 +102,7 @@ function IssueConversation({ repository, bundle: { detail, comments, reactions }
       <CommentForm
         repository={repository}
         draftKey={`comment ${number}`}
+        conversation={comments}
         label="Comment"
         placeholder="Write a comment"
         confirm="Comment"

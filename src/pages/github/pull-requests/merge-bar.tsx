@@ -33,6 +33,7 @@ export function MergeBar(props: PullProps) {
   const { number, state, draft, mergeable, baseRef } = bundle.detail;
   const [method, setMethod] = useKept('merge-method', MERGE_METHODS, 'squash');
   const [dialog, setDialog] = useState<'review' | 'merge'>();
+  const [isMerged, setIsMerged] = useState(false);
   const closeDialog = () => setDialog(undefined);
   // GitHub begins to look for conflicts when it is first asked.
   useEffect(() => {
@@ -46,6 +47,8 @@ export function MergeBar(props: PullProps) {
   }, [repository, api, args, number, state, mergeable]);
 
   if (state !== 'open') return <EndedBar {...props} />;
+  // What can be done now is known once it is read again.
+  if (isMerged) return <Decide question={`Merged into ${baseRef}.`} />;
   const review = (
     <>
       <button type="button" className="quiet" onClick={() => setDialog('review')}>
@@ -98,7 +101,9 @@ export function MergeBar(props: PullProps) {
       <button type="button" className="plain" onClick={() => setDialog('merge')}>
         Merge
       </button>
-      {dialog === 'merge' && <MergeDialog {...props} method={method} onClose={closeDialog} />}
+      {dialog === 'merge' && (
+        <MergeDialog {...props} method={method} onMerged={() => setIsMerged(true)} onClose={closeDialog} />
+      )}
     </Decide>
   );
 }
@@ -201,7 +206,13 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
   );
 }
 
-function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { method: MergeMethod }) {
+function MergeDialog({
+  repository,
+  bundle,
+  method,
+  onMerged,
+  onClose,
+}: DialogProps & { method: MergeMethod; onMerged: () => void }) {
   const { number, headRef, headSha, baseRef } = bundle.detail;
   const branches = useAnswer('', () => repository.api.invoke('git:branches', repository.projectId))?.value;
   const local = branches?.find(({ name, upstream }) => name === headRef && upstream === `origin/${headRef}`);
@@ -218,6 +229,7 @@ function MergeDialog({ repository, bundle, method, onClose }: DialogProps & { me
     }
     setTitle(undefined);
     setMessage(undefined);
+    onMerged();
   };
   return (
     <FormDialog

@@ -79,6 +79,7 @@ export function PullRequestConversation(props: HandingProps) {
       <CommentForm
         repository={repository}
         draftKey={`comment ${number}`}
+        conversation={bundle.comments}
         label="Comment"
         placeholder="Write a comment"
         confirm="Comment"
@@ -211,6 +212,7 @@ function ReviewThread({ comments, onHandOver, ...props }: HandingProps & { comme
           <CommentForm
             repository={repository}
             draftKey={`reply ${first.id}`}
+            conversation={bundle.reviewComments}
             label="Reply"
             placeholder="Reply"
             confirm="Reply"

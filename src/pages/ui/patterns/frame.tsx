@@ -188,7 +188,7 @@ export function Decide({
   question: string;
   note?: ReactNode;
   mark?: MarkName;
-  children: ReactNode;
+  children?: ReactNode;
 }) {
   return (
     <div className="decide" role="group" aria-label={question} onClickCapture={dropSecondClick}>
