@@ -320,6 +320,7 @@ test('an agent’s draft is repaired, unpushed work is published with it, and a 
   ]);
   await press(page, /No report is written/);
   await work.answered('Nothing to add.');
+  await page.getByRole('group', { name: 'Pull request' }).getByText('Document what counts').waitFor();
 
   repo.git('push', '-q', 'origin', 'document~1:refs/heads/readme');
   const input = { title: 'The readme alone', head: 'readme', base: 'main' };

@@ -1,5 +1,6 @@
 import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import type { Project } from '../../../lib/types/project.ts';
+import { REVIEW_BRANCH } from '../../../lib/types/scope.ts';
 import type { FilePlace } from '../../state/file-place.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Mark } from '../../ui/mark.tsx';
@@ -14,7 +15,7 @@ import { standingOf } from './pull-request-words.ts';
 /** As many as GitHub lists at once. */
 const MOST_COUNTED = 30;
 
-/** In the dock's Git: the pull request of the checkout's branch, or the way to one. */
+/** In the dock's Git: the pull request of the checkout's branch, or the one that is reviewed there, or the way to one. */
 export function BranchLine({ place, status }: { place: FilePlace; status: GitStatus }) {
   const workspace = useWorkspace();
   const { projectId } = place;
@@ -50,7 +51,9 @@ function PullOfBranch({
   pushed,
 }: RepositoryProps & { place: FilePlace; branch: string; pushed: boolean }) {
   const { workspace, api, args, changes } = repository;
+  const reviewed = new RegExp(`^${REVIEW_BRANCH}(\\d+)`).exec(branch)?.[1];
   const find = async () => {
+    if (reviewed) return api.invoke('pr:detail', ...args, Number(reviewed));
     const pulls = (await api.invoke('pr:search', ...args, 'all', `head:${branch}`)).filter(
       ({ headRef }) => headRef === branch,
     );
@@ -80,7 +83,7 @@ function PullOfBranch({
           </span>
         </button>
       )}
-      {pull?.state !== 'open' && (
+      {pull?.state !== 'open' && !reviewed && (
         <button type="button" className="item" onClick={() => openNewPullRequest(workspace, place)}>
           <Mark name="todo" label="None is open" />
           <span className="name">Open a pull request…</span>
