@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import type { NotificationTab } from '../../../lib/github/github-lists.ts';
 import { repositoryPermalink } from '../../../lib/github/github-remote.ts';
 import type { GitHubNotification } from '../../../lib/types/source-control/github-notification.ts';
-import { useWorkspace } from '../../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../../state/workspace.ts';
 import { Detail } from '../../ui/patterns/frame.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu } from '../../ui/menu.tsx';
@@ -107,11 +107,24 @@ export function NotificationSheet({ projectId, notification, tab, onGone }: Prop
   );
 }
 
-/** For an issue or a pull request of this project's own repository. */
+/** For an issue or a pull request of a repository that is open as a project. */
 function useShowingHere(projectId: string, url: string | null): (() => void) | undefined {
   const workspace = useWorkspace();
-  const origin = useAnswer(projectId, () => findOrigin(workspace, projectId))?.value;
   const [, repository, kind, number] = /^(.*)\/(pull|issues)\/(\d+)$/.exec(url ?? '') ?? [];
-  if (!origin || repository?.toLowerCase() !== repositoryPermalink(origin).toLowerCase()) return undefined;
-  return () => (kind === 'pull' ? openPullRequest : openIssue)(workspace, projectId, Number(number));
+  const home = useAnswer(
+    repository ?? '',
+    async () => repository && findProjectOf(workspace, repository, projectId),
+  )?.value;
+  if (!home) return undefined;
+  return () => (kind === 'pull' ? openPullRequest : openIssue)(workspace, home, Number(number));
+}
+
+/** The given project is asked first. */
+async function findProjectOf(workspace: Workspace, repository: string, projectId: string): Promise<string | undefined> {
+  const all = workspace.projects.list.get() ?? [];
+  for (const id of new Set([projectId, ...all.map((project) => project.id)])) {
+    const origin = await findOrigin(workspace, id);
+    if (origin && repositoryPermalink(origin).toLowerCase() === repository.toLowerCase()) return id;
+  }
+  return undefined;
 }
