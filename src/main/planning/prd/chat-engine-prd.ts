@@ -69,6 +69,8 @@ export class ChatEnginePrd extends EngineUnit {
   readonly #writing = new Set<string>();
   /** Of these threads, those that the user stopped. */
   readonly #stopped = new Set<string>();
+  /** Threads whose document the last run of the app left unwritten. */
+  readonly #cutShort: Scope[] = [];
 
   constructor(host: ChatEngine, services: PrdServices) {
     super(host);
@@ -157,7 +159,7 @@ export class ChatEnginePrd extends EngineUnit {
     }
   }
 
-  /** The sessions that wrote them ended with the app. Their users can have them written anew. */
+  /** The sessions that wrote them ended with the app. */
   async recoverInterruptedPrds(): Promise<void> {
     const { threadManager, engineeringLifecycle: lifecycle, units, log } = this.host;
     const { engine } = this.#services;
@@ -169,10 +171,21 @@ export class ChatEnginePrd extends EngineUnit {
         const isDrafting = engine.getWorkflowState(projectId, id)?.stage === 'drafting';
         if (!isStage || !isDrafting || engine.getActive(projectId, id)) continue;
         if (run) lifecycle.fail(projectId, id, CUT_SHORT);
-        await threadManager.setStatus(projectId, id, 'failed', { read: false, error: CUT_SHORT });
+        await threadManager.setStatus(projectId, id, 'failed', { read: false, notify: false, error: CUT_SHORT });
+        this.#cutShort.push({ projectId, threadId: id });
       }
     } catch (error) {
       log.error('Interrupted PRD recovery failed:', error);
+    }
+  }
+
+  /** Otherwise their users can have them written anew. */
+  resumeInterruptedPrds(): void {
+    const { engineeringLifecycle: lifecycle } = this.host;
+    for (const { projectId, threadId } of this.#cutShort.splice(0)) {
+      const { activeStage, humanGate, resumeToken } = lifecycle.get(projectId, threadId) ?? {};
+      if (activeStage === 'prd' && humanGate === 'terminal_failure' && resumeToken)
+        lifecycle.retry(projectId, threadId, resumeToken);
     }
   }
 

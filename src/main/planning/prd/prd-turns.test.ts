@@ -88,18 +88,20 @@ test('a document is written in a session of its own, and mended there', async ()
   expect((await thread())?.status).toBe('spec');
 });
 
-test('a document that the end of the app cut short is told of, and written when it is asked for again', async () => {
+test('a document that the end of the app cut short is told of, and written after the next start', async () => {
   const { chat, host, driver, prds, unit, thread } = await start();
   await using _chat = chat;
   prds.chooseEntry(P, T, 'start_prd');
   await host.threadManager.setStatus(P, T, 'planning');
   await unit.recoverInterruptedPrds();
   expect(await thread()).toMatchObject({ status: 'failed', lastError: expect.stringContaining('The app ended') });
-  const { humanGate, resumeToken = '' } = host.engineeringLifecycle.get(P, T) ?? {};
-  expect(humanGate).toBe('terminal_failure');
-  host.engineeringLifecycle.retry(P, T, resumeToken);
+  expect(host.engineeringLifecycle.get(P, T)?.humanGate).toBe('terminal_failure');
+  // As after the start, where the user lets work go on.
+  host.engineeringLifecycle.stageWaits.add((...ids) => unit.generatePrd(ids[0], ids[1]));
   driver.play(answer(JSON.stringify(prd('Lists'))));
-  await expect(unit.generatePrd(P, T)).resolves.toMatchObject({ version: 1 });
+  unit.resumeInterruptedPrds();
+  await soon(() => expect(prds.getActive(P, T)).toMatchObject({ version: 1 }));
+  await soon(async () => expect((await thread())?.status).toBe('spec'));
   await unit.recoverInterruptedPrds();
   expect((await thread())?.status).toBe('spec');
 });

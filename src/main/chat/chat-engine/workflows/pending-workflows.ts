@@ -14,10 +14,11 @@ const REASON = 'pending workflows';
 export async function resumePendingWork(host: ChatEngine): Promise<void> {
   try {
     const resumes = (await host.storage.getConfig()).resumeWorkOnRestart !== false;
-    const { assignment, spec } = host.units;
+    const { assignment, spec, prd } = host.units;
     await assignment?.recoverAssignmentDrafts(resumes);
     if (!resumes) return await leaveWorkflowsToUser(host);
     await spec?.recoverReadyInitialSpecs();
+    prd?.resumeInterruptedPrds();
     for (const thread of await host.threadManager.listAllThreads(DRIVES_WORKFLOW))
       await atMostAStart(resumeOrLog(host, thread));
     await assignment?.restoreCoordinatorHandoffQueues();

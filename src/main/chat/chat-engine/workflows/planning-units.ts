@@ -40,5 +40,7 @@ export interface PlanningUnits {
       providerId?: string;
       modelId?: string;
     }): Promise<PrdDocument>;
+    /** Goes on with those that the end of the app cut short. */
+    resumeInterruptedPrds(): void;
   };
 }
