@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
@@ -14,7 +15,6 @@ import { HAS_CHOSEN_STAGES } from '../../database/repositories/thread-repo-queri
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { partingRemarks } from '../documents/annotations.ts';
 import { agreedDocuments } from './agreed-documents.ts';
-import type { ChatEngineSpecAuthoring } from './chat-engine-spec-authoring.ts';
 import { keyOf } from './chat-engine-spec-lifecycle.ts';
 import type { ChatEngineSpecLifecycle } from './chat-engine-spec-lifecycle.ts';
 import type { GeneratedSpecOutputError } from './generated-spec.ts';
@@ -32,7 +32,6 @@ const MAX_ATTEMPTS = 3;
 /** Sees to it that a thread's first engineering request ends in a specification that its user can review. */
 export class ChatEngineSpec extends EngineUnit {
   readonly #services: SpecServices;
-  readonly #authoring: ChatEngineSpecAuthoring;
   readonly #lifecycle: ChatEngineSpecLifecycle;
   readonly #delivery: SpecDelivery;
   readonly #rejections: SpecRejections;
@@ -40,14 +39,12 @@ export class ChatEngineSpec extends EngineUnit {
   constructor(
     host: ChatEngine,
     services: SpecServices,
-    authoring: ChatEngineSpecAuthoring,
     lifecycle: ChatEngineSpecLifecycle,
     delivery: SpecDelivery,
     rejections: SpecRejections,
   ) {
     super(host);
     this.#services = services;
-    this.#authoring = authoring;
     this.#lifecycle = lifecycle;
     this.#delivery = delivery;
     this.#rejections = rejections;
@@ -78,17 +75,9 @@ export class ChatEngineSpec extends EngineUnit {
     if (active) return active;
 
     const pending = await this.#lifecycle.readPendingInitialSpec(projectId, threadId);
-    if (!pending) await this.#lifecycle.queuePendingInitialSpec(await this.#requestOf(thread));
-    else if (pending.state === 'failed') {
-      const { error: _error, ...request } = pending;
-      const now = Date.now();
-      await this.#authoring.writePendingInitialSpec({
-        ...request,
-        state: 'pending',
-        attempts: 0,
-        createdAt: now,
-        updatedAt: now,
-      });
+    if (!pending || pending.state === 'failed') {
+      const request = await this.#requestOf(thread);
+      await this.#lifecycle.queuePendingInitialSpec(pending ? askedAgain(pending, request) : request);
     }
     const spec = await this.#lifecycle.runPendingInitialSpec(projectId, threadId);
     if (spec) return spec;
@@ -168,6 +157,12 @@ export class ChatEngineSpec extends EngineUnit {
     const { text, ...origin } = documents;
     return { ...request, ...origin, source: specFromDocuments(text), skipSubmittedRead: true };
   }
+}
+
+/** The same is asked for, unless more was agreed on since. Another agent may be chosen by now. */
+function askedAgain({ error: _error, ...failed }: PendingSpec, now: SpecRequest): SpecRequest {
+  const isSame = isDeepStrictEqual([failed.prd, failed.brainstorm], [now.prd, now.brainstorm]);
+  return isSame ? { ...failed, settings: now.settings } : now;
 }
 
 function textOf(message: AgentMessage | undefined): string {

@@ -181,8 +181,13 @@ test('what fails, or is stopped, is written when it is asked for again', async (
   await stopped;
   expect((await thread())?.status).toBe('interrupted');
 
+  // By whoever is chosen then.
+  await host.threadManager.updateSettings(P, T, { harnessId: 'pi', modelId: 'another' });
   driver.play(answer(document));
-  await expect(unit.ensureInitialSpec(P, T)).resolves.toMatchObject({ version: 1 });
+  await expect(unit.ensureInitialSpec(P, T)).resolves.toMatchObject({
+    version: 1,
+    provenance: { modelId: 'another' },
+  });
   expect((await thread())?.status).toBe('spec');
 });
 

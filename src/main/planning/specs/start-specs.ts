@@ -13,7 +13,7 @@ export function startSpecs(host: ChatEngine, services: SpecServices): ChatEngine
   const rejections = new SpecRejections(host.storage, services.files, host.log);
   const delivery = new SpecDelivery(host, services, authoring);
   const lifecycle = new ChatEngineSpecLifecycle(host, services, authoring, delivery, rejections);
-  const spec = new ChatEngineSpec(host, services, authoring, lifecycle, delivery, rejections);
+  const spec = new ChatEngineSpec(host, services, lifecycle, delivery, rejections);
   host.addUnits({ spec, 'spec-lifecycle': lifecycle, 'spec-authoring': authoring });
   host.state.documentTurnKinds.push(new SpecTurns(host, services, { spec, lifecycle, authoring }));
   return spec;
