@@ -156,7 +156,9 @@ export const DEEDS = {
     if (scopesOf(world).length > 3) return;
     const worktree = { runSetup: false, environmentMode: 'copy' } as const;
     const name = `Scope ${Math.floor(pick * 100)}`;
-    await world.during(world.workspace.scopes.create(world.projectId, name, pick < 0.8 ? worktree : undefined));
+    const { notices, scopes } = world.workspace;
+    const make = () => scopes.create(world.projectId, name, pick < 0.8 ? worktree : undefined);
+    await world.during(notices.attempt(make));
   }),
   'merges a scope': toWorktree(1, async (world, pick, scope) => {
     const target = { projectId: world.projectId, scopeBucketId: scope.id };
