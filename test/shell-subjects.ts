@@ -46,14 +46,13 @@ export class TestWindow {
     });
   }
 
-  /** Settles when a new document of this window listens to commands. */
+  /** Settles when a new document of this window speaks, which it does not before it can hear. */
   listening(): Promise<void> {
     return new Promise((resolve) => {
       const stop = this.#shell.ipc.on('listening', ({ sender }) => {
         if (sender !== this.window.contents) return;
         stop();
-        if (sender.isLoadingMainFrame()) sender.onLoaded(resolve);
-        else resolve();
+        resolve();
       });
     });
   }

@@ -32,10 +32,8 @@ returnFocusAfterWork();
 const workspace = new Workspace(withCheckoutCalls(api), FEATURES);
 for (const feature of FEATURES) feature.start?.(workspace);
 followCloseKey(workspace);
-// Until it has loaded, a page is told no news: what it had read by then would be out of date without its knowing.
-const hasLoaded = new Promise<void>((resolve) => addEventListener('load', () => setTimeout(resolve)));
-followOpenedPaths(workspace, hasLoaded);
-void hasLoaded.then(() => workspace.load()).then(() => warmUp(api));
+followOpenedPaths(workspace);
+void workspace.load().then(() => warmUp(api));
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place to draw in.');

@@ -57,6 +57,8 @@ class Connection implements PageTransport {
   );
   readonly #paths = new FilePaths((id) => this.#post({ kind: 'path', id }));
   readonly #offered = new OfferedFiles();
+  /** What the page says before it can hear waits here: what it read then would be out of date without its knowing. */
+  #early: string[] | undefined = [];
   readonly #guard = guardPage(
     (input) => this.#post({ kind: 'key', input }),
     (url) => this.#post({ kind: 'open', url }),
@@ -74,18 +76,20 @@ class Connection implements PageTransport {
     };
     Object.defineProperty(globalThis, '__bridgeReceiver', { value: receiver, configurable: true });
     this.#post({ kind: 'ready' });
+    // The main process is told of this event right after it, and sends news from then on.
+    addEventListener('load', () => inNextTask(() => this.#sayEarly()), { once: true });
   }
 
   invoke(channel: string, ...args: readonly unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastCall;
-      this.#post({ kind: 'invoke', id, channel, args });
+      this.#say({ kind: 'invoke', id, channel, args });
       this.#calls.set(id, { resolve, reject });
     });
   }
 
   send(channel: string, ...args: readonly unknown[]): void {
-    this.#post({ kind: 'send', channel, args });
+    this.#say({ kind: 'send', channel, args });
   }
 
   on(channel: string, listener: (...args: unknown[]) => void): () => void {
@@ -102,9 +106,24 @@ class Connection implements PageTransport {
     return this.#paths.of(file);
   }
 
+  #say(message: FromPage): void {
+    const text = this.#pack(message);
+    if (this.#early) this.#early.push(text);
+    else this.#seed.post(text);
+  }
+
+  #sayEarly(): void {
+    for (const text of this.#early ?? []) this.#seed.post(text);
+    this.#early = undefined;
+  }
+
   #post(message: FromPage): void {
+    this.#seed.post(this.#pack(message));
+  }
+
+  #pack(message: FromPage): string {
     const parcel = encode(message);
-    this.#seed.post(isLarge(parcel) ? placeOf(this.#sideRoad.send(parcel)) : parcel.text);
+    return isLarge(parcel) ? placeOf(this.#sideRoad.send(parcel)) : parcel.text;
   }
 
   #take(message: ToPage): void {

@@ -7,16 +7,14 @@ import { once } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
 /** What the system hands to the app: a folder becomes a project, a file opens in the editor of the project that holds it. */
-export function followOpenedPaths(workspace: Workspace, hasLoaded: Promise<void>): void {
+export function followOpenedPaths(workspace: Workspace): void {
   const { api, navigation } = workspace;
   api.on('openWith:paths', (paths) => void openPaths(workspace, paths, navigation.whereabouts));
   const start = navigation.whereabouts;
-  void hasLoaded
-    .then(() => api.invoke('openWith:consumePending'))
-    .then(
-      (paths) => openPaths(workspace, paths, start),
-      () => undefined,
-    );
+  void api.invoke('openWith:consumePending').then(
+    (paths) => openPaths(workspace, paths, start),
+    () => undefined,
+  );
 }
 
 async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Whereabouts): Promise<void> {
