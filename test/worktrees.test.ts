@@ -121,13 +121,22 @@ test('old turns tell their files from where they worked, in a thread that was mo
   await read('It is empty.');
   // As an unpacked archive may bring it.
   writeFileSync(join(repo, '.git/hooks/post-checkout'), '#!/bin/sh\ntouch hooked\n', { mode: 0o755 });
+  const question = page.getByRole('alertdialog', { name: "Run this project's own commands?" });
+  await page.evaluate(async () => {
+    const { projectId } = (await api.invoke('thread:listRecent'))[0]!;
+    const nowhere = { projectId, scopeBucketId: 'nowhere' };
+    void api.invoke('scope:worktree:create', nowhere, { title: 'None', runSetup: false, environmentMode: 'copy' });
+  });
+  await question.waitFor();
+  await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
+  await question.getByRole('button', { name: 'Reject' }).click();
+
   await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
   await page.getByRole('menuitem', { name: 'New scope…' }).click();
   const form = page.getByRole('dialog', { name: 'New scope' });
   await form.getByRole('textbox', { name: 'Name' }).fill('Review');
   await form.getByRole('textbox', { name: 'Start from' }).fill('mian');
   await page.keyboard.press('Enter');
-  const question = page.getByRole('alertdialog', { name: "Run this project's own commands?" });
   await question.getByText('.git/hooks/post-checkout').waitFor();
   await app.screenshot('worktree-programs');
   await question.getByRole('button', { name: 'Allow always' }).click();

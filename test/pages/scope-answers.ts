@@ -143,6 +143,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       remove(target);
       return { merged: true, conflicted: [] };
     },
+    'scope:getConfirmations': () => [],
     'scope:answerConfirmation': () => undefined,
     'thread:reorderScope': (_projectId, _scope, ids) =>
       ids.map((id, scopeSortOrder) => standIn.changeThread(id, { scopeSortOrder })),

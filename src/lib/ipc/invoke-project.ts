@@ -35,6 +35,7 @@ import type {
   WorktreeScopeRoot,
 } from '../types/scope.ts';
 import type {
+  ConfirmationRequest,
   AdoptableWorktreeInfo,
   ScopeLifecycleAction,
   ScopeLifecyclePreflight,
@@ -211,6 +212,8 @@ export const invokeProjectContract = {
   'projectFiles:findOwner': channel<(absolutePath: string) => { projectId: string; relativePath: string } | null>(),
   'scope:worktree:create': channel<(target: ScopeTarget, input: ScopeWorktreeCreateInput) => WorktreeScopeRoot>(),
   'scope:worktree:retrySetup': channel<(target: ScopeTarget, options?: { runSetup: boolean }) => WorktreeScopeRoot>(),
+  /** What the user has been asked and not answered. */
+  'scope:getConfirmations': channel<() => ConfirmationRequest[]>(),
   'scope:answerConfirmation': channel<(requestId: string, approved: boolean) => void>(),
   'scope:getBoard': channel<(projectId: string) => ScopeBoard>(),
   'scope:getThreadCapacity': channel<(projectId: string) => ThreadCapacity>(),

@@ -146,3 +146,5 @@ export interface ScopeConfirmationRequest {
   hasActiveProcesses: boolean;
   expiresAt: number;
 }
+
+export type ConfirmationRequest = ScopeConfirmationRequest | ProgramsConfirmationRequest;

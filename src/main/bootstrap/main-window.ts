@@ -5,7 +5,7 @@ import { matchesChord } from '../../lib/key-chords.ts';
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { WindowInfo } from '../../lib/ipc/page-api.ts';
 import type { AppWindow, KeyChord, PageGone, Shell } from '../../shell/index.ts';
-import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import { hasLoaded, sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { LifecycleDiagnostics } from './lifecycle-diagnostics.ts';
@@ -89,14 +89,8 @@ export class MainWindow {
   async revealAndSend<Name extends EventChannel>(channel: Name, ...args: AppEvents[Name]): Promise<void> {
     const page = (await this.reveal())?.contents;
     if (!page) return;
-    if (!page.isLoadingMainFrame()) {
-      sendToRenderer(page, channel, ...args);
-      return;
-    }
-    const stop = page.onLoaded(() => {
-      stop();
-      sendToRenderer(page, channel, ...args);
-    });
+    await hasLoaded(page);
+    sendToRenderer(page, channel, ...args);
   }
 
   setTerminalFocused(focused: boolean): void {

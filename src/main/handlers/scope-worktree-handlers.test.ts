@@ -29,7 +29,7 @@ test('pages make worktrees, follow the steps, and remove all of a project', asyn
     shell: new FakeShell(),
     scopeManager: scopes,
     scopeWorktrees: service,
-    scopeConfirmations: { answer: (...answer: unknown[]) => void answers.push(answer) },
+    scopeConfirmations: { open: () => [], answer: (...answer: unknown[]) => void answers.push(answer) },
     threadManager: new ThreadManager(database, {
       ...UNFOLLOWED,
       configRoot: join(folder, 'config'),

@@ -3,6 +3,7 @@ import { SCOPE_LIFECYCLE_ACTIONS, SCOPE_MERGE_MODES } from '../../lib/types/scop
 import type { WorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import type { IpcEvent } from '../../shell/index.ts';
+import type { ScopeConfirmations } from '../workspaces/scope-confirmations.ts';
 import type { ScopeWorktreeService } from '../workspaces/scope-worktree/scope-worktree-service.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -21,7 +22,7 @@ interface ScopeWorktreeHandlerContext {
   scopeWorktrees: ScopeWorktreeService;
   threadManager: LeavingThreads;
   /** What agents want to do to scopes and the user decides. */
-  scopeConfirmations: { answer(requestId: string, approved: boolean): void };
+  scopeConfirmations: Pick<ScopeConfirmations, 'open' | 'answer'>;
 }
 
 /** The worktrees of scopes, as pages make, mend, merge and remove them. */
@@ -96,6 +97,7 @@ export function registerScopeWorktreeHandlers({
     ),
   );
 
+  ipc.handle('scope:getConfirmations', () => scopeConfirmations.open());
   ipc.handle('scope:answerConfirmation', (_event, requestId, approved) =>
     scopeConfirmations.answer(validateEntityId(requestId, 'Request ID'), validateBoolean(approved, 'Approved')),
   );

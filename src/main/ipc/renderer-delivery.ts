@@ -5,6 +5,17 @@ import { Logger } from '../base/logger.ts';
 
 export type EventTarget = Pick<PageContents, 'send' | 'isDestroyed' | 'isCrashed' | 'isLoadingMainFrame'>;
 
+/** Settles as soon as the page can hear. */
+export async function hasLoaded(page: Pick<PageContents, 'isLoadingMainFrame' | 'onLoaded'>): Promise<void> {
+  if (!page.isLoadingMainFrame()) return;
+  await new Promise<void>((resolve) => {
+    const stop = page.onLoaded(() => {
+      stop();
+      resolve();
+    });
+  });
+}
+
 /** How the shell says that the page, or its frame, went away between the questions and the send. */
 const LIFECYCLE_ERROR = /destroyed|disposed|unreachable|not reachable/;
 

@@ -37,7 +37,9 @@ test('the first answer from any window counts; no window and no answer in time m
   const first = request('1', 60_000);
   const answer = confirmations.requestScopeConfirmation(first);
   expect(sent).toEqual([['scope:agentConfirmation', first]]);
+  expect(confirmations.open()).toEqual([first]);
   confirmations.answer('1', true);
+  expect(confirmations.open()).toEqual([]);
   confirmations.answer('1', false);
   expect(await answer).toBe(true);
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AutoAnswerReport } from '../../lib/types/auto-answer.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import type { Project } from '../../lib/types/project.ts';
-import type { ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
+import type { ConfirmationRequest, ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { EventTarget } from '../ipc/renderer-delivery.ts';
 
@@ -18,7 +18,7 @@ export interface ScopeConfirmationOptions {
 /** Asks the user in every window; the first answer counts. */
 export class ScopeConfirmations {
   readonly #options: ScopeConfirmationOptions;
-  readonly #pending = new Map<string, (approved: boolean) => void>();
+  readonly #pending = new Map<string, { request: ConfirmationRequest; settle(approved: boolean): void }>();
 
   constructor(options: ScopeConfirmationOptions) {
     this.#options = options;
@@ -35,29 +35,34 @@ export class ScopeConfirmations {
 
   /** Whether what a project's own files name may run. */
   requestPrograms({ name }: Project, programs: readonly ProjectProgram[]): Promise<boolean> {
-    const request = { requestId: randomUUID(), expiresAt: Date.now() + PROGRAMS_TIMEOUT_MS };
-    return this.#ask(request, (page) =>
-      sendToRenderer(page, 'scope:askPrograms', { ...request, projectName: name, programs: [...programs] }),
-    );
+    const request = {
+      requestId: randomUUID(),
+      expiresAt: Date.now() + PROGRAMS_TIMEOUT_MS,
+      projectName: name,
+      programs: [...programs],
+    };
+    return this.#ask(request, (page) => sendToRenderer(page, 'scope:askPrograms', request));
+  }
+
+  /** For a page that has loaded since they were asked. */
+  open(): ConfirmationRequest[] {
+    return [...this.#pending.values()].map(({ request }) => request);
   }
 
   answer(requestId: string, approved: boolean): void {
-    const settle = this.#pending.get(requestId);
+    const pending = this.#pending.get(requestId);
     this.#pending.delete(requestId);
-    settle?.(approved);
+    pending?.settle(approved);
   }
 
   /** No window to ask in, and no answer in time, mean no. */
-  #ask(
-    { requestId, expiresAt }: Pick<ScopeConfirmationRequest, 'requestId' | 'expiresAt'>,
-    send: (page: EventTarget) => void,
-    onExpiry?: () => void,
-  ): Promise<boolean> {
+  #ask(request: ConfirmationRequest, send: (page: EventTarget) => void, onExpiry?: () => void): Promise<boolean> {
     const pages = this.#options.windows
       .all()
       .map(({ contents }) => contents)
       .filter((contents) => !contents.isDestroyed() && !contents.isCrashed());
     if (pages.length === 0) return Promise.resolve(false);
+    const { requestId, expiresAt } = request;
     return new Promise((resolve) => {
       const timer = setTimeout(
         () => {
@@ -66,10 +71,11 @@ export class ScopeConfirmations {
         },
         Math.max(0, expiresAt - Date.now()),
       );
-      this.#pending.set(requestId, (approved) => {
+      const settle = (approved: boolean): void => {
         clearTimeout(timer);
         resolve(approved);
-      });
+      };
+      this.#pending.set(requestId, { request, settle });
       for (const page of pages) send(page);
     });
   }

@@ -1,18 +1,16 @@
 import { useEffect, useState } from 'react';
-import type { ProgramsConfirmationRequest, ScopeConfirmationRequest } from '../../lib/types/scope-worktree.ts';
+import type { ConfirmationRequest } from '../../lib/types/scope-worktree.ts';
 import { capital } from '../planning/decisions.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 import { lossesOf } from './scope-facts.ts';
 
-type Request = ScopeConfirmationRequest | ProgramsConfirmationRequest;
-
 /** An agent wants to do something to a scope that can't be undone, or a project's own programs are to run. */
 export function AgentConfirmation() {
   const { api, notices } = useWorkspace();
-  const [requests, setRequests] = useState<readonly Request[]>([]);
+  const [requests, setRequests] = useState<readonly ConfirmationRequest[]>([]);
   useEffect(() => {
-    const hear = (request: Request) => {
+    const hear = (request: ConfirmationRequest) => {
       setRequests((now) => [...now.filter((each) => each.requestId !== request.requestId), request]);
       // Nobody waits for an answer any more then.
       setTimeout(
@@ -21,6 +19,10 @@ export function AgentConfirmation() {
       );
     };
     const stops = [api.on('scope:agentConfirmation', hear), api.on('scope:askPrograms', hear)];
+    api.invoke('scope:getConfirmations').then(
+      (open) => open.forEach(hear),
+      () => undefined,
+    );
     return () => stops.forEach((stop) => stop());
   }, [api]);
 

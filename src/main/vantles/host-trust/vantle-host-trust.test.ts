@@ -108,6 +108,25 @@ test('A host that was too slow to be asked about is asked about again', async ()
   await ssh.closeAllShared();
 });
 
+test('A window that still loads is asked as soon as it can show the question', async () => {
+  await machine.forgetHostKey();
+  vantles.add('early');
+  const starting = new FakeShell();
+  const page = starting.windows.create({ url: 'file:///app/pages/index.html', width: 800, height: 600 }).contents;
+  const looked = vi.spyOn(page, 'isLoadingMainFrame');
+  const early = new VantleHostTrust({ processes: shell.utilityProcess, mainPage: () => page });
+  early.registerVantleHostTrustIpc(new TrustedIpcMain(starting.ipc, { assertTrustedSender: () => undefined }));
+  const ssh = new VantleSsh(vantles, { trust: early });
+  const answer = ssh.execute('early', 'echo in');
+  await vi.waitFor(() => expect(looked).toHaveBeenCalled(), { timeout: 20_000 });
+  await starting.app.start();
+  await vi.waitFor(() => expect(page.received).toHaveLength(1));
+  const [asked] = page.received.map(({ args }) => args[0] as { requestId: string });
+  await page.page.invoke('vantle:hostTrust:respond', asked?.requestId, true);
+  expect(await answer).toBe('in\n');
+  await ssh.closeShared('early');
+});
+
 test('Nobody there to answer means no', async () => {
   await machine.forgetHostKey();
   vantles.add('new');

@@ -6,7 +6,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { PageContents, UtilityProcess, UtilityProcesses } from '../../../shell/index.ts';
 import { entryUrl } from '../../entry-url.ts';
-import { type EventTarget, sendToRenderer } from '../../ipc/renderer-delivery.ts';
+import { type EventTarget, hasLoaded, sendToRenderer } from '../../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { ANSWER_VARIABLE } from '../ssh/credential-folder.ts';
 import type { SshLaunch } from '../ssh/ssh-launch.ts';
@@ -31,7 +31,7 @@ const ASK_ONLY = [
   'FingerprintHash=sha256',
 ].flatMap((option) => ['-o', option]);
 
-type AskedPage = EventTarget & Pick<PageContents, 'id' | 'onDocumentEnded'>;
+type AskedPage = EventTarget & Pick<PageContents, 'id' | 'onDocumentEnded' | 'onLoaded'>;
 
 interface VantleHostTrustOptions {
   processes: UtilityProcesses;
@@ -137,6 +137,8 @@ export class VantleHostTrust implements HostTrust {
     signal.throwIfAborted();
     const page = this.#options.mainPage();
     if (!page) return false;
+    await hasLoaded(page);
+    signal.throwIfAborted();
     const requestId = randomUUID();
     return new Promise((resolve) => {
       const settle = (approved: boolean): void => {
