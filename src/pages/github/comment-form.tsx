@@ -1,9 +1,10 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { showKeys } from '../state/shortcuts.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useFormFailure } from '../ui/use-form-failure.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';
 import { RemoteText } from './remote-text.tsx';
+import { useUntilRead } from './use-reading.ts';
 
 const MOST_OFFERED = 5;
 
@@ -86,8 +87,7 @@ export function CommentForm({ draftKey, confirm, onSend, conversation, children,
   const { repository } = field;
   const [text = '', setText] = useDraft(repository, draftKey);
   const [isSending, setIsSending] = useState(false);
-  const [sent, setSent] = useState<string>();
-  useEffect(() => setSent(undefined), [conversation]);
+  const [sent, setSent] = useUntilRead<string>(conversation);
   const failure = useFormFailure();
   const isReady = text.trim() !== '' && !isSending;
   const send = async () => {

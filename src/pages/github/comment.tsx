@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import {
   type AuthorAssociation,
   type GitHubAuthorFields,
@@ -14,6 +14,7 @@ import { CommentForm } from './comment-form.tsx';
 import { type RepositoryProps, useDraft } from './github-repository.ts';
 import { Avatar, useMomentOf, useNameOf } from './people.tsx';
 import { RemoteText } from './remote-text.tsx';
+import { useUntilRead } from './use-reading.ts';
 
 type Write = Promise<GitHubWrite<unknown>>;
 
@@ -64,9 +65,7 @@ export function Comment({ repository, said, deed, mark, reactions = [], react, e
   const momentOf = useMomentOf();
   const draftKey = `edit ${said.url}`;
   const [edited, setEdited] = useDraft(repository, draftKey);
-  // Until it is read again.
-  const [saved, setSaved] = useState<string>();
-  useEffect(() => setSaved(undefined), [said]);
+  const [saved, setSaved] = useUntilRead<string>(said);
   const body = saved ?? said.body;
   const author = nameOf(said.authorLogin);
   const role = said.authorIsBot ? 'bot' : said.authorAssociation && ROLES[said.authorAssociation];

@@ -106,6 +106,13 @@ export function useListing<Item>(
   };
 }
 
+/** Holds what was written until there is a new reading, which has it. */
+export function useUntilRead<Value>(reading: unknown): [Value | undefined, (value: Value) => void] {
+  const [written, setWritten] = useState<{ reading: unknown; value?: Value }>({ reading });
+  if (written.reading !== reading) setWritten({ reading });
+  return [written.value, (value) => setWritten((now) => ({ ...now, value }))];
+}
+
 /** What is typed, once the typing has paused. */
 export function useSettled(text: string): string {
   const [settled, setSettled] = useState(text);
