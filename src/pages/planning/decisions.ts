@@ -247,7 +247,7 @@ function assignmentDecision(input: Input): Decision | undefined {
       ...base,
       mark: 'fail',
       question: givenUp.length
-        ? givenUp.map(triesInWords).join(' ')
+        ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), ...givenUp.map(triesInWords)].join(' ')
         : `The ${stopped === 'lead' ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
       ...(givenUp[0]?.report && { note: `Last reported: ${cutText(firstLine(givenUp[0].report.summary), 240, '…')}` }),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],

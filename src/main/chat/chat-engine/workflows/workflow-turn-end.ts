@@ -91,13 +91,21 @@ export async function restIfGivenUp(host: ChatEngine, active: AssignmentPlan): P
   const { assignment } = units;
   const givenUp = content.tasks.filter(isGivenUp);
   if (!assignment || givenUp.length === 0) return false;
-  if (assignment.assignmentHasActionableTask(active) || assignment.assignmentQueuedBehindRunningWorkers(active))
-    return false;
+  // The task of a worker that the user has stopped counts as running.
+  const isAtWork = content.tasks.some(
+    (task) => task.status === 'running' && threadManager.findThread(task.threadId ?? '')?.status !== 'interrupted',
+  );
+  if (isAtWork || assignment.assignmentHasActionableTask(active)) return false;
   // An earlier run of the app may have told of it.
   if (threadManager.findThread(threadId)?.status === 'interrupted') return true;
   log.info('Assignment rests with tasks that failed too often', { assignmentId: id, threadId });
   await threadManager.setStatus(projectId, threadId, 'interrupted', { read: false });
   const message = `${givenUp.map(triesInWords).join(' ')} Resume coordination to have it tried again.`;
-  new AppToasts(state.windows).broadcastAppToast({ id: assignment.assignmentStallNoticeId(id), type: 'info', message });
+  new AppToasts(state.windows).broadcastAppToast({
+    id: assignment.assignmentStallNoticeId(id),
+    type: 'error',
+    message,
+    action: { label: 'Open', projectId, threadId },
+  });
   return true;
 }
