@@ -60,11 +60,13 @@ test('what a turn used and cost is known, and a computer without room takes on n
       { harnessId: 'acp-mine', messageCount: 1, tokens: { total: 120 }, costUsd: 0.2, models: [{ modelId: 'small' }] },
     ]);
   const range = { startAt: Date.now() - 86_400_000, endAt: Date.now() + 86_400_000 };
-  expect(await page.evaluate((each) => api.invoke('account:getLocalUsage', each), range)).toMatchObject({
-    efficiency: { turns: 1, costPerTurnUsd: 0.2 },
-    coverage: { estimatedUsd: expect.any(Number) },
-    projects: [{ id: projectId, name: 'ledger-api' }],
-  });
+  await expect
+    .poll(() => page.evaluate((each) => api.invoke('account:getLocalUsage', each), range))
+    .toMatchObject({
+      efficiency: { turns: 1, costPerTurnUsd: 0.2 },
+      coverage: { estimatedUsd: expect.any(Number) },
+      projects: [{ id: projectId, name: 'ledger-api' }],
+    });
 
   writeFileSync(room, 'queue');
   await message.fill('And again');

@@ -175,7 +175,9 @@ export interface AppWindow {
 const portFile = (home: TestHome, slot?: number): string => join(home.profileOf(slot), 'DevToolsActivePort');
 
 /** An installed build unpacks itself first. */
-const START_MS = 60_000;
+const START_MS = 120_000;
+/** What takes a second on a calm machine takes long beside other tests. */
+const STEP_MS = 60_000;
 const NEXT_BROWSER_MS = 250;
 const JOIN_MS = 10_000;
 
@@ -197,8 +199,7 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
     // Whoever joined while a page was crashed never hears that it is back.
     return joined.close().then(() => undefined);
   }, START_MS);
-  // What takes a second on a calm machine takes long beside other tests.
-  page.setDefaultTimeout(START_MS);
+  page.setDefaultTimeout(STEP_MS);
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
   await recordPage(page);

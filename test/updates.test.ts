@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { writeInstallable } from '../scripts/installable.ts';
 import { waitFor } from './running-app.ts';
@@ -19,6 +19,8 @@ declare const api: PageApi;
 const OLD = '0.1.0';
 const NEW = '0.1.1';
 const PATIENT = { timeout: 60_000 };
+// Both versions are unpacked, and one is downloaded twice.
+vi.setConfig({ testTimeout: 400_000 });
 
 let folder: string;
 let model: ModelServer;
