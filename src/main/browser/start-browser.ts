@@ -31,7 +31,7 @@ export async function startBrowser(
     dialogs: shell.dialogs,
     spelling: new WordList(() => readFile(join(shell.app.paths.pages, 'words.txt'), 'utf8')),
   });
-  await Promise.all([browser.lifecycle.hydrate(), library.loadTabs()]);
+  await Promise.all([browser.lifecycle.hydrate(), library.readBoxes()]);
   browser.configuration.follow(await storage.getConfig());
   hooks.settingsChanged.add((config) => browser.configuration.follow(config));
   hooks.threadDeleted.add((projectId, threadId) =>

@@ -2,6 +2,7 @@ import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
+import type { GlobalBrowserTabsSnapshot } from '../../../lib/types/browser/browser-library.ts';
 import { WebSite } from '../../../../test/support/web-site.ts';
 import { extractIconHref, Favicons } from './favicons.ts';
 import { parseBrowserBookmarksSnapshot, parseBrowserHistorySnapshot } from './history-and-bookmarks.ts';
@@ -75,6 +76,31 @@ test('a damaged file reads as empty and is kept aside by the next save', async (
   expect(await invoke('browser:loadBookmarks')).toEqual({ bookmarks: [], groups: [] });
   await invoke('browser:saveBookmarks', { bookmarks: [{ url }] });
   expect(globSync(`${file}.damaged-*`).map((kept) => readFileSync(kept, 'utf8'))).toEqual(['{"bookmarks": [']);
+});
+
+test('instances that change the same lists lose nothing of each other, and bring nothing back', async () => {
+  const first = await startTestBrowser();
+  const tab = (id: string, title = '') => ({ id: `browser:${id}`, title, url, createdAt: 1, lastUsedAt: 1 });
+  const save = ({ invoke }: typeof first, ...tabs: object[]) => invoke('browser:saveTabs', { tabs });
+  await save(first, tab('a'), tab('b'), tab('c'));
+  const second = await startTestBrowser(first.root);
+  await second.invoke('browser:loadTabs');
+  await first.invoke('browser:saveTabs', {
+    tabs: [tab('a'), tab('new'), tab('b'), tab('c')],
+    boxes: [{ id: 'box:work', name: 'Work' }],
+  });
+  for (const title of ['Used', 'Used again']) await save(second, tab('a'), tab('b', title), tab('other'));
+  const { tabs, boxes } = (await first.invoke('browser:loadTabs')) as GlobalBrowserTabsSnapshot;
+  expect(tabs.map(({ id, title }) => `${id.slice(8)} ${title}`.trim())).toEqual(['a', 'new', 'b Used again', 'other']);
+  expect(boxes).toMatchObject([{ id: 'box:work' }]);
+
+  const visit = { url, title: 'Shop', visitedAt: 1, visitCount: 1 };
+  await first.invoke('browser:saveHistory', { entries: [visit] });
+  await second.invoke('browser:loadHistory');
+  await first.invoke('browser:clearHistory');
+  const later = { ...visit, url: `${url}later` };
+  await second.invoke('browser:saveHistory', { entries: [later, visit] });
+  expect(await first.invoke('browser:loadHistory')).toEqual({ entries: [later] });
 });
 
 test('the icon that a site declares is found, and asked for once', async () => {

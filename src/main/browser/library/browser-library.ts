@@ -10,22 +10,26 @@ import { readJson } from '../../base/stored-files.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import { parseBrowserBookmarksSnapshot, parseBrowserHistorySnapshot } from './history-and-bookmarks.ts';
+import { mergeChanges } from './merge-changes.ts';
 import { parseGlobalBrowserTabsSnapshot } from './tab-list.ts';
 
-/** A list that the pages hold and save whole. It is repaired on the way in and on the way out. */
+/** A list that the pages hold and save whole, also those of other instances. It is repaired on the way in and on the way out. */
 class BrowserLibraryFile<Snapshot> {
   readonly #store: JsonStore<Snapshot>;
   readonly #file: string;
   readonly #label: string;
   readonly #parse: (value: unknown) => Snapshot;
+  /** As the pages of this instance were given it, or have saved it last. */
+  #known: Snapshot;
 
   constructor(storage: JsonStoreStorage, name: string, label: string, parse: (value: unknown) => Snapshot) {
     // A development launch has other jars than an installed build.
     const path = `browser/${name}${isUnpackagedLaunch() ? '-dev' : ''}.json`;
-    this.#store = new JsonStore(storage, { path, parse, empty: () => parse(null), damaged: 'aside', lock: false });
+    this.#store = new JsonStore(storage, { path, parse, empty: () => parse(null), damaged: 'aside' });
     this.#file = storage.resolve(path);
     this.#label = label;
     this.#parse = parse;
+    this.#known = parse(null);
   }
 
   /** Null when nothing is stored, or nothing can be read. */
@@ -40,16 +44,26 @@ class BrowserLibraryFile<Snapshot> {
     }
   }
 
-  async load(): Promise<Snapshot> {
-    return (await this.stored()) ?? this.#parse(null);
+  /** For the pages. */
+  async load(): Promise<Snapshot | null> {
+    const snapshot = await this.stored();
+    this.#known = snapshot ?? this.#parse(null);
+    return snapshot;
   }
 
+  async loadOrEmpty(): Promise<Snapshot> {
+    return (await this.load()) ?? this.#parse(null);
+  }
+
+  /** What other instances have added stays. */
   async save(value: unknown): Promise<void> {
-    await this.#store.update(() => this.#parse(value));
+    const snapshot = this.#parse(value);
+    await this.#store.update((stored) => this.#parse(mergeChanges(this.#known, snapshot, stored)));
+    this.#known = snapshot;
   }
 
-  clear(): Promise<void> {
-    return this.save(null);
+  async clear(): Promise<void> {
+    this.#known = await this.#store.update(() => this.#parse(null));
   }
 
   flush(): Promise<void> {
@@ -75,8 +89,12 @@ export class BrowserLibrary {
     return this.#boxes;
   }
 
+  async readBoxes(): Promise<void> {
+    this.#rememberBoxes(await this.tabs.stored());
+  }
+
   async loadTabs(): Promise<GlobalBrowserTabsSnapshot | null> {
-    const snapshot = await this.tabs.stored();
+    const snapshot = await this.tabs.load();
     this.#rememberBoxes(snapshot);
     return snapshot;
   }
@@ -98,10 +116,10 @@ export class BrowserLibrary {
 export function registerGlobalBrowserIpcHandlers(ipc: Pick<TrustedIpcMain, 'handle'>, library: BrowserLibrary): void {
   ipc.handle('browser:loadTabs', () => library.loadTabs());
   ipc.handle('browser:saveTabs', (_event, value) => library.saveTabs(value));
-  ipc.handle('browser:loadHistory', () => library.history.load());
+  ipc.handle('browser:loadHistory', () => library.history.loadOrEmpty());
   ipc.handle('browser:saveHistory', (_event, value) => library.history.save(value));
   ipc.handle('browser:clearHistory', () => library.history.clear());
-  ipc.handle('browser:loadBookmarks', () => library.bookmarks.load());
+  ipc.handle('browser:loadBookmarks', () => library.bookmarks.loadOrEmpty());
   ipc.handle('browser:saveBookmarks', (_event, value) => library.bookmarks.save(value));
   ipc.handle('browser:clearBookmarks', () => library.bookmarks.clear());
 }
