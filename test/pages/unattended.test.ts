@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, soon } from './steps.ts';
+import { callsOf, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -70,4 +70,24 @@ test('a conversation offers its follow-ups, and shows the questions of threads i
     'table',
   ]);
   await card.waitFor({ state: 'detached' });
+});
+
+test('who deletes a thread, a project or an assistant reads first what that ends', async () => {
+  const busy = await host.open({ scenario: 'busy' });
+  await threads(busy).getByRole('button', { name: 'Stop sending accepted' }).click({ button: 'right' });
+  await busy.getByRole('menuitem', { name: 'Delete…' }).click();
+  await busy
+    .getByRole('alertdialog')
+    .getByText(/^An agent is at work there: that is stopped\. More work is planned there /)
+    .waitFor();
+  await busy.getByRole('button', { name: 'Cancel' }).click();
+  await busy.getByRole('heading', { name: 'ledger-api' }).hover();
+  await busy.getByRole('button', { name: 'More for ledger-api' }).click();
+  await busy.getByRole('menuitem', { name: 'Delete…' }).click();
+  await busy.getByRole('dialog').getByText('4 agents are at work there: that is stopped.').waitFor();
+
+  const assisted = await host.open({ scenario: 'assisted' });
+  await threads(assisted).getByRole('button', { name: 'Dependency watch' }).click({ button: 'right' });
+  await assisted.getByRole('menuitem', { name: 'Delete…' }).click();
+  await assisted.getByRole('alertdialog').getByText('More work is planned there').waitFor();
 });

@@ -3,6 +3,7 @@ import type { Assistant } from '../../lib/types/assistant.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { endingWork } from '../threads/ending-work.ts';
 import { assistantsOf } from './assistants.ts';
 
 export const UP = 'Mod Shift ArrowUp';
@@ -11,7 +12,7 @@ export const DOWN = 'Mod Shift ArrowDown';
 /** What can be done with an assistant, in its menus and in the palette. */
 export function assistantEntries(workspace: Workspace, assistant: Assistant): MenuEntry[] {
   const assistants = assistantsOf(workspace);
-  const { id, name, pinned, paused } = assistant;
+  const { id, pinned, paused } = assistant;
   const isReady = assistantKnowledgeComplete(assistant);
   const edit = (kind: 'rename' | 'look') => () => assistants.edited.set({ id, kind });
   const look = { label: 'Colour and icon…', run: edit('look') };
@@ -40,16 +41,23 @@ export function assistantEntries(workspace: Workspace, assistant: Assistant): Me
       : [
           {
             label: 'Delete…',
-            run: () =>
-              workspace.asked.set({
-                title: `Delete ${name}?`,
-                text: 'Its instructions, tasks, runs and reports go for good, and so do all files in its own folder.',
-                confirm: 'Delete',
-                run: () => void assistants.delete(assistant),
-              }),
+            run: () => void askDeletion(workspace, assistant),
           },
         ]),
   ];
+}
+
+async function askDeletion(workspace: Workspace, assistant: Assistant): Promise<void> {
+  const its = [...workspace.threads.all.get().values()].filter(({ assistantId }) => assistantId === assistant.id);
+  workspace.asked.set({
+    title: `Delete ${assistant.name}?`,
+    text: [
+      ...(await endingWork(workspace, its)),
+      'Its instructions, tasks, runs and reports go for good, and so do all files in its own folder.',
+    ].join(' '),
+    confirm: 'Delete',
+    run: () => void assistantsOf(workspace).delete(assistant),
+  });
 }
 
 function places(workspace: Workspace, assistant: Assistant): MenuEntry[] {

@@ -7,6 +7,7 @@ import { useTabState, type Tab } from '../browser/tab-row.ts';
 import { ConversationWithComposer } from '../conversation/conversation-view.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { endingWork } from '../threads/ending-work.ts';
 import { ownFilesGo } from '../threads/own-files.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
@@ -102,10 +103,9 @@ async function showConversationMenu(workspace: Workspace, thread: Thread, at: [n
   const choice = await api.invoke('browser:agentTabMenu', { title: thread.title }, ...at);
   if (choice?.action === 'copyThreadId') await navigator.clipboard.writeText(thread.id);
   if (choice?.action === 'close') {
-    const lost = await ownFilesGo(workspace, [thread]);
-    askFirst(workspace, 'Close', 'Close this conversation?', `Its messages go for good.${lost} The tab stays.`, () =>
-      threads.delete(thread),
-    );
+    const [ending, lost] = await Promise.all([endingWork(workspace, [thread]), ownFilesGo(workspace, [thread])]);
+    const text = [...ending, `Its messages go for good.${lost} The tab stays.`].join(' ');
+    askFirst(workspace, 'Close', 'Close this conversation?', text, () => threads.delete(thread));
   }
   if (choice?.action === 'rename')
     askForName(workspace, {

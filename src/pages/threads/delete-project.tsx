@@ -4,10 +4,10 @@ import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../
 import { lossesOf } from '../scopes/scope-facts.ts';
 import { UnsavedLine } from '../scopes/unsaved-line.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { runningBeside, theyRun } from '../terminal/running-commands.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { endingWork } from './ending-work.ts';
 
 const STEPS: Record<ProjectDeletionPhase, string> = {
   folder: 'Deleting the folder',
@@ -33,11 +33,11 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       : null;
   });
   const worktrees = answer?.value;
-  const running = useAnswer(project.id, () => {
-    const its = [...threads.all.get().values()].filter(({ projectId }) => projectId === project.id);
-    return runningBeside(
+  const ending = useAnswer(project.id, async () => {
+    await threads.loadProject(project.id);
+    return endingWork(
       workspace,
-      its.map(({ id }) => id),
+      [...threads.all.get().values()].filter(({ projectId }) => projectId === project.id),
     );
   });
   const [progress, setProgress] = useState<string | null>(null);
@@ -53,7 +53,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       harmful
       title={`Delete ${project.name}?`}
       confirm="Delete"
-      ready={worktrees !== undefined}
+      ready={worktrees !== undefined && ending !== null}
       onClose={onClose}
       onSubmit={() => projects.delete(project.id, withFolder, worktrees?.confirmationId)}
     >
@@ -68,17 +68,20 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
       )}
       {worktrees && <p className="why">The work trees of its scopes go too.</p>}
       {worktrees &&
-        lossesOf(worktrees, false).map((line) => (
+        lossesOf(
+          { ...worktrees, hasActiveProcesses: worktrees.hasActiveProcesses && !ending?.value?.length },
+          false,
+        ).map((line) => (
           <p key={line} className="why">
             <b>{line}</b>
           </p>
         ))}
       <UnsavedLine projectId={project.id} />
-      {running?.value && running.value.length > 0 && (
-        <p className="why">
-          <b>{theyRun(running.value)} in a terminal: that is stopped.</b>
+      {ending?.value?.map((line) => (
+        <p key={line} className="why">
+          <b>{line}</b>
         </p>
-      )}
+      ))}
       {project.source === 'local' && project.path && (
         <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>
           Delete the folder from the disk too

@@ -8,8 +8,8 @@ import { keptBeside } from '../state/kept-chats.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { runningBeside, theyRun } from '../terminal/running-commands.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { endingWork } from './ending-work.ts';
 import { ownFilesGo } from './own-files.ts';
 
 const names = new Intl.ListFormat('en');
@@ -86,17 +86,14 @@ async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolea
   const workers = crew.length > 0 && `the ${crew.length > 1 ? `${crew.length} threads` : 'thread'} that worked for it`;
   const along = [hasRuns && 'all its runs', workers, chats].filter((each) => each !== false);
   const going = [thread, ...crew, ...kept];
-  const [commands, lost] = await Promise.all([
-    runningBeside(
-      workspace,
-      going.map(({ id }) => id),
-    ),
-    ownFilesGo(workspace, going),
-  ]);
-  const stopped = commands.length > 0 ? ` ${theyRun(commands)} in its terminals: that is stopped.` : '';
+  const [ending, lost] = await Promise.all([endingWork(workspace, going), ownFilesGo(workspace, going)]);
   asked.set({
     title: 'Delete this thread?',
-    text: `“${thread.title}” and its conversation go for good${along.length > 0 ? `, with ${names.format(along)}` : ''}.${lost} ${lost ? 'Other files' : 'Files'} it changed stay as they are.${stopped}`,
+    text: [
+      ...ending,
+      `“${thread.title}” and its conversation go for good${along.length > 0 ? `, with ${names.format(along)}` : ''}.${lost}`,
+      `${lost ? 'Other files' : 'Files'} it changed stay as they are.`,
+    ].join(' '),
     confirm: 'Delete',
     run: () => void threads.delete(thread),
   });

@@ -1,0 +1,50 @@
+import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { isUnderWay } from '../../lib/workspace/thread-status.ts';
+import { assistantsOf, isTask } from '../assistants/assistants.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { runningBeside, theyRun } from '../terminal/running-commands.ts';
+import { count } from '../ui/count.ts';
+import { inWords } from '../ui/times.ts';
+
+/** What goes on in these threads, or would by itself, and ends with them: a sentence each. */
+export async function endingWork(workspace: Workspace, threads: readonly Thread[]): Promise<string[]> {
+  const { api } = workspace;
+  const leads = threads.filter(({ assignmentRole }) => assignmentRole === 'coordinator');
+  const [commands, planned, plans] = await Promise.all([
+    runningBeside(
+      workspace,
+      threads.map(({ id }) => id),
+    ),
+    plannedTimes(workspace, threads),
+    Promise.all(leads.map(({ projectId, id }) => api.invoke('assignment:getActive', projectId, id).catch(() => null))),
+  ]);
+  const working = threads.filter((thread) => isUnderWay(workspace.threads.shown(thread).status)).length;
+  const open = plans.flatMap((plan) => plan?.content.tasks.filter(({ status }) => status !== 'completed') ?? []).length;
+  const [next] = planned;
+  return [
+    working > 0 && `${working === 1 ? 'An agent is' : `${working} agents are`} at work there: that is stopped.`,
+    commands.length > 0 && `${theyRun(commands)} in its terminals: that is stopped.`,
+    next !== undefined && `More work is planned there ${inWords(next, Date.now())}: that is called off.`,
+    open > 0 && `${count(open, 'task')} of its Assignment ${open === 1 ? 'is' : 'are'} not done.`,
+  ].filter((sentence) => sentence !== false);
+}
+
+/** The next one first: follow-ups that agents asked for, and runs by the clock. */
+async function plannedTimes(workspace: Workspace, threads: readonly Thread[]): Promise<number[]> {
+  const ids = new Set(threads.map(({ id }) => id));
+  const followUps = await workspace.api.invoke('followUps:list').catch(() => []);
+  const assistants = assistantsOf(workspace);
+  const runs = (assistants.list.get()?.value ?? []).flatMap((assistant) =>
+    plannedRuns(
+      assistant,
+      threads.filter((thread) => thread.assistantId === assistant.id && isTask(thread)),
+      assistants.skipped.get(),
+      Date.now(),
+    ),
+  );
+  return [
+    ...followUps.filter(({ threadId, paused }) => ids.has(threadId) && !paused).map(({ dueAt }) => dueAt),
+    ...runs.map(({ at }) => at),
+  ].toSorted((one, other) => one - other);
+}
