@@ -13,6 +13,7 @@ import {
   isAuditOffered,
   isWriting,
   nextStage,
+  stageAtGate,
   stagesOf,
   stateOf,
   stoppedIn,
@@ -220,22 +221,30 @@ function onwards(from: 'brainstorm' | 'prd' | 'spec', input: Input): Decision | 
 
 function assignmentDecision(input: Input): Decision | undefined {
   const { thread, planned, work } = input;
-  const { assignment } = planned;
+  const { assignment, spec } = planned;
   if (!assignment) return failure('assignment', input);
   const { status, version, content, annotations } = assignment;
   const base = { tab: 'assignment', mark: 'review', title: content.title } as const;
   if (status === 'draft') {
     if (isWriting(thread)) return undefined;
+    const signOff = { label: 'Sign off', run: () => work.signOff() };
+    const size = `${count(content.tasks.length, 'task')} in ${count(content.phases.length, 'phase')}.`;
+    const isOutdated = spec !== null && assignment.specId === spec.id && assignment.specVersion !== spec.version;
     return {
       ...base,
       question: `Sign off version ${version}?`,
       note: noteOn(
         assignment,
         input,
-        `${count(content.tasks.length, 'task')} in ${count(content.phases.length, 'phase')}. Work begins at once.`,
+        isOutdated
+          ? `${size} They follow version ${assignment.specVersion} of the specification, which has changed since.`
+          : `${size} Work begins at once.`,
       ),
       summary: content.summary,
-      answers: revisable(input, 'assignment', annotations, { label: 'Sign off', run: () => work.signOff() }),
+      answers:
+        isOutdated && !openNotes(annotations)
+          ? [{ label: 'Revise it', run: () => work.revise('assignment', []) }, signOff]
+          : revisable(input, 'assignment', annotations, signOff),
     };
   }
   const goOn = { label: 'Resume', run: () => work.resumeAssignment(status) };
@@ -319,7 +328,10 @@ export function decisionNow(input: Input): Decision | undefined {
   const { activeStage, humanGate } = planned.lifecycle ?? {};
   if (humanGate === 'terminal_failure' && activeStage) return failure(activeStage, input);
   if (isWriting(thread) || thread.status === 'awaiting_approval') return undefined;
+  const atGate = stageAtGate(planned);
   const tabs: PlanTab[] = ['audit', 'assignment', 'spec', 'prd', 'brainstorm'];
+  // Who went back to an earlier stage is not asked about what was written after it.
+  if (atGate && atGate !== 'achievement') tabs.unshift(atGate);
   for (const tab of tabs) {
     const decision = decisionOn(tab, input);
     if (decision) return decision;

@@ -110,8 +110,15 @@ export class PlanWork {
     const open = notes.filter(({ status }) => status === 'open');
     const points = open.map(({ quote, body }) => (quote ? `- On “${quote}”: ${body}` : `- ${body}`));
     const { answer, asked } = plannedThreadsOf(this.#workspace).of(this.#thread.id);
-    const document = answer.get()?.value?.[stage];
-    await this.say(`Revise ${STAGES[stage].result}. Take in ${count(open.length, 'note')}:\n${points.join('\n')}`);
+    const planned = answer.get()?.value;
+    const document = planned?.[stage];
+    // An agent can only hand in the document of the stage that it is at.
+    const { activeStage, humanGate, selection } = planned?.lifecycle ?? {};
+    if (!activeStage && !humanGate && selection !== stage) await this.select([stage]);
+    const wishes = open.length
+      ? `Take in ${count(open.length, 'note')}:\n${points.join('\n')}`
+      : 'Take in what has changed since it was written.';
+    await this.say(`Revise ${STAGES[stage].result}. ${wishes}`);
     asked.set(document ? versionKey(document) : null);
   }
 

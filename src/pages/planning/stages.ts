@@ -25,6 +25,10 @@ const GATES: Partial<Record<EngineeringLifecycleGate, EngineeringLifecycleStage>
   assignment_approval: 'assignment',
 };
 
+/** The stage whose document the run waits for the person to decide on. */
+export const stageAtGate = ({ lifecycle }: PlanRecords): EngineeringLifecycleStage | undefined =>
+  lifecycle?.humanGate && GATES[lifecycle.humanGate];
+
 export type StageState = 'waiting' | 'running' | 'review' | 'done' | 'failed' | 'stopped';
 export const STAGE_MARKS: Readonly<Record<StageState, MarkName>> = {
   waiting: 'todo',

@@ -74,7 +74,11 @@ export class AssignmentDiscussion implements DocumentTurnKind {
     await this.#host.storage.write(pathOf(pending), pending);
     return {
       prompt: {
-        assignmentDiscussionPrompt: [ASSIGNMENT_DISCUSSION_PROMPT, draft && (await this.#draftContext(draft))]
+        assignmentDiscussionPrompt: [
+          ASSIGNMENT_DISCUSSION_PROMPT,
+          await this.#host.units.spec?.implementationPrompt(thread),
+          draft && (await this.#draftContext(draft)),
+        ]
           .filter(Boolean)
           .join('\n\n'),
       },

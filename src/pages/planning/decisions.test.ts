@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { exampleSpec } from '../../lib/planning/test-spec.ts';
+import type { EngineeringLifecycleState } from '../../lib/types/planning/lifecycle.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { decisionNow } from './decisions.ts';
+import type { Planned } from './planned.ts';
+import type { PlanWork } from './plan-work.ts';
+
+const asked = (planned: object) => {
+  const decision = decisionNow({
+    thread: { status: 'spec' } as Thread,
+    planned: {
+      brainstorm: null,
+      prd: null,
+      audit: null,
+      asked: null,
+      crew: 'resting',
+      ...planned,
+    } as unknown as Planned,
+    work: {} as PlanWork,
+  });
+  return [decision?.tab, ...(decision?.answers.map(({ label }) => label) ?? [])];
+};
+
+test('who went back to the specification decides on that first, and then on the tasks that were made of it', () => {
+  const assignment = {
+    status: 'draft',
+    version: 1,
+    specId: 'spec',
+    specVersion: 1,
+    content: { title: 'Currencies', summary: '', phases: [], tasks: [] },
+    annotations: [],
+  };
+  const lifecycle = { selection: 'spec', selectedStages: ['spec'], completedStages: [] } as unknown;
+  const atGate = { ...(lifecycle as EngineeringLifecycleState), humanGate: 'spec_approval' };
+  expect(asked({ lifecycle: atGate, assignment, spec: exampleSpec({ version: 2 }) })).toEqual(['spec', 'Approve']);
+  const spec = exampleSpec({ version: 2, status: 'approved' });
+  expect(asked({ lifecycle: null, assignment, spec })).toEqual(['assignment', 'Revise it', 'Sign off']);
+  expect(asked({ lifecycle: null, assignment: { ...assignment, specVersion: 2 }, spec })).toEqual([
+    'assignment',
+    'Sign off',
+  ]);
+});
