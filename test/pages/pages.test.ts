@@ -282,6 +282,18 @@ describe('drafts', () => {
     await soon(() => message(page).inputValue()).toBe('For later');
   });
 
+  test('what is typed while a chosen folder is opened waits for its thread', async () => {
+    const page = await host.open({ scenario: 'empty' });
+    await page.evaluate(() => standIn.held.set('project:findByPath', Promise.withResolvers()));
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    await soon(() => callsOf(page, 'project:findByPath')).toHaveLength(1);
+    await page.keyboard.type('Count all');
+    await page.evaluate(() => standIn.held.get('project:findByPath')?.resolve());
+    await message(page).waitFor();
+    await page.keyboard.type(' tests');
+    await soon(() => message(page).inputValue()).toBe('Count all tests');
+  });
+
   test('are there again after a restart, and saved before the window closes', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');

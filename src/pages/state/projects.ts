@@ -58,12 +58,7 @@ export class Projects {
     return this.list.get()?.find((project) => project.id === id);
   }
 
-  /** Asks for a folder; answers nothing when the reader changed their mind. */
-  async pickAndOpen(): Promise<Project | undefined> {
-    const path = await this.pickFolder();
-    return path ? this.open(path) : undefined;
-  }
-
+  /** Answers nothing when the reader changed their mind. */
   pickFolder(): Promise<string | null | undefined> {
     return this.#notices.attempt(() => this.#api.invoke('dialog:pickFolder'));
   }

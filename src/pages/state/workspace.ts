@@ -267,8 +267,16 @@ export class Workspace {
   }
 
   async openFolder(): Promise<void> {
-    const project = await this.projects.pickAndOpen();
+    const path = await this.projects.pickFolder();
+    if (path) await this.beginIn(path);
+  }
+
+  /** Begins a thread in a folder, which first becomes a project if it is none. What is typed meanwhile is for that thread. */
+  async beginIn(path: string): Promise<void> {
+    this.earlyWords.expect();
+    const project = await this.projects.open(path);
     if (project) await this.newThread(project.id);
+    else this.earlyWords.leaveWith(this.currentThread());
   }
 
   /** Where the reader is in no project, a feature may have something else to begin. */

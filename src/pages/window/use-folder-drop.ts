@@ -30,8 +30,6 @@ export function useFolderDrop(workspace: Workspace): void {
 }
 
 async function openAll(workspace: Workspace, folders: readonly string[]): Promise<void> {
-  for (const folder of folders) {
-    const project = await workspace.projects.open(folder);
-    if (project && folder === folders.at(-1)) await workspace.newThread(project.id);
-  }
+  for (const folder of folders)
+    await (folder === folders.at(-1) ? workspace.beginIn(folder) : workspace.projects.open(folder));
 }
