@@ -146,7 +146,7 @@ test('an agent that asks for the document without notes is sent to save them, an
 test('a stopped report leaves the thread interrupted, and one that fails says why', async () => {
   const app = await start();
   await using _chat = app.chat;
-  const { driver, host, brainstorm, status, interview, reply } = app;
+  const { driver, host, brainstorm, brainstorms, status, interview, reply } = app;
   driver.play(interview(1, 'Offline first.'), (turn) => turn.accept());
   await brainstorm.chooseBrainstormEntry(P, T, 'brainstorm');
   await reply(CREATE_DOCUMENT_ANSWER);
@@ -164,6 +164,11 @@ test('a stopped report leaves the thread interrupted, and one that fails says wh
       lastError: 'The model is gone',
     }),
   );
+
+  // Tried again, it asks nobody a second time.
+  driver.play(written('Lists'));
+  await brainstorm.beginBrainstorm(P, T);
+  expect(brainstorms.getActive(P, T)).toMatchObject({ version: 1, content: { title: 'Lists' } });
 });
 
 test('an agent that may write nothing leaves the prototypes out, and a run goes on from its Brainstorm by itself', async () => {

@@ -112,6 +112,16 @@ export class ChatEngineBrainstorm extends EngineUnit {
     }
   }
 
+  /** Begins the interview. One whose document was agreed on and could not be written is not held again. */
+  async beginBrainstorm(projectId: string, threadId: string): Promise<unknown> {
+    const { engine, notes, review } = this.#services;
+    if (engine.isDrafting(projectId, threadId) && !engine.getActive(projectId, threadId)) {
+      const round = await review.brainstormAlignmentRound(projectId, threadId);
+      if ((await notes.read(round)) !== null) return this.writeSessionReport(projectId, threadId, '');
+    }
+    return this.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
+  }
+
   /** The thread's Brainstorm; its first version is written when there is none. */
   async createBrainstormSessionReport(projectId: string, threadId: string, note: string): Promise<BrainstormDocument> {
     const { engine, research, generator } = this.#services;

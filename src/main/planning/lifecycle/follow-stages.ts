@@ -8,7 +8,7 @@ import type { ChatEnginePrd } from '../prd/chat-engine-prd.ts';
 import type { ChatEngineSpec } from '../specs/chat-engine-spec.ts';
 
 interface Writers {
-  brainstorm: Pick<ChatEngineBrainstorm, 'chooseBrainstormEntry'>;
+  brainstorm: Pick<ChatEngineBrainstorm, 'beginBrainstorm'>;
   prd: Pick<ChatEnginePrd, 'generatePrd'>;
   spec: Pick<ChatEngineSpec, 'ensureInitialSpec'>;
   achievement: Pick<AchievementLoop, 'begin'>;
@@ -28,7 +28,7 @@ export function followStages(
     const { settings, sessionId = '' } = thread;
     switch (stage) {
       case 'brainstorm':
-        return brainstorm.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
+        return brainstorm.beginBrainstorm(projectId, threadId);
       case 'prd':
         if (prds.ensureWorkflow(projectId, threadId).stage === 'choice_pending')
           prds.chooseEntry(projectId, threadId, 'start_prd');
