@@ -40,7 +40,12 @@ export function DocumentActions({
           Edit
         </button>
       )}
-      <button type="button" className="quiet roomy" onClick={() => void notices.attempt(openInEditor)}>
+      <button
+        type="button"
+        className="quiet roomy"
+        title="Opens a copy. What you change there is not taken over."
+        onClick={() => void notices.attempt(openInEditor)}
+      >
         <ExternalLink className="i" />
         Open in editor
       </button>
