@@ -33,6 +33,8 @@ const INTERVIEW_OPENING = [
   'Save no alignment notes and call no other tool before that first question.',
 ].join(' ');
 
+const CUT_SHORT = 'The app ended while the Brainstorm was under way.';
+
 const SPEC_REQUEST = 'Generate the engineering specification from the user request and the conversation.';
 
 const FIRST_REPORT = [
@@ -225,8 +227,10 @@ export class ChatEngineBrainstorm extends EngineUnit {
         return;
       for (const { projectId, id } of await host.threadManager.listAllThreads(HAS_STATUS('planning'))) {
         const { engine } = this.#services;
-        if (engine.isDrafting(projectId, id) && !engine.getActive(projectId, id))
-          await host.threadManager.setStatus(projectId, id, 'failed', { read: false });
+        if (!engine.isDrafting(projectId, id) || engine.getActive(projectId, id)) continue;
+        const { engineeringLifecycle: lifecycle, threadManager } = host;
+        if (lifecycle.get(projectId, id)?.activeStage === 'brainstorm') lifecycle.fail(projectId, id, CUT_SHORT);
+        await threadManager.setStatus(projectId, id, 'failed', { read: false, error: CUT_SHORT });
       }
     } catch (error) {
       host.log.error('Interrupted Brainstorm recovery failed:', error);
