@@ -515,6 +515,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app in a write', 0.02, 600],
     ['sends a message', 0.52, 0],
   ],
+  'a reply to a lead that waits for its next turn, and a kill as that begins': [
+    ['shares work out', 0.02, 3_000],
+    ['comes to rest', 0, 0],
+    ['sends a message', 0.06, 500],
+    ['fills the disk for a while', 0, 10],
+    ['replies to an answer', 0.02, 1_500],
+    ['leaves a message for the next turn', 0.02, 500],
+    ['loses the app in a write', 0.325, 9_000],
+  ],
   'words to a worker from another window, and a kill there as they are stored': [
     ['shares work out', 0.59, 1_000],
     ['waits', 0, 300],

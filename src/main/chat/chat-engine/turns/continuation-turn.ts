@@ -9,7 +9,7 @@ import {
   pendingContinuationRequest,
   unansweredRequests,
 } from '../prompts/continuation-request.ts';
-import { isCall } from './chat-engine-turns-steer.ts';
+import { isCall, isUsersOwn } from './chat-engine-turns-steer.ts';
 import { lastStop } from './stops.ts';
 import { isAgentsWork } from './turn-boundaries.ts';
 import { type PromptOptions, TurnUnderWayError } from './turn-preparation.ts';
@@ -57,7 +57,7 @@ export async function askAgain(host: ChatEngine, { projectId, id, settings = {} 
     ({ error }) => error === CRASHED_TURN_MESSAGE || error === APP_CLOSED_TURN_MESSAGE,
   );
   const asked = unansweredRequests(messages.slice(0, cut + 1));
-  const own = asked.findLast(({ transportOrigin }) => transportOrigin === 'user');
+  const own = asked.findLast(isUsersOwn);
   const request = own && pendingContinuationRequest(asked);
   if (!request) return false;
   const text = continuationRequestPrompt(request);
