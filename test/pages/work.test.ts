@@ -349,6 +349,10 @@ describe('scopes', () => {
     });
 
     await page.getByRole('menuitem', { name: 'All scopes' }).click();
+    await page.getByRole('button', { name: 'New scope' }).click();
+    await page.getByRole('textbox', { name: 'Name' }).fill('Next release');
+    await page.keyboard.press('Enter');
+    await page.getByRole('main').getByRole('region', { name: 'Next release' }).waitFor();
     const scope = page.getByRole('main').getByRole('region', { name: 'Invoice cents' });
     await scope.getByRole('button', { name: 'Round invoice' }).waitFor();
     await scope.getByRole('button', { name: 'More for Invoice cents' }).click();

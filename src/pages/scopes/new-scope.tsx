@@ -78,8 +78,10 @@ export function NewScope({
     const chosenTree = worktree[origin];
     setIsMaking(true);
     try {
-      if (!existing) onMade?.(await scopes.create(projectId, title, chosenTree));
-      else if (chosenTree) await scopes.checkOut({ projectId, scopeBucketId: existing.id }, title, chosenTree);
+      if (!existing) {
+        const made = await scopes.create(projectId, title, chosenTree);
+        onMade?.(made);
+      } else if (chosenTree) await scopes.checkOut({ projectId, scopeBucketId: existing.id }, title, chosenTree);
     } finally {
       setIsMaking(false);
     }
