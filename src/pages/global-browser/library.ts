@@ -73,12 +73,14 @@ export class Library {
   async clearHistory(): Promise<void> {
     await this.#workspace.api.invoke('browser:clearHistory');
     await this.history.loaded;
-    this.history.store.set({ entries: [] });
+    // A visit of right before may have been stored again meanwhile.
+    this.history.change(() => ({ entries: [], boxEntries: {} }));
   }
 
   async clearBookmarks(): Promise<void> {
     await this.#workspace.api.invoke('browser:clearBookmarks');
-    this.bookmarks.store.set({ bookmarks: [], groups: [] });
+    await this.bookmarks.loaded;
+    this.bookmarks.change(() => ({ bookmarks: [], groups: [] }));
   }
 
   toggleBookmark({ url, title, boxId, favicon }: Page): void {

@@ -101,6 +101,13 @@ test('instances that change the same lists lose nothing of each other, and bring
   const later = { ...visit, url: `${url}later` };
   await second.invoke('browser:saveHistory', { entries: [later, visit] });
   expect(await first.invoke('browser:loadHistory')).toEqual({ entries: [later] });
+
+  // A file that was damaged meanwhile says nothing of what others have removed.
+  const [file = ''] = globSync(join(first.root, 'browser', 'history*.json'));
+  writeFileSync(file, '{"entries": [');
+  const last = { ...visit, url: `${url}last` };
+  await first.invoke('browser:saveHistory', { entries: [later, last] });
+  expect(await first.invoke('browser:loadHistory')).toEqual({ entries: [later, last] });
 });
 
 test('the icon that a site declares is found, and asked for once', async () => {

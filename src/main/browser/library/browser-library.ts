@@ -15,7 +15,8 @@ import { parseGlobalBrowserTabsSnapshot } from './tab-list.ts';
 
 /** A list that the pages hold and save whole, also those of other instances. It is repaired on the way in and on the way out. */
 class BrowserLibraryFile<Snapshot> {
-  readonly #store: JsonStore<Snapshot>;
+  /** Null when nothing is stored, or only what nobody can read. */
+  readonly #store: JsonStore<Snapshot | null>;
   readonly #file: string;
   readonly #label: string;
   readonly #parse: (value: unknown) => Snapshot;
@@ -25,7 +26,7 @@ class BrowserLibraryFile<Snapshot> {
   constructor(storage: JsonStoreStorage, name: string, label: string, parse: (value: unknown) => Snapshot) {
     // A development launch has other jars than an installed build.
     const path = `browser/${name}${isUnpackagedLaunch() ? '-dev' : ''}.json`;
-    this.#store = new JsonStore(storage, { path, parse, empty: () => parse(null), damaged: 'aside' });
+    this.#store = new JsonStore<Snapshot | null>(storage, { path, parse, empty: () => null, damaged: 'aside' });
     this.#file = storage.resolve(path);
     this.#label = label;
     this.#parse = parse;
@@ -58,12 +59,16 @@ class BrowserLibraryFile<Snapshot> {
   /** What other instances have added stays. */
   async save(value: unknown): Promise<void> {
     const snapshot = this.#parse(value);
-    await this.#store.update((stored) => this.#parse(mergeChanges(this.#known, snapshot, stored)));
+    await this.#store.update((stored) =>
+      stored === null ? snapshot : this.#parse(mergeChanges(this.#known, snapshot, stored)),
+    );
     this.#known = snapshot;
   }
 
   async clear(): Promise<void> {
-    this.#known = await this.#store.update(() => this.#parse(null));
+    const nothing = this.#parse(null);
+    await this.#store.update(() => nothing);
+    this.#known = nothing;
   }
 
   flush(): Promise<void> {
