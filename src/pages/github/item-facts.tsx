@@ -9,7 +9,7 @@ type Write = Promise<GitHubWrite<unknown>>;
 
 interface Props extends RepositoryProps {
   item: GitHubItemSummary;
-  /** As it is on GitHub by now. */
+  /** As it is on GitHub by now. Null when that can't be read. */
   readItem: () => Promise<GitHubItemSummary | null>;
   setAssignees: (logins: string[]) => Write;
   setLabels: (names: string[]) => Write;
@@ -26,7 +26,9 @@ export function ItemFacts({ repository, item, readItem, setAssignees, setLabels,
   const change = (name: string, add: boolean, read: typeof loginsOf, set: (names: string[]) => Write) =>
     repository.choices.run(String(item.number), () =>
       repository.write(async () => {
-        const others = read((await readItem()) ?? item).filter((other) => other !== name);
+        const now = await readItem();
+        if (!now) throw new Error('GitHub could not be read, so nothing was changed. Try again.');
+        const others = read(now).filter((other) => other !== name);
         return set(add ? [...others, name] : others);
       }),
     );
