@@ -76,7 +76,7 @@ export class ChatEngineSpec extends EngineUnit {
 
     const pending = await this.#lifecycle.readPendingInitialSpec(projectId, threadId);
     if (!pending || pending.state === 'failed') {
-      const request = await this.#requestOf(thread);
+      const request = await this.#requestOf(thread, pending?.source);
       await this.#lifecycle.queuePendingInitialSpec(pending ? askedAgain(pending, request) : request);
     }
     const spec = await this.#lifecycle.runPendingInitialSpec(projectId, threadId);
@@ -145,10 +145,10 @@ export class ChatEngineSpec extends EngineUnit {
     }
   }
 
-  async #requestOf(thread: Thread): Promise<SpecRequest> {
+  async #requestOf(thread: Thread, askedBefore = ''): Promise<SpecRequest> {
     const { projectId, id: threadId, sessionId = '' } = thread;
     const messages = await this.host.threadManager.loadMessages(projectId, threadId);
-    const source = textOf(messages.find(({ role }) => role === 'user'));
+    const source = textOf(messages.find(({ role }) => role === 'user')) || askedBefore;
     if (source === '') throw new Error('Send an initial engineering request before reviewing its specification.');
     const settings = validateThreadSettings(thread.settings ?? defaultSettings(thread));
     const request = { projectId, threadId, sessionId, settings };
