@@ -154,9 +154,9 @@ test('a stopped report leaves the thread interrupted, and one that fails says wh
   await host.abort(P, T);
   await soon(async () => expect(await status()).toBe('interrupted'));
 
-  const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
+  // Notes alone are no word for a document.
   driver.play(interview(1, 'Offline only.'), (turn) => turn.fail('The model is gone'));
-  await host.sendPrompt(P, T, settings, 'Again, please.');
+  await brainstorm.beginBrainstorm(P, T);
   await reply(CREATE_DOCUMENT_ANSWER);
   await soon(async () =>
     expect(await host.threadManager.getThread(P, T)).toMatchObject({

@@ -119,7 +119,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
     const { engine, notes, review } = this.#services;
     if (engine.isDrafting(projectId, threadId) && !engine.getActive(projectId, threadId)) {
       const round = await review.brainstormAlignmentRound(projectId, threadId);
-      if ((await notes.read(round)) !== null) return this.writeSessionReport(projectId, threadId, '');
+      if (await notes.isApproved(round)) return this.writeSessionReport(projectId, threadId, '');
     }
     return this.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
   }
