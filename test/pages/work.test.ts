@@ -335,13 +335,30 @@ describe('scopes', () => {
   test('give a thread a branch of its own, and say what is lost before they go', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Round invoice');
-    await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
-    await page.getByRole('menuitem', { name: 'New scope…' }).click();
-    await page.getByRole('textbox', { name: 'Name' }).fill('Invoice cents');
+    const name = page.getByRole('textbox', { name: 'Name' });
+    const askForScope = async () => {
+      await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
+      await page.getByRole('menuitem', { name: 'New scope…' }).click();
+    };
+    await page.evaluate(() => standIn.held.set('scope:worktree:create', Promise.withResolvers()));
+    await askForScope();
+    await name.fill('Tax rates');
+    await page.keyboard.press('Enter');
+    await page.getByText('Making its work tree').waitFor();
+    await page.keyboard.press('Escape');
+    // What was given up neither closes the next form nor moves the thread once it is made.
+    await askForScope();
+    await name.fill('Invoice');
+    await page.evaluate(() => standIn.held.get('scope:worktree:create')?.resolve());
+    await soon(async () => (await callsOf(page, 'scope:worktree:health')).flat()).toContainEqual({
+      projectId: 'ledger-api',
+      scopeBucketId: 'scope-3',
+    });
+    await page.keyboard.type(' cents');
     await page.getByRole('textbox', { name: 'Start from' }).fill('release/8.2');
     await page.keyboard.press('Enter');
     await page.getByRole('banner').getByRole('button', { name: 'scope/invoice-cents' }).click();
-    expect((await callsOf(page, 'scope:worktree:create'))[0]?.[1]).toEqual({
+    expect((await callsOf(page, 'scope:worktree:create'))[1]?.[1]).toEqual({
       title: 'Invoice cents',
       baseBranch: 'release/8.2',
       runSetup: true,
@@ -362,7 +379,7 @@ describe('scopes', () => {
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
     expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
-      [{ projectId: 'ledger-api', scopeBucketId: 'scope-3' }, 'token', false],
+      [{ projectId: 'ledger-api', scopeBucketId: 'scope-4' }, 'token', false],
     ]);
   });
 });

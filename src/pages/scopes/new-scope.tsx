@@ -9,6 +9,7 @@ import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useIsShown } from '../ui/use-is-shown.ts';
 
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
 
@@ -22,6 +23,7 @@ export function NewScope({
   projectId: string;
   bucket?: ScopeBucket;
   onClose: () => void;
+  /** Not for who has closed the form by then. */
   onMade?: (bucket: ScopeBucket) => void;
 }) {
   const { api, notices, projects, scopes } = useWorkspace();
@@ -35,6 +37,7 @@ export function NewScope({
   const [remote, setRemote] = useState('origin');
   const [found, setFound] = useState<AdoptableWorktreeInfo | null>(null);
   const [isMaking, setIsMaking] = useState(false);
+  const isShown = useIsShown();
   useEffect(() => {
     void scopes.readSource(projectId);
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
@@ -80,7 +83,7 @@ export function NewScope({
     try {
       if (!existing) {
         const made = await scopes.create(projectId, title, chosenTree);
-        onMade?.(made);
+        if (isShown.current) onMade?.(made);
       } else if (chosenTree) await scopes.checkOut({ projectId, scopeBucketId: existing.id }, title, chosenTree);
     } finally {
       setIsMaking(false);

@@ -1,6 +1,7 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { useFormFailure } from './use-form-failure.tsx';
+import { useIsShown } from './use-is-shown.ts';
 import { useFocusBefore } from './use-returning-focus.ts';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
@@ -27,6 +28,7 @@ export function FormDialog({
 }) {
   const [busy, setBusy] = useState(false);
   const failure = useFormFailure();
+  const isShown = useIsShown();
   const safe = useRef<HTMLButtonElement>(null);
   const answer = useRef<HTMLButtonElement>(null);
   // A dialog that has to look something up first opens with nothing but its way out.
@@ -40,7 +42,8 @@ export function FormDialog({
     failure.clear();
     void onSubmit()
       .then((done) => {
-        if (done !== false) onClose();
+        // Whoever has left it may write in the next one by now.
+        if (done !== false && isShown.current) onClose();
       }, failure.tell)
       .finally(() => setBusy(false));
   };

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { size } from '../../lib/sizes.ts';
 import type { TransferReview } from '../../lib/types/vantle.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
@@ -9,6 +9,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useIsShown } from '../ui/use-is-shown.ts';
 import { vantlesOf } from './vantles.ts';
 
 interface End {
@@ -34,13 +35,7 @@ export function CopyFolderDialog({
   const workspace = useWorkspace();
   const { notices } = workspace;
   const vantles = vantlesOf(workspace);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
   const [isCopying, setIsCopying] = useState(false);
   const [from, setFrom] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...source });
   const [to, setTo] = useState<End>({ vantleId: LOCAL_VANTLE_ID, root: '', ...target });
