@@ -147,9 +147,11 @@ export class Drafts {
   /** Before words go out that nobody has just looked at: news that another window has written on, or sent them, may still be on its way. */
   async catchUp({ projectId, id }: Thread): Promise<void> {
     await this.flush(id);
-    const now = await this.#api.invoke('thread:get', projectId, id).catch(() => null);
     const entry = this.#entries.get(id);
-    if (!entry || !now) return;
+    const before = entry?.draft.get();
+    const now = await this.#api.invoke('thread:get', projectId, id).catch(() => null);
+    // What was written here, or heard of, meanwhile is newer.
+    if (!entry || !now || entry.draft.get() !== before) return;
     entry.news = { json: now.draftJson ?? null, drafting: now.drafting === true };
     this.#takeNews(entry);
   }

@@ -18,7 +18,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
   const nothing = () => {};
   const stored: { id: unknown }[] = [];
   const listeners: Record<string, (...news: unknown[]) => void> = {};
-  const machine = { isBusy: true, draftJson: undefined as string | undefined };
+  const machine = { isBusy: true, draftJson: undefined as string | undefined, async whileReading() {} };
   const browser = { sessionStorage: storage, localStorage: storage, addEventListener: nothing };
   for (const [name, value] of Object.entries({ ...browser, cancelAnimationFrame: nothing })) vi.stubGlobal(name, value);
   const api = {
@@ -39,7 +39,11 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
         return sendPrompt(isNext ? `Next: ${text}` : text);
       }
       if (channel === 'system:threadResourceGate') return { wait: machine.isBusy ? {} : null };
-      if (channel === 'thread:get') return { ...thread, draftJson: machine.draftJson };
+      if (channel === 'thread:get') {
+        const read = { ...thread, draftJson: machine.draftJson };
+        await machine.whileReading();
+        return read;
+      }
       if (channel === 'thread:loadMessagesAround') return { messages: stored };
       return channel.startsWith('thread:loadMessages') ? { messages: [], hasOlder: false } : undefined;
     },
@@ -176,4 +180,16 @@ test('a message that waits for room stays unsent where another window has just s
     await vi.advanceTimersByTimeAsync(6_000);
     expect([said.length, drafts.of(THREAD).get().text, outbox.held.get().size]).toEqual([times, '', 0]);
   }
+
+  // What the person does while that is looked up is newer.
+  machine.isBusy = true;
+  drafts.change(THREAD, { text: 'Delete the copies', files: [] });
+  await outbox.send(THREAD);
+  Object.assign(machine, { isBusy: false, draftJson: '{"text":"Delete the copies","files":[]}' });
+  machine.whileReading = async () => {
+    drafts.change(THREAD, { text: '', files: [] });
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  };
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect([drafts.of(THREAD).get().text, outbox.held.get().size]).toEqual(['', 0]);
 });
