@@ -314,6 +314,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 500],
     ['loses the app', 0, 0],
   ],
+  'a message that a full disk has just refused as an earlier one is sent again, and a kill': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.02, 6_000],
+    ['fills the disk for a while', 0.9, 0],
+    ['sends a message', 0.02, 80],
+    ['sends a message again', 0, 3_000],
+    ['loses the app', 0, 0],
+  ],
   'one of two questions that is refused on a full disk': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.65, 4_000],

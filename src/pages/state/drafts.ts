@@ -254,9 +254,10 @@ export class Drafts {
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
     entry.sent = [...entry.sent, { id, draft }];
-    // What a full disk has refused before may stand there yet.
+    // What a full disk has refused before may stand there yet, or what it is about to refuse.
     const left = entry.draft.get();
-    const isLeft = entry.failing && !isEmpty(left);
+    const known = surelySaved(entry);
+    const isLeft = !isEmpty(left) && ![known, known?.before].some((each) => saysTheSame(each, left));
     keepSent(thread.id, isLeft ? [...entry.sent, { id: `${id}-left`, draft: left }] : entry.sent);
     this.#saveNow(thread.id, entry);
   }
@@ -292,8 +293,7 @@ export class Drafts {
   /** For the page after this one, with what the main process is known to have. */
   #keep(threadId: string, entry: Entry): void {
     if (this.#entries.get(threadId) !== entry) return;
-    const known = entry.saving > 0 ? entry.earlierDraft : entry.savedDraft;
-    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry), known });
+    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry), known: surelySaved(entry) });
   }
 
   change(thread: Thread, draft: Draft): void {
@@ -399,6 +399,10 @@ export class Drafts {
     });
   }
 }
+
+/** The main process may yet fail to save what is on its way there. */
+const surelySaved = ({ saving, earlierDraft, savedDraft }: Entry): Draft | undefined =>
+  saving > 0 ? earlierDraft : savedDraft;
 
 /** What stands in the composer once a message has left it. */
 const leftBehind = ({ before = EMPTY_DRAFT, comment }: Draft): Draft => (comment ? { ...before, comment } : before);
