@@ -594,7 +594,7 @@ describe('cards', () => {
     await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([kept('By row'), kept('By column')]);
     await open(page, 'Make the invoice');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
-    await message(page).pressSequentially('between cells');
+    await page.keyboard.type('between cells');
     await page.keyboard.press('Enter');
     await soon(() => callsOf(page, 'agent:answerQuestion')).toEqual([
       ['atlas-web', 'table', 'card-table', [['Between cells']]],

@@ -132,7 +132,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           key={thread.id}
           thread={thread}
           // Just after the start, somebody may be in the palette already.
-          autoFocus={thread.status !== 'awaiting_approval' && !workspace.navigation.place.get().palette}
+          autoFocus={!workspace.navigation.place.get().palette}
           disabled={locked}
           value={draft.text}
           onChange={write}
