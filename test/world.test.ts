@@ -727,6 +727,18 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends another at once', 0.9, 500],
     ['sends a message', 0.02, 300],
   ],
+  'a kill as a message is sent again, which then comes back to two windows above what the composer holds': [
+    ['shares work out', 0.02, 3_000],
+    ['comes to rest', 0, 0],
+    ['fills the disk for a while', 0.1, 0],
+    ['sends a message', 0, 2_000],
+    ['comes to rest', 0, 0],
+    ['turns to another window of the app', 0, 100],
+    ['sends a message again', 0.01, 10],
+    ['loses the app', 0.77, 400],
+    ['comes to rest', 0, 0],
+    ['turns to another window of the app', 0, 100],
+  ],
   'two windows of the app that send from one composer right after each other': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.06, 1_000],

@@ -231,7 +231,8 @@ export class Drafts {
         return;
       }
       const rest = entry.draft.get();
-      if (!isThere && draft.replaces) entry.draft.set({ ...draft, ...(!isEmpty(rest) && { before: rest }) });
+      const before = isEmpty(rest) ? rest.before : rest;
+      if (!isThere && draft.replaces) entry.draft.set({ ...draft, ...(before && { before }) });
       else if (!isThere) entry.draft.set({ ...rest, ...draft, ...joined(draft, rest) });
       this.settle(threadId, id);
     }
