@@ -98,20 +98,22 @@ export async function resumeThread(host: ChatEngine, owner: CardOwner, card: Ask
 }
 
 /** A card that an earlier turn left is shown again once none hides it. Never rejects. */
-export async function returnToCards(
-  host: ChatEngine,
-  { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
-): Promise<void> {
-  if (waitingCards(host, { projectId, threadId }).length === 0) return;
-  try {
+export async function returnToCards(host: ChatEngine, owner: Pick<CardOwner, 'projectId' | 'threadId'>): Promise<void> {
+  const { projectId, threadId } = owner;
+  const restingThread = () => {
+    if (waitingCards(host, owner).length === 0 || host.units['turns-send-prompt'].isStarting(threadId))
+      return undefined;
     const thread = host.threadManager.findThread(threadId);
-    if (thread?.status !== 'completed' || host.units['turns-send-prompt'].isStarting(threadId)) return;
-    if (hasMovedCards(host, thread)) {
+    return thread?.status === 'completed' ? thread : undefined;
+  };
+  try {
+    const thread = restingThread();
+    if (thread && hasMovedCards(host, thread)) {
       await keepForCards(host, thread);
-      // They may have been settled meanwhile.
       leaveWithoutCards(host, thread);
     }
-    await host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+    // The cards may have been settled meanwhile.
+    if (restingThread()) await host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
   } catch (error) {
     host.log.error('A card that was left could not be shown again:', { threadId }, error);
   }

@@ -8,6 +8,7 @@ import {
   resolveTransferTarget,
 } from './thread-release.ts';
 import { readHandedOffWork } from '../../thread-transfer-service/handed-off-work.ts';
+import { returnToCards } from '../cards/card-thread.ts';
 import { handedOffQuestions } from '../../thread-transfer-service/thread-transfer-attention.ts';
 import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { adoptTransferredThread } from './thread-adoption.ts';
@@ -98,7 +99,11 @@ test('questions that moved together keep their thread until the last is answered
   await vi.waitFor(async () =>
     expect([await fixture.status(), checkpoints.held.size]).toEqual(['awaiting_approval', 1]),
   );
-  await answer();
+  // To take up its place again takes the thread a moment, in which the last one may be answered.
+  await engine.threadManager.setStatus(TEST_PROJECT, 't', 'completed');
+  vi.spyOn(checkpoints, 'claimTurn').mockImplementationOnce(async () => void (await answer()));
+  await returnToCards(engine, { projectId: TEST_PROJECT, threadId: 't' });
+  expect(await fixture.status()).not.toBe('awaiting_approval');
   await vi.waitFor(async () => expect([await fixture.status(), checkpoints.held.size]).toEqual(['completed', 0]));
 });
 
