@@ -101,7 +101,10 @@ test('questions that moved together keep their thread until the last is answered
   );
   // To take up its place again takes the thread a moment, in which the last one may be answered.
   await engine.threadManager.setStatus(TEST_PROJECT, 't', 'completed');
-  vi.spyOn(checkpoints, 'claimTurn').mockImplementationOnce(async () => void (await answer()));
+  vi.spyOn(checkpoints, 'claimTurn').mockImplementationOnce(async () => {
+    await answer();
+    return undefined;
+  });
   await returnToCards(engine, { projectId: TEST_PROJECT, threadId: 't' });
   expect(await fixture.status()).not.toBe('awaiting_approval');
   await vi.waitFor(async () => expect([await fixture.status(), checkpoints.held.size]).toEqual(['completed', 0]));
