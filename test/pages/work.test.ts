@@ -376,8 +376,10 @@ describe('scopes', () => {
     await page.getByRole('menuitem', { name: 'Delete…' }).click();
     await page.getByRole('dialog').getByText('2 files are not committed and will be lost').waitFor();
     await page.getByRole('dialog').getByText('Delete it all the same').click();
+    await page.evaluate(() => standIn.changeThread('cents', { status: 'executing' }));
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
+    expect((await callsOf(page, 'agent:abort')).map(([, threadId]) => threadId)).toEqual(['cents']);
     expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
       [{ projectId: 'ledger-api', scopeBucketId: 'scope-4' }, 'token', false],
     ]);

@@ -1,5 +1,7 @@
 import { useState } from 'react';
 import { isManagedScopeRoot, type ScopeBucket, type ScopeTarget } from '../../lib/types/scope.ts';
+import { isUnderWay } from '../../lib/workspace/thread-status.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -19,7 +21,7 @@ export function RemoveScope({
   action: 'detach' | 'delete';
   onClose: () => void;
 }) {
-  const { api, scopes } = useWorkspace();
+  const { api, outbox, scopes, threads } = useWorkspace();
   const [withBranch, setWithBranch] = useState(false);
   const [force, setForce] = useState(false);
   const { projectId, scopeBucketId } = target;
@@ -31,8 +33,20 @@ export function RemoveScope({
   );
   const found = looked?.value;
   const holdsWork = found ? found.dirtyFiles.length + (action === 'detach' ? found.unpushedCommits : 0) > 0 : false;
+  /** An agent would go on in a folder that is gone, and lose all that it writes there. */
+  const stopAgents = () =>
+    Promise.all(
+      [...threads.all.get().values()]
+        .filter((thread) => thread.projectId === projectId && thread.scopeBucketId === scopeBucketId)
+        .filter((thread) => isUnderWay(threads.shown(thread).status) && !isRemoteVantleId(thread.settings?.vantleId))
+        .map(({ id }) => {
+          outbox.stop(id);
+          return api.invoke('agent:abort', projectId, id, Date.now());
+        }),
+    );
   const remove = async () => {
     await confirm(async () => {
+      if (managed) await stopAgents();
       if (!managed) await api.invoke('scope:delete', projectId, scopeBucketId);
       else if (action === 'detach')
         await api.invoke('scope:worktree:confirmDetach', target, found?.confirmationId ?? '', force);
@@ -60,11 +74,16 @@ export function RemoveScope({
         </p>
       )}
       {found &&
-        lossesOf(found, withBranch).map((line) => (
+        lossesOf({ ...found, hasActiveProcesses: false }, withBranch).map((line) => (
           <p key={line} className="why">
             <b>{line}</b>
           </p>
         ))}
+      {found?.hasActiveProcesses && (
+        <p className="why">
+          <b>Somebody is at work in it: that is stopped.</b>
+        </p>
+      )}
       <UnsavedLine {...target} />
       {holdsWork && (
         <Tick checked={force} onChange={setForce}>
