@@ -88,6 +88,9 @@ test('a notification leads to its issue, which is answered, sorted, related and 
   await pick(page, 'More of this comment by payments-lead', 'React', 'Eyes');
   await page.getByRole('button', { name: 'Eyes 1', pressed: true }).waitFor();
   await pick(page, 'Labels: none', 'bug');
+  await page.getByRole('button', { name: 'Labels: bug' }).waitFor();
+  // Somebody else labels it, too, which the page does not know yet.
+  issue.labels.push('webhooks');
   await pick(page, /^Labels:/, 'docs');
   await pick(page, 'Assignees: none', 'ada');
   await pick(page, 'Milestone: none', 'October release');
@@ -96,7 +99,7 @@ test('a notification leads to its issue, which is answered, sorted, related and 
   await look(app, 'issue-candidates');
   await answer(page, 'Add');
   await expect.poll(() => issues.relations.BlockedBy, PATIENCE).toEqual([[1, 2]]);
-  const facts = { labels: ['bug', 'docs'], assignees: ['ada'], milestone: 1 };
+  const facts = { labels: ['bug', 'webhooks', 'docs'], assignees: ['ada'], milestone: 1 };
   await expect.poll(() => issue, PATIENCE).toMatchObject(facts);
 
   await press(page, 'New issue');
