@@ -638,6 +638,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 7_000],
     ['turns to another window of the app', 0, 100],
   ],
+  'a question that a worker left open in another window and that nobody answers in time, while it works here': [
+    ['shares work out', 0.02, 3_000],
+    ['comes to rest', 0, 0],
+    ['sends a message', 0.44, 9_000],
+    ['turns to another window of the app', 0, 700],
+    ['sends a message', 0.12, 300],
+  ],
   'a question that a turn left open in another window, and a stop from here': [
     ['begins a thread', 0, 0],
     ['turns to another window of the app', 0, 100],

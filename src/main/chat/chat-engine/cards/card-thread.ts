@@ -66,7 +66,8 @@ function statusAfter(host: ChatEngine, card: CardOwner & Asked): ThreadStatus {
   if (holdsTurn(host, card)) return resumeStatus;
   const { status = 'completed' } = host.threadManager.findThread(threadId) ?? {};
   const ended = status === 'awaiting_approval' ? 'completed' : status;
-  const rests = isThreadBusyStatus(resumeStatus) ? ended : resumeStatus;
+  // Another window may have begun a turn there since.
+  const rests = [resumeStatus, status].some(isThreadBusyStatus) ? ended : resumeStatus;
   const isAtWork = runningTurn(host, sessionId) || host.units['turns-send-prompt'].isStarting(threadId);
   return SETTLED_THREAD_STATUSES.includes(rests) && isAtWork ? 'executing' : rests;
 }
