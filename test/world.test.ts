@@ -401,6 +401,14 @@ const DAYS: Record<string, readonly Step[]> = {
     ['loses the app', 0.6, 0],
     ['deletes a thread', 0, 500],
   ],
+  'a thread that is deleted on a full disk while another works beside it': [
+    ['begins a thread', 0, 300],
+    ['begins a thread', 0, 300],
+    ['sends a message', 0.63, 300],
+    ['sends a message', 0.02, 3_000],
+    ['fills the disk for a while', 0, 10],
+    ['deletes a thread', 0, 9_000],
+  ],
   'a thread that is deleted while another works in another window': [
     ['begins a thread', 0, 300],
     ['begins a thread', 0, 300],

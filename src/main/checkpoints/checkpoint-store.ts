@@ -146,7 +146,7 @@ export class CheckpointStore {
 
   async writeRow(sql: string, params: SqlValue[]): Promise<void> {
     const result = await this.#database.executeViaWorker(sql, params);
-    if (!result.ok) throw new Error(result.error);
+    if (!result.ok) throw new Error(result.error, { cause: result.cause });
   }
 
   async get(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint | null> {
@@ -206,11 +206,12 @@ export class CheckpointStore {
     return claimed !== undefined;
   }
 
-  keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void> {
+  async keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void> {
+    const kept = await this.keptForeignClaims(turnId);
     // Nobody would remove those of a turn that has just ended.
-    return this.writeRow(
+    await this.writeRow(
       'INSERT OR REPLACE INTO maintenance_meta (key, value) SELECT ? || turn_id, ? FROM active_turns WHERE turn_id = ?',
-      [CLAIMS_KEY, JSON.stringify([...claimed]), turnId],
+      [CLAIMS_KEY, JSON.stringify([...new Map([...kept, ...claimed])]), turnId],
     );
   }
 

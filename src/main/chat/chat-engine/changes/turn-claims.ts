@@ -3,7 +3,10 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import type { LiveForeignClaims } from '../../../checkpoints/turn-checkpoints.ts';
+import { mayPass } from '../../../database/sqlite-errors.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
+
+const RETRY_MS = 1_000;
 
 /** The thread and all that work for it: what they change counts as its own. */
 export async function selfFamilyThreadIds(
@@ -71,7 +74,18 @@ export async function keepForeignClaims(
     if (!checkpoint) continue;
     const live = liveForeignClaimedPaths(host, { projectId, threadId }, family);
     const { claimed } = await checkpointManager.foreignClaimedPathsForLive(checkpoint, live, family);
-    await checkpointManager.keepForeignClaims(checkpoint.id, new Map([...written, ...claimed]));
+    await keepClaims(host, checkpoint.id, new Map([...written, ...claimed]));
+  }
+}
+
+/** Nobody else knows of them any more, so a full disk is waited for. */
+async function keepClaims(host: ChatEngine, turnId: string, claims: ReadonlyMap<string, number>): Promise<void> {
+  try {
+    await host.checkpointManager.keepForeignClaims(turnId, claims);
+  } catch (error) {
+    if (!mayPass(error)) throw error;
+    const again = () => void keepClaims(host, turnId, claims).catch(() => undefined);
+    setTimeout(again, RETRY_MS).unref();
   }
 }
 
