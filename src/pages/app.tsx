@@ -50,10 +50,6 @@ export function App() {
             workspace.asked.set(null);
             if (yes) asked.run();
             else asked.decline?.();
-            // What was deleted may have had the keyboard.
-            requestAnimationFrame(() => {
-              if (document.activeElement === document.body) workspace.composer.current?.focus();
-            });
           }}
         >
           {asked.text}

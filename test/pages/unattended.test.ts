@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, soon, threads } from './steps.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -85,6 +85,14 @@ test('who deletes a thread, a project or an assistant reads first what that ends
   await busy.getByRole('button', { name: 'More for ledger-api' }).click();
   await busy.getByRole('menuitem', { name: 'Delete…' }).click();
   await busy.getByRole('dialog').getByText('4 agents are at work there: that is stopped.').waitFor();
+  await busy.getByRole('button', { name: 'Cancel' }).click();
+
+  // The line that had the keyboard is gone, and one writes on in the open thread.
+  await open(busy, 'Upgrade Fastify');
+  await threads(busy).getByRole('button', { name: 'Stop sending accepted' }).click({ button: 'right' });
+  await busy.getByRole('menuitem', { name: 'Delete…' }).click();
+  await busy.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await soon(() => message(busy).evaluate((field) => field === document.activeElement)).toBe(true);
 
   const assisted = await host.open({ scenario: 'assisted' });
   await threads(assisted).getByRole('button', { name: 'Dependency watch' }).click({ button: 'right' });

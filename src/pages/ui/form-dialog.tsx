@@ -2,7 +2,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { useFormFailure } from './use-form-failure.tsx';
 import { useIsShown } from './use-is-shown.ts';
-import { useFocusBefore } from './use-returning-focus.ts';
+import { useComposerAfterDeletion, useFocusBefore } from './use-returning-focus.ts';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
 export function FormDialog({
@@ -36,6 +36,7 @@ export function FormDialog({
     if (ready && !harmful && document.activeElement === safe.current) answer.current?.focus();
   }, [ready, harmful]);
   const finalFocus = useFocusBefore();
+  useComposerAfterDeletion();
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
