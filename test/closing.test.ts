@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
-import { openWindow, processesWith, RunningApp, TestHome } from './running-app.ts';
+import { endProcess, openWindow, processesWith, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, confirmClosing, say } from './support/person.ts';
 
@@ -89,7 +89,7 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   await app.page.getByRole('textbox', { name: 'Message' }).fill('And the taxes');
   await expect.poll(() => app.page.evaluate(async () => (await api.invoke('thread:listDrafting')).length)).toBe(1);
   // At the end of a session everything is told to end at once, the browser included.
-  for (const pid of [...home.processes(), app.process.pid!]) process.kill(pid, 'SIGTERM');
+  for (const pid of [...home.processes(), app.process.pid!]) endProcess(pid, 'SIGTERM');
   await expectCleanEnd(home, app);
 
   await using next = await RunningApp.start(home);

@@ -161,9 +161,9 @@ export function processesWith(file: 'environ' | 'cmdline', mark: string): number
 }
 
 /** A process may end by itself at any moment. */
-function endProcess(pid: number): void {
+export function endProcess(pid: number, signal: NodeJS.Signals = 'SIGKILL'): void {
   try {
-    process.kill(pid, 'SIGKILL');
+    process.kill(pid, signal);
   } catch {}
 }
 
