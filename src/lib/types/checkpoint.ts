@@ -141,6 +141,8 @@ export interface TurnCheckpoint {
   changeFilterApplied?: boolean;
   /** How many files changed meanwhile that the turn is not credited with. */
   unattributedChanges?: number;
+  /** Changed files in which other threads were at work, too. */
+  sharedPaths?: string[];
   provenanceCheckedAt?: number;
   createdAt: number;
   completedAt?: number;
@@ -177,6 +179,7 @@ export interface TurnCheckpointSummary {
   status: CheckpointStatus;
   changes: CheckpointChangeSummary[];
   unattributedChanges?: number;
+  sharedPaths?: string[];
   stopReason?: CheckpointStopReason;
   createdAt: number;
   completedAt?: number;

@@ -415,9 +415,11 @@ describe('others work in the folder at the same time', () => {
       ]),
       precisePaths: new Set([own]),
       foreignPrecisePaths: new Map([[other, 1]]),
+      foreignWindowPaths: new Map([['both.txt', 1]]),
       excludedPaths: new Set(['user.txt']),
     });
     expect(changesOf(await end(one, options('one.txt', 'two.txt')))).toEqual(['modified both.txt', 'modified one.txt']);
+    expect(await manager.listSummaries('p', 'one')).toMatchObject([{ sharedPaths: ['both.txt'] }]);
     const second = await end(two, options('two.txt', 'one.txt'));
     // The first thread has proven its claim by now.
     expect(changesOf(second)).toEqual(['modified two.txt']);

@@ -110,6 +110,8 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   );
   const unattributed = difference.length - kept.length;
   if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
+  const { claimed, window } = attribution.foreign;
+  const shared = kept.map(({ path }) => path).filter((path) => claimed.has(path) || window.has(path));
   const undone = stillUndone(running, difference);
   const changes = [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path));
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
@@ -135,6 +137,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     breakdown: breakdownOf(changes, lineStats),
     changeFilterApplied: true,
     unattributedChanges: unattributed || undefined,
+    sharedPaths: shared.length > 0 ? shared : undefined,
     createdAt,
     completedAt: Date.now(),
     stopReason,

@@ -109,6 +109,7 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
     status: record.status,
     changes: record.changes.map((change) => summarizeChange(record, change)),
     ...(record.unattributedChanges && { unattributedChanges: record.unattributedChanges }),
+    ...(record.sharedPaths && { sharedPaths: record.sharedPaths }),
     ...(stopReason && { stopReason }),
     createdAt: record.createdAt,
     ...(completedAt !== undefined && { completedAt }),

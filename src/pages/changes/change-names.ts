@@ -32,3 +32,10 @@ export function keptInWords(paths: readonly string[], since: string): string {
     ? `${nameOf(first)} changed after ${since} and stays as it is.`
     : `${paths.length} files changed after ${since} and stay as they are.`;
 }
+
+/** Files that an undo brings back to before the work of others, too. */
+export function sharedInWords(paths: readonly string[]): string {
+  const [first = ''] = paths;
+  const files = paths.length === 1 ? nameOf(first) : `${paths.length} of these files`;
+  return `Other threads worked on ${files}, too: what they wrote there since the turn began goes with it.`;
+}

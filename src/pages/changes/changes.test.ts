@@ -104,6 +104,19 @@ test('an undo that failed asks again, and its notice goes with the next that suc
   expect([changes.undoing.get(), notices.list.get()]).toEqual([null, []]);
 });
 
+test('an undo that takes the work of other threads with it asks first, also for one file', async () => {
+  const { changes, calls } = standIn([
+    { ...ended('turn', 'message', { a: 'modified', b: 'modified' }), sharedPaths: ['b'] },
+  ]);
+  await changes.read();
+  const [turn] = changes.turns.get() ?? [];
+  if (!turn) throw new Error('Nothing is shown');
+  await changes.undoFile(turn, 'b');
+  expect([changes.undoing.get(), calls]).toMatchObject([{ file: 'b', paths: ['b'], shared: ['b'] }, []]);
+  await changes.undoFile(turn, 'a');
+  expect(calls).toEqual(['turn a']);
+});
+
 test('a redo leaves alone what was changed since the undo, and brings back the rest', async () => {
   const undone = { ...ended('turn', 'message', { a: 'modified', b: 'modified' }), rolledBackPaths: ['a', 'b'] };
   const { changes, notices, calls, touched } = standIn([undone]);

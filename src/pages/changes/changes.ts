@@ -20,9 +20,13 @@ export interface ChosenChange {
 /** A turn that somebody is about to undo. */
 export interface UndoQuestion {
   turn: TurnCheckpointSummary;
+  /** Only this one of the turn. */
+  file?: string | undefined;
   paths: readonly string[];
   /** These changed after the turn and stay as they are. */
   kept: readonly string[];
+  /** Of `paths`, those in which other threads were at work, too. */
+  shared: readonly string[];
 }
 
 /** Tools finish in quick succession; the running turn is looked at once for all of them. */
@@ -110,23 +114,32 @@ export class Changes {
     return (await Promise.all(diffs)).reduce(wholeDiff);
   }
 
+  /** Asks first where the work of other threads would go with it. */
+  undoFile(turn: TurnCheckpointSummary, path: string): Promise<void> {
+    return turn.sharedPaths?.includes(path) ? this.askUndo(turn, path) : this.undo(turn, [path]);
+  }
+
   /** Looks which files are still as the turn left them, and asks. */
-  async askUndo(turn: TurnCheckpointSummary): Promise<void> {
+  async askUndo(turn: TurnCheckpointSummary, file?: string): Promise<void> {
     const latest = new Map(
       this.#partsOf(turn)
         .toReversed()
         .flatMap((part) => part.changes.filter(({ path }) => !isUndone(part, path)))
         .map((change) => [change.path, change]),
     );
-    const there = turn.changes.flatMap(({ path }) => latest.get(path) ?? []);
+    const there = turn.changes
+      .filter(({ path }) => file === undefined || path === file)
+      .flatMap(({ path }) => latest.get(path) ?? []);
     const kept = await this.#touched(there);
-    if (kept)
-      this.undoing.set({ turn, paths: there.map(({ path }) => path).filter((path) => !kept.includes(path)), kept });
+    if (!kept) return;
+    const paths = there.map(({ path }) => path).filter((path) => !kept.includes(path));
+    const shared = paths.filter((path) => turn.sharedPaths?.includes(path));
+    this.undoing.set({ turn, file, paths, kept, shared });
   }
 
   /** What failed may be asked again, for the files may have changed since the question. */
   async undo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
-    const hasAsked = this.undoing.get() !== null;
+    const asked = this.undoing.get();
     this.undoing.set(null);
     const done = await this.#change(
       'checkpoint:rollbackPaths',
@@ -134,7 +147,7 @@ export class Changes {
       (part, path) => paths.includes(path) && !isUndone(part, path),
     );
     const again = this.turns.get()?.find(({ id }) => id === turn.id);
-    if (!done && hasAsked && again) await this.askUndo(again);
+    if (!done && asked && again) await this.askUndo(again, asked.file);
   }
 
   /** What somebody changed since the undo stays, and the rest comes back. */

@@ -33,6 +33,7 @@ function joined(parts: readonly TurnCheckpointSummary[]): TurnCheckpointSummary 
     ...newest,
     createdAt: oldest.createdAt,
     changes: [...changes.values()],
+    sharedPaths: parts.flatMap(({ sharedPaths = [] }) => sharedPaths),
     rolledBackPaths: [...changes.keys()].filter((path) =>
       parts.every((part) => isUndone(part, path) || part.changes.every((change) => change.path !== path)),
     ),
