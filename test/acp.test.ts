@@ -162,10 +162,10 @@ describe('the user decides', () => {
       userMessageId: 'steer',
     });
     await agent.next('session.idle');
-    expect(await agent.answer(session)).toMatch(/^A long.*Short$/);
+    expect(await agent.answer(session)).toBe('Short');
     expect(
       (await agent.driver.loadMessages(home.project, session)).map(({ role, id }) => (id === 'steer' ? id : role)),
-    ).toEqual(['user', 'steer', 'assistant']);
+    ).toEqual(['user', 'assistant', 'steer', 'assistant']);
     expect(kinds(agent.events).slice(-2)).toEqual(['message.completed', 'session.idle']);
     await expect(
       agent.driver.steerPrompt(home.project, { sessionId: session, text: 'x', attachments: [], settings: {} }),

@@ -461,7 +461,7 @@ export class AcpDriver extends SessionDriver {
     this.emit({
       type: 'usage.updated',
       sessionId,
-      messageId: turn?.messageId ?? `${sessionId}:usage`,
+      messageId: turn?.fold.messageId ?? `${sessionId}:usage`,
       ...(typeof size === 'number' && { contextWindow: size }),
       ...(typeof used === 'number' && { contextUsed: used }),
     });
@@ -485,7 +485,10 @@ export class AcpDriver extends SessionDriver {
     this.emit({
       type: 'permission.asked',
       sessionId,
-      permission: { ...permission, ...(callID && turn && { tool: { messageID: turn.messageId, callID } }) },
+      permission: {
+        ...permission,
+        ...(callID && turn && { tool: { messageID: turn.fold.messageOf(callID), callID } }),
+      },
     });
     return decision;
   }
@@ -595,7 +598,7 @@ export class AcpDriver extends SessionDriver {
     this.#processes.clearVariables(sessionId);
     const completed = turn.completedEvent(failure, result);
     if (session) {
-      this.mergeMessages(session, [fold.message]);
+      this.mergeMessages(session, fold.messages);
       this.applyEventToSession(session, completed);
       session.updatedAt = Date.now();
     }

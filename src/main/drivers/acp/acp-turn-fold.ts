@@ -33,17 +33,21 @@ const TOOLS: Readonly<Record<string, string>> = {
 };
 
 export interface AcpTurnFoldOptions {
-  messageId: string;
+  /** Its messages are named by this and their number. */
+  id: string;
   harnessId: string;
   onPart(part: AgentPart): void;
-  onDelta(partId: string, field: string, delta: string): void;
+  onDelta(part: AgentPart, field: string, delta: string): void;
 }
 
-/** Puts the pieces an agent streams together into the one message of its turn. */
+/** Puts the pieces an agent streams together into the messages of its turn: one, and another for each time it is spoken to. */
 export class AcpTurnFold {
   readonly #options: AcpTurnFoldOptions;
   readonly #parts = new Map<string, AgentPart>();
-  #createdAt = Date.now();
+  /** When each message began. */
+  readonly #begun = [Date.now()];
+  /** What comes next answers something that was said meanwhile. */
+  #isSpokenTo = false;
   /** What is being written; anything else the agent does ends it. */
   #open: TextPart | ReasoningPart | undefined;
   /** The agent's own message it belongs to, where the agent tells. */
@@ -55,9 +59,18 @@ export class AcpTurnFold {
     this.#options = options;
   }
 
-  get message(): AgentMessage {
-    const { messageId: id, harnessId } = this.#options;
-    return { id, role: 'assistant', harnessId, parts: [...this.#parts.values()], createdAt: this.#createdAt };
+  /** Of the message that is being written. */
+  get messageId(): string {
+    return this.#messageId(this.#begun.length);
+  }
+
+  get messages(): AgentMessage[] {
+    const { harnessId } = this.#options;
+    const parts = Map.groupBy(this.#parts.values(), ({ messageID }) => messageID);
+    return this.#begun.map((createdAt, index) => {
+      const id = this.#messageId(index + 1);
+      return { id, role: 'assistant', harnessId, parts: parts.get(id) ?? [], createdAt };
+    });
   }
 
   /** Everything the agent said, without its thoughts. */
@@ -91,16 +104,22 @@ export class AcpTurnFold {
     if (!this.inputOf(acpString(call['toolCallId']) ?? '')) this.#toolCall({ ...call, status: undefined });
   }
 
+  /** The message in which a call stands. */
+  messageOf(callID: string): string {
+    return this.#parts.get(this.#partId('tool', callID))?.messageID ?? this.messageId;
+  }
+
   /** A call's arguments, once the agent has told them. */
   inputOf(callID: string): UnknownRecord | undefined {
     const part = this.#parts.get(this.#partId('tool', callID));
     return part?.type === 'tool' && Object.keys(part.state.input).length > 0 ? part.state.input : undefined;
   }
 
-  /** What is said from now on answers something else, so the message stands behind that. */
+  /** What is said from now on answers something else, and stands behind that. */
   beginAnswer(): void {
-    this.#open = undefined;
-    this.#createdAt = Date.now();
+    // An agent that tells its messages apart may still end its sentence.
+    if (this.#source === undefined) this.#open = undefined;
+    this.#isSpokenTo = true;
   }
 
   /** Nothing of the turn goes on after its end. */
@@ -122,13 +141,13 @@ export class AcpTurnFold {
     this.#open = written;
     this.#source = source;
     this.#parts.set(part.id, written);
-    this.#options.onDelta(part.id, 'text', delta);
+    this.#options.onDelta(written, 'text', delta);
   }
 
   #begin(type: 'text' | 'reasoning'): TextPart | ReasoningPart {
     const part: TextPart | ReasoningPart = {
       id: this.#partId(type, this.#parts.size),
-      messageID: this.#options.messageId,
+      messageID: this.#nextMessageId(),
       type,
       text: '',
     };
@@ -152,7 +171,7 @@ export class AcpTurnFold {
     const isOver = status !== 'pending' && status !== 'running';
     const part: ToolPart = {
       id,
-      messageID: this.#options.messageId,
+      messageID: previous?.messageID ?? this.#nextMessageId(),
       type: 'tool',
       callID,
       tool: previous?.tool ?? toolName(acpString(update['kind']), title),
@@ -180,7 +199,7 @@ export class AcpTurnFold {
     const id = this.#partId('plan', 0);
     this.#publish({
       id,
-      messageID: this.#options.messageId,
+      messageID: this.#parts.get(id)?.messageID ?? this.#nextMessageId(),
       type: 'tool',
       callID: id,
       tool: PLAN_TOOL,
@@ -193,8 +212,22 @@ export class AcpTurnFold {
     this.#options.onPart(part);
   }
 
+  #nextMessageId(): string {
+    if (this.#isSpokenTo) {
+      this.#isSpokenTo = false;
+      // Whoever has said nothing yet answers all of it at once.
+      if (this.#parts.size === 0) this.#begun.pop();
+      this.#begun.push(Date.now());
+    }
+    return this.messageId;
+  }
+
+  #messageId(number: number): string {
+    return `${this.#options.id}:${number}`;
+  }
+
   #partId(kind: string, key: string | number): string {
-    return `${this.#options.messageId}:${kind}:${key}`;
+    return `${this.#options.id}:${kind}:${key}`;
   }
 }
 

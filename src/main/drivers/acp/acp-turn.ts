@@ -32,7 +32,6 @@ export interface AcpTurnOptions {
 export class AcpTurn {
   readonly sessionId: string;
   readonly projectPath: string;
-  readonly messageId: string;
   readonly isAuxiliary: boolean;
   readonly fold: AcpTurnFold;
   /** Set once the agent has the prompt. */
@@ -46,18 +45,16 @@ export class AcpTurn {
   readonly #ended = Promise.withResolvers<void>();
 
   constructor({ harnessId, projectPath, sessionId, number, isAuxiliary = false, emit }: AcpTurnOptions) {
-    const messageId = `acp:${sessionId}:${number}:1`;
     this.sessionId = sessionId;
     this.projectPath = projectPath;
-    this.messageId = messageId;
     this.isAuxiliary = isAuxiliary;
     this.fold = new AcpTurnFold({
-      messageId,
+      id: `acp:${sessionId}:${number}`,
       harnessId,
       onPart: (part) => {
         if (!isAuxiliary) emit({ type: 'message.part.updated', sessionId, part });
       },
-      onDelta: (partId, field, delta) => {
+      onDelta: ({ id: partId, messageID: messageId }, field, delta) => {
         if (!isAuxiliary) emit({ type: 'message.part.delta', sessionId, messageId, partId, field, delta });
       },
     });
@@ -89,14 +86,14 @@ export class AcpTurn {
     return this.fold.inputOf(callID) ?? asked;
   }
 
-  /** What closes its message. */
+  /** What closes its last message. */
   completedEvent(failure: TurnFailure | undefined, result: unknown): MessageCompletedEvent {
     const { contextWindow, contextUsed } = this.fold;
     const usage = acpRecord(acpRecord(result)?.['usage']);
     return {
       type: 'message.completed',
       sessionId: this.sessionId,
-      messageId: this.messageId,
+      messageId: this.fold.messageId,
       ...failure,
       ...(usage && acpUsage(usage)),
       ...(contextWindow > 0 && { contextWindow }),
