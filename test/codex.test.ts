@@ -161,6 +161,21 @@ test('whoever lets it out of its sandbox sees for what, and it gets no more', as
   ]);
 });
 
+test("a conversation that is loaded gets and loses the tool servers of the user's settings", async () => {
+  const file = join(home.folder, 'home/.codex/config.toml');
+  const before = readFileSync(file, 'utf8');
+  const program = join(import.meta.dirname, 'support/tool-server.ts');
+  const server = `[mcp_servers.booth]\ncommand = '${process.execPath}'\nargs = ['${program}']\n`;
+  const offered: boolean[] = [];
+  for (const text of [before, before + server, before]) {
+    writeFileSync(file, text);
+    model.script({ text: 'Done.' });
+    await codex.ask(session, 'Hello');
+    offered.push(model.lastRequest.tools.includes('read_mcp_resource'));
+  }
+  expect(offered).toEqual([false, true, false]);
+});
+
 test('runs a skill by its name, also one that the project has got since, and keeps a setting without a model', async () => {
   const skill = join(home.folder, 'home/.codex/skills/notes');
   mkdirSync(skill, { recursive: true });

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -22,12 +23,23 @@ export async function projectTrust(projectPath: string, isTrusted: boolean): Pro
   return { projects: Object.fromEntries(folders.map((folder) => [folder, level])) };
 }
 
-/** Where the project keeps skills. A conversation looks only into those of its folders that were there as it was loaded. */
-export const skillFolders = (projectPath: string, codexHome: string): string[] =>
-  projectFolders(projectPath)
+/**
+ * What a conversation knows as it was when it was loaded, and no later: which of the project's folders have skills, and the
+ * settings, with the user's own tool servers.
+ */
+export async function readAtLoading(projectPath: string, codexHome: string): Promise<unknown> {
+  const ofProject = projectFolders(projectPath)
     .map((folder) => join(folder, '.codex'))
     // Codex makes the folder itself for its sandbox, and leaves it empty.
-    .filter((folder) => folder !== codexHome && existsSync(join(folder, 'skills')));
+    .filter((folder) => folder !== codexHome && existsSync(folder));
+  const settings = [codexHome, ...ofProject].map((folder) =>
+    readPlainFile(join(folder, 'config.toml')).then(
+      (text) => createHash('sha256').update(text).digest('hex'),
+      () => null,
+    ),
+  );
+  return [ofProject.filter((folder) => existsSync(join(folder, 'skills'))), await Promise.all(settings)];
+}
 
 /** For a process that leaves the project's settings out, but for the conversations that are loaded with trust. */
 export async function withoutProjectSettings(projectPath: string): Promise<string[]> {

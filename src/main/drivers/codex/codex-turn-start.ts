@@ -25,7 +25,7 @@ import type { ActiveAppServerTurn, AppServerHost, LoadedThread } from './codex-a
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
 import { transferPath } from './codex-driver-sessions.ts';
-import { projectInstructions, projectTrust, skillFolders } from './codex-project-trust.ts';
+import { projectInstructions, projectTrust, readAtLoading } from './codex-project-trust.ts';
 import { strictSchema } from './strict-schema.ts';
 
 /** A message that joins a turn of before has no beginning of its own. */
@@ -173,7 +173,7 @@ export class CodexTurnStarter {
   ): Promise<LoadedThread & { threadId: string }> {
     const { runtime } = this.#driver.units;
     const provider = customProviderId(settings);
-    const setup = JSON.stringify([provider, config, skillFolders(projectPath, this.#driver.codexHomeKey())]);
+    const setup = JSON.stringify([provider, config, await readAtLoading(projectPath, this.#driver.codexHomeKey())]);
     const native = session.nativeSessionId;
     const known = native === undefined ? undefined : host.threads.get(native);
     if (native !== undefined && known?.setup === setup) return { threadId: native, ...known };
