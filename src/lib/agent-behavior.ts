@@ -203,6 +203,8 @@ export const BACKGROUND_AGENT_CONTROL_INSTRUCTION = [
   'Run every command so that it ends by itself, without a pager, an editor or a prompt for input.',
   'Do not end your turn while work you started is still running, and never promise to come back later: nothing wakes you.',
   'A refused action is an answer: take a safe other way or say what you need, and do not look for a way around it.',
+  // Some agents keep the instructions of earlier turns in the conversation.
+  'Only the latest instructions hold: what stood in earlier ones and is missing here was taken back by the user.',
 ].join(' ');
 
 // Planning
