@@ -55,6 +55,8 @@ export function VantleDialog({
   const save = async () => {
     const saved = await vantles.api.invoke('vantle:save', settings);
     await vantles.load();
+    // What stands in the way may be mended now.
+    void vantles.look(saved.id, true);
     onSaved?.(saved.id);
   };
   return (

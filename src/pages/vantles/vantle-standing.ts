@@ -23,7 +23,7 @@ export function standingOf(
   }
   if (isChecking) return { mark: 'run', words: 'Being asked' };
   if (peek?.error !== undefined || connectionStatus?.state === 'disconnected')
-    return { mark: 'fail', words: 'Does not answer' };
+    return { mark: 'fail', words: 'The last check failed' };
   if (connectionStatus) return { mark: 'done', words: 'Answered when it was last asked' };
   return { mark: 'todo', words: 'Not set up yet' };
 }

@@ -50,4 +50,12 @@ test('One check answers all who ask, five machines at a time, and the next start
   expect(await next.peek('a')).toMatchObject({ probe: PROBE, stale: false });
   next.invalidate('a');
   expect(await next.peek('a')).toMatchObject({ probe: null, error: expect.stringContaining('unreachable') });
+
+  // The login is corrected while the wrong one is still tried.
+  next.invalidate('a');
+  parts.service.probe.mockResolvedValue(PROBE).mockImplementationOnce(async () => {
+    next.invalidate('a');
+    throw new Error('The Vantle refused the login.');
+  });
+  expect(await next.peek('a')).toMatchObject({ probe: PROBE });
 });

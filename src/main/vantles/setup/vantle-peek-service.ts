@@ -40,6 +40,8 @@ export class VantlePeekService {
   readonly #parts: VantlePeekServiceParts;
   readonly #cache = new Map<string, VantlePeek>();
   readonly #lookups = new SingleFlight<VantlePeek>();
+  /** How often the connection of each has changed. */
+  readonly #changes = new Map<string, number>();
   readonly #slots = createWorkQueue(CONCURRENCY);
   readonly #store: JsonStore<PeekStore>;
   #stored: Promise<void> | undefined;
@@ -61,7 +63,12 @@ export class VantlePeekService {
       const age = known ? Date.now() - known.checkedAt : Infinity;
       if (known && !refresh) return { ...known, stale: age > PEEK_TTL_MS };
       if (known && age < REFRESH_FLOOR_MS) return { ...known, stale: false };
-      return this.#check(vantleId, refresh);
+      for (;;) {
+        const changes = this.#changes.get(vantleId);
+        const found = await this.#check(vantleId, refresh);
+        // What was found by way of the settings before says nothing about these.
+        if (this.#changes.get(vantleId) === changes) return found;
+      }
     });
   }
 
@@ -89,7 +96,9 @@ export class VantlePeekService {
     if (known) this.#cache.set(vantleId, { ...known, checkedAt: 0 });
   }
 
+  /** Its connection has changed: nothing that was found before counts. */
   invalidate(vantleId: string): void {
+    this.#changes.set(vantleId, (this.#changes.get(vantleId) ?? 0) + 1);
     this.#cache.delete(vantleId);
   }
 
