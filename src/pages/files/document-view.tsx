@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { errorText } from '../../lib/error-text.ts';
+import type { EditedFiles } from './edited-files.ts';
 import { nameOf } from './path-names.ts';
 import { restOf, type FilePlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
@@ -7,7 +8,15 @@ import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 
 /** A text document, a workbook or a presentation, in a frame without scripts. */
-export function DocumentView({ place, path }: { place: FilePlace | undefined; path: string }) {
+export function DocumentView({
+  files,
+  place,
+  path,
+}: {
+  files: EditedFiles;
+  place: FilePlace | undefined;
+  path: string;
+}) {
   const { api } = useWorkspace();
   const [shown, setShown] = useState<{ html: string } | { reason: string }>();
   useEffect(() => {
@@ -18,6 +27,8 @@ export function DocumentView({ place, path }: { place: FilePlace | undefined; pa
       const html = await api.invoke('file:readDocumentPreview', at);
       if (html !== null) return { html };
       const reason = await api.invoke('file:whyNotShown', at);
+      // A text whose machine was out of reach a moment ago comes into the editor now.
+      if (reason === null && info) await files.refresh(path);
       return { reason: reason ?? (info ? ELSEWHERE : GONE) };
     };
     void read()
@@ -31,7 +42,7 @@ export function DocumentView({ place, path }: { place: FilePlace | undefined; pa
     return () => {
       isShown = false;
     };
-  }, [api, place, path]);
+  }, [api, files, place, path]);
   if (!shown) return <WorkingLine>Reading the file</WorkingLine>;
   return 'html' in shown ? (
     <iframe title={nameOf(path)} sandbox="" srcDoc={`${LOOK}${shown.html}`} />

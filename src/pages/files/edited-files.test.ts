@@ -184,6 +184,10 @@ test('a text on a machine out of reach stays shown and is asked for ever more se
   await files.refresh('a.txt');
   expect(state()?.saved?.content).toBe('one');
   expect(asked.length).toBeLessThan(20);
+  // Each question may wait for a minute until it fails.
+  asked.length = 0;
+  expect(await files.save('a.txt', 'mine')).toBe(false);
+  expect(asked.length).toBeLessThan(3);
   reach(true);
   put('one two');
   await follow(32);

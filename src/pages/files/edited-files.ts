@@ -135,19 +135,22 @@ export class EditedFiles {
       const known = this.all.get().get(path);
       if (!known?.saved) return false;
       const { revision } = (known.theirs && replaced) ?? known.saved;
-      try {
-        const saved = await this.#write(path, text, revision);
-        const { editor } = this.all.get().get(path) ?? {};
-        // Whoever writes on while it is saved has something new to save.
-        this.#change(path, { saved, editor, dirty: editor !== undefined && editor.sliceDoc() !== text });
-        return true;
-      } catch (error) {
+      const written = await this.#disk.write(path, text, revision).catch(async (error: unknown) => {
         const now = await this.#read(path);
-        if (now && now.revision !== revision)
+        if (now && now.revision !== revision) {
           this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
-        else this.#notices.fail(error);
-        return false;
-      }
+          return undefined;
+        }
+        // Out of reach, it would be asked for in vain again and again before anybody hears of it.
+        const anew = now === null ? await this.#writeAnew(path, text) : undefined;
+        if (!anew) this.#notices.fail(error);
+        return anew;
+      });
+      if (!written) return false;
+      const { editor } = this.all.get().get(path) ?? {};
+      // Whoever writes on while it is saved has something new to save.
+      this.#change(path, { saved: written, editor, dirty: editor !== undefined && editor.sliceDoc() !== text });
+      return true;
     });
   }
 
@@ -167,16 +170,10 @@ export class EditedFiles {
   }
 
   /** A file that was deleted meanwhile is there again. */
-  async #write(path: string, text: string, revision: string): Promise<ProjectTextFile> {
-    try {
-      return await this.#disk.write(path, text, revision);
-    } catch (error) {
-      if (await this.#read(path)) throw error;
-      const created = await this.#disk.create?.(path).catch(() => null);
-      const empty = created ? await this.#read(path) : null;
-      if (!empty) throw error;
-      return this.#disk.write(path, text, empty.revision);
-    }
+  async #writeAnew(path: string, text: string): Promise<ProjectTextFile | undefined> {
+    const created = await this.#disk.create?.(path).catch(() => null);
+    const empty = created ? await this.#read(path) : null;
+    return empty ? this.#disk.write(path, text, empty.revision).catch(() => undefined) : undefined;
   }
 
   /** Null for what is gone or no text, undefined for what is out of reach. */

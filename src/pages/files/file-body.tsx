@@ -96,7 +96,7 @@ function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
       case 'document':
         return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
       default:
-        return <DocumentView key={path} place={folder?.place} path={path} />;
+        return <DocumentView key={path} files={files} place={folder?.place} path={path} />;
     }
   }
   return (
