@@ -27,6 +27,8 @@ export class Remembered {
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
+    // Another instance of the app may have changed it.
+    addEventListener('focus', () => this.changed());
     const disk = memoryDisk(workspace.api, () => this.changed());
     this.files = new EditedFiles(disk, workspace.notices, new UnsavedTexts(workspace.keptTexts, 'memory'));
   }

@@ -31,6 +31,8 @@ class EnvSecrets {
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
+    // Another instance of the app may have changed them.
+    addEventListener('focus', () => this.changed());
   }
 
   all(projects: readonly Project[]): Promise<ProjectSecrets[]> {

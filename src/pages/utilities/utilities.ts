@@ -34,6 +34,8 @@ export class Utilities {
   constructor(api: PageApi) {
     this.#api = api;
     api.on('utilities:changed', () => void this.load());
+    // Another instance of the app may have changed them.
+    addEventListener('focus', () => void this.load());
     api.on('utilities:oauthEvent', ({ utilityId }) => void this.loadGrant(utilityId));
     void this.load();
   }
