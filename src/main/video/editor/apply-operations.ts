@@ -105,19 +105,21 @@ const RUN: Readonly<Record<string, Apply>> = {
     if (!moveVideoEditClip(edit, clip.id, start, fps, track?.id) && !isThere)
       throw new Error('The clip has no room there, or the track takes no such clip');
   },
-  'set-clip': (edit, input) => assign(changeable(edit, input), input, CLIP_SETTINGS),
+  'set-clip': (edit, { clipId, ...settings }) => assign(changeable(edit, { clipId }), settings, CLIP_SETTINGS),
   'add-track'(edit, input) {
     const name = input['name'] === undefined ? undefined : nameUpTo(input['name'], 'name', 255);
     addVideoEditTrack(edit, assertEnum(input['kind'], VIDEO_TRACK_KINDS, 'kind'), name);
   },
-  'set-track': (edit, input) => assign(found(edit.tracks, input['trackId'], 'track'), input, TRACK_SETTINGS),
+  'set-track': (edit, { trackId, ...settings }) =>
+    assign(found(edit.tracks, trackId, 'track'), settings, TRACK_SETTINGS),
   cover(edit, input) {
     const region = { id: crypto.randomUUID(), kind: 'cover', amount: 100, color: '#000000' };
     assign(region, input, REGION_SETTINGS);
     // The whole document is checked before it is saved.
     edit.regions.push(region as unknown as VideoEdit['regions'][number]);
   },
-  'set-region': (edit, input) => assign(found(edit.regions, input['regionId'], 'region'), input, REGION_SETTINGS),
+  'set-region': (edit, { regionId, ...settings }) =>
+    assign(found(edit.regions, regionId, 'region'), settings, REGION_SETTINGS),
   'remove-region'(edit, input) {
     const { id } = found(edit.regions, input['regionId'], 'region');
     edit.regions = edit.regions.filter((region) => region.id !== id);
@@ -132,8 +134,8 @@ const RUN: Readonly<Record<string, Apply>> = {
 export function applyVideoEditOperations(edit: VideoEdit, operations: unknown, fps: number): VideoEdit {
   const next = structuredClone(edit);
   listUpTo(operations, 'operations', MAX_OPERATIONS).forEach((operation, index) => {
-    const input = assertRecord(operation, `Operation ${index + 1}`);
-    const run = Object.hasOwn(RUN, String(input['op'])) ? RUN[String(input['op'])] : undefined;
+    const { op, ...input } = assertRecord(operation, `Operation ${index + 1}`);
+    const run = Object.hasOwn(RUN, String(op)) ? RUN[String(op)] : undefined;
     if (!run) throw new Error(`Operation ${index + 1} has to be one of ${Object.keys(RUN).join(', ')}`);
     try {
       run(next, input, fps);
@@ -161,6 +163,9 @@ function found<Item extends { id: string }>(items: readonly Item[], id: unknown,
 
 /** Records such as a rectangle take over only what is given of them. */
 function assign(target: object, input: UnknownRecord, settings: readonly string[]): void {
+  const unknown = Object.keys(input).find((name) => !settings.includes(name));
+  // Left out in silence, it would be taken for done.
+  if (unknown !== undefined) throw new Error(`This sets no "${unknown}", only ${settings.join(', ')}`);
   const fields = target as Record<string, unknown>;
   for (const name of settings) {
     const value = input[name];

@@ -66,6 +66,10 @@ it('carries out what an agent asks for in its order, and nothing when one part c
   const refused: [operation: object, sentence: string][] = [
     [{ op: 'split', clipId: 'fixed', at: 2 }, 'Operation 1: The user has locked the track of this clip'],
     [{ op: 'add', assetId: 'a', start: 1 }, 'Operation 1: There is no room for 10 s at 1 s on the track "Video"'],
+    [
+      { op: 'set-clip', clipId: 'c', volume: 1, duration: 2 },
+      'Operation 1: This sets no "duration", only speed, volume',
+    ],
     [{ op: 'constructor' }, 'Operation 1 has to be one of'],
   ];
   for (const [operation, sentence] of refused)
