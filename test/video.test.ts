@@ -153,6 +153,17 @@ test(
       await expect.poll(shownNumber, { timeout: 10_000 }).toBe(number);
     }
 
+    // A slider keeps its own keys, and the picture leaves them to the film.
+    await page.getByRole('button', { name: 'Cover an area' }).click();
+    const amount = page.getByRole('slider', { name: 'Amount' });
+    await amount.press('ArrowLeft');
+    expect(Number(await amount.inputValue())).toBeLessThan(100);
+    const picture = await browsing.picture.boundingBox();
+    await browsing.click((picture?.width ?? 0) / 2, (picture?.height ?? 0) / 2);
+    await page.keyboard.press('Delete');
+    await clip('Covered area').waitFor({ state: 'detached' });
+    await page.keyboard.press('Escape');
+
     // The agent cuts, too, and what it changed waits to be looked at.
     const revision = () =>
       createHash('sha256')

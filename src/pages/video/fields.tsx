@@ -1,6 +1,8 @@
 import { useState, type ReactNode } from 'react';
 import { filmTime, readFilmTime } from './film-time.ts';
 
+const MOVES_SLIDER = /^(Arrow|Page|Home|End)/;
+
 /** A name and what is set, in the side. */
 export function Row({ name, children }: { name: string; children: ReactNode }) {
   return (
@@ -85,6 +87,10 @@ export function Slider({
         step={step}
         value={value}
         onChange={({ target }) => onChange(target.valueAsNumber)}
+        onKeyDown={(event) => {
+          // Elsewhere on the page they move the playhead.
+          if (MOVES_SLIDER.test(event.key)) event.stopPropagation();
+        }}
       />
       <output>{show(value)}</output>
     </label>

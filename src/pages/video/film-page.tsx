@@ -29,6 +29,8 @@ const MIN_SCALE = 2;
 const MAX_SCALE = 400;
 /** Where letters are words, or find an entry of a list. */
 const TYPED_IN = 'input:not([type=range]), textarea, [role=dialog], [role=menu], [role=combobox], [role=listbox]';
+/** What takes the keys for the page that shows the film. */
+const PICTURE = '[data-foreign-keys]';
 
 /** Where the user cuts a film that an agent has written, and sees what the agent changed. */
 export function FilmPage({ subject }: SubjectProps) {
@@ -215,7 +217,9 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
 
   const onKey = useEffectEvent((event: KeyboardEvent): void => {
     const target = event.target instanceof HTMLElement ? event.target : null;
-    if (event.defaultPrevented || target?.closest(TYPED_IN)) return;
+    // A picture that is edited has no keys of its own.
+    const isOnPicture = edit !== undefined && target?.matches(PICTURE) === true;
+    if (event.defaultPrevented || (!isOnPicture && target?.closest(TYPED_IN))) return;
     const isCommand = event.ctrlKey || event.metaKey;
     const isClip = target?.closest('.film-clip') !== null;
     const keys: Record<string, (() => void) | false> = isCommand
@@ -231,6 +235,8 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
           end: () => seek(duration),
           arrowleft: () => arrow(-1),
           arrowright: () => arrow(1),
+          // The next one leaves the film.
+          escape: isOnPicture && (() => leavePicture()),
         };
     // On a clip they move it, and elsewhere the playhead.
     const arrow = (direction: number): void => {
@@ -238,15 +244,28 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
       if (isClip) actions.nudge(frames);
       else seek(film.playhead.get() + frames / fps);
     };
+    const leavePicture = (): void => {
+      film.select(null);
+      target?.blur();
+    };
     const action = keys[event.key.toLowerCase()];
     if (!action) return;
     event.preventDefault();
+    if (isOnPicture) event.stopPropagation();
     action();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent): void => onKey(event);
+    // The picture lets none of its keys through.
+    const listenFirst = (event: KeyboardEvent): void => {
+      if (event.target instanceof Element && event.target.matches(PICTURE)) onKey(event);
+    };
     addEventListener('keydown', listen);
-    return () => removeEventListener('keydown', listen);
+    addEventListener('keydown', listenFirst, true);
+    return () => {
+      removeEventListener('keydown', listen);
+      removeEventListener('keydown', listenFirst, true);
+    };
   }, []);
 
   const label = playback?.playing ? 'Pause' : 'Play';
