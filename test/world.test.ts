@@ -780,6 +780,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.5, 200],
     ['loses the app in a write', 0.3, 3_000],
   ],
+  'a kill as one thread goes on after a kill, and the message of another sent again before that goes on': [
+    ['begins a thread', 0, 0],
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.06, 300],
+    ['sends a message', 0.63, 1_500],
+    ['loses the app', 0.6, 0],
+    ['loses the app in a write', 0.35, 0],
+    ['waits', 0.6, 0],
+    ['sends a message again', 0, 3_000],
+  ],
   'work that is shared out, and a kill there while another window of the app opens': [
     ['shares work out', 0.59, 442],
     ['loses the app in a write', 0.87, 821],

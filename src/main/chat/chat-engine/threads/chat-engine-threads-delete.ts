@@ -7,6 +7,7 @@ import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
 import { emptyThreadStream } from '../messages/turn-stream-cache.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { isDue } from '../turns/foreign-turns.ts';
 import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
@@ -114,7 +115,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     let messages = await threadManager.loadMessageRecords(projectId, threadId);
     let kept = messagesAfterDeletion(messages, messageId, mode);
-    if (endsTurn(thread, messages, kept)) {
+    // A thread that is about to go on would have its agent told of what goes.
+    const isToGoOn = kept.length < messages.length && isDue(this.host, projectId, threadId);
+    if (isToGoOn || endsTurn(thread, messages, kept)) {
       await this.host.abort(projectId, threadId, { askedAt });
       // The end of the turn has stored what was said in it.
       messages = await threadManager.loadMessageRecords(projectId, threadId);

@@ -70,6 +70,15 @@ export function noteDueTurn(
   );
 }
 
+/** Whether the thread is about to go on by itself, though it looks at rest. */
+export const isDue = ({ database }: Pick<ChatEngine, 'database'>, projectId: string, threadId: string): boolean =>
+  database.get(
+    'SELECT turn_id FROM active_turns WHERE project_id = ? AND thread_id = ? AND turn_id = ?',
+    projectId,
+    threadId,
+    dueTurnId(threadId),
+  ) !== undefined;
+
 /** The thread goes on here, whoever was to go on with it. */
 export function takeDueTurn({ database }: Pick<ChatEngine, 'database'>, projectId: string, threadId: string): void {
   database.run(
