@@ -204,7 +204,7 @@ export const BACKGROUND_AGENT_CONTROL_INSTRUCTION = [
   'Do not end your turn while work you started is still running, and never promise to come back later: nothing wakes you.',
   'A refused action is an answer: take a safe other way or say what you need, and do not look for a way around it.',
   // Some agents keep the instructions of earlier turns in the conversation.
-  'Only the latest instructions hold: what stood in earlier ones and is missing here was taken back by the user.',
+  `A rule or a memory that ${APP_NAME} gave you in an earlier turn and that is missing from these instructions was taken back. What the user says in messages still holds.`,
 ].join(' ');
 
 // Planning
