@@ -95,5 +95,7 @@ function registryEntry(utility: Utility): CapabilityEntry[] {
 }
 
 function firstOfEachName(entries: readonly CapabilityEntry[]): CapabilityEntry[] {
-  return [...Map.groupBy(entries, ({ name }) => name.toLocaleLowerCase()).values()].flatMap((same) => same.slice(0, 1));
+  return [...Map.groupBy(entries, ({ name }) => name.toLocaleLowerCase()).values()].flatMap(
+    (same) => same.find(({ enabled }) => enabled) ?? same.slice(0, 1),
+  );
 }

@@ -34,7 +34,9 @@ test('a skill of one harness is hidden from the others, level by level, unless i
     const { mcp, skill: skills } = await discovery.discover(project.path, harnessId);
     return [...mcp, ...skills].map(({ name, origin, enabled }) => `${enabled ? origin : 'unread'} ${name}`);
   };
-  expect(await seenBy('codex')).toEqual(['global linked', 'global deploy']);
+  // Codex passes over a skill without a description.
+  expect(await seenBy('codex')).toEqual(['unread linked', 'global deploy']);
+  expect(await seenBy('cline')).toEqual(['global linked', 'global deploy']);
   expect(await seenBy('claude-code')).toEqual([
     'harness db',
     'harness Deploy',

@@ -212,14 +212,14 @@ async function ownCapabilities(
   const files = level.isProject ? spec.projectConfigPaths : spec.globalConfigPaths;
   const [mcp, skill] = await Promise.all([
     Promise.all(files.map((file) => readMcpConfig(join(level.root, file), spec.mcpFormat, attribution))),
-    Promise.all(skillDirs(spec, level).map((folder) => scanSkillDir(folder, 'harness', attribution))),
+    Promise.all(skillDirs(spec, level).map((folder) => scanSkillDir(folder, 'harness', attribution, spec))),
   ]);
   return { mcp: mcp.flat(), skill: skill.flat() };
 }
 
 /** Those that the harness doesn't read are listed as switched off. */
 async function sharedSkills(spec: HarnessCapabilitySpec, level: Level): Promise<CapabilityEntry[]> {
-  const skills = await scanSkillDir(sharedDir(level), 'global', {});
+  const skills = await scanSkillDir(sharedDir(level), 'global', {}, spec);
   if (!spec.ignoresSharedLayer) return skills;
   const linked = new Set<string | undefined>();
   for (const folder of skillDirs(spec, level))
@@ -233,6 +233,7 @@ async function scanSkillDir(
   folder: string,
   origin: CapabilityEntry['origin'],
   attribution: Attribution,
+  { skillsNeed }: Pick<HarnessCapabilitySpec, 'skillsNeed'> = {},
 ): Promise<CapabilityEntry[]> {
   const entries: CapabilityEntry[] = [];
   for (const entry of await folderEntries(folder)) {
@@ -244,7 +245,7 @@ async function scanSkillDir(
       name,
       kind: 'skill',
       origin,
-      enabled: true,
+      enabled: !skillsNeed || parseSkillFrontmatter(instructions, '')[skillsNeed] !== '',
       description,
       searchKeywords: skillSearchKeywords(instructions),
       detail: path,

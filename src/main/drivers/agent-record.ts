@@ -59,6 +59,8 @@ export interface CapabilityFiles {
   projectSkillDirs: readonly string[];
   /** It reads a shared skill only where one of its own folders links to it. */
   ignoresSharedLayer?: true;
+  /** It passes over a skill whose front matter lacks this. */
+  skillsNeed?: 'name' | 'description';
 }
 
 /** What OpenUsage calls the quotas behind it. */

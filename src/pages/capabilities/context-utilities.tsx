@@ -33,8 +33,8 @@ export function ContextUtilities({ thread }: { thread: Thread }) {
   const notLoaded = loadsOwnServers ? [] : mcp.filter(({ origin }) => origin === 'harness');
   const loaded = mcp.filter((entry) => !notLoaded.includes(entry));
 
-  const lookOf = ({ source, enabled, origin }: CapabilityEntry): Look => {
-    if (!enabled && origin === 'global')
+  const lookOf = ({ source, kind, enabled, origin }: CapabilityEntry): Look => {
+    if (!enabled && kind === 'skill' && source.kind !== 'registry')
       return { mark: 'stop', label: 'Not loaded', fact: `Not read by ${harnessName}` };
     if (!enabled) return { mark: 'stop', label: 'Switched off', fact: 'Off' };
     if (source.kind !== 'registry')

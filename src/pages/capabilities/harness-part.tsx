@@ -29,7 +29,7 @@ export function useHarnessPart(projectId: string | undefined, choose: (id: strin
     also: `${entry.kind} ${ownerOf(entry)} ${entry.description ?? ''} ${entry.searchKeywords ?? ''}`,
     ...(entry.enabled
       ? { mark: 'done', markLabel: 'Switched on' }
-      : { mark: 'stop', markLabel: 'Switched off', tone: 'past' }),
+      : { mark: 'stop', markLabel: entry.kind === 'skill' ? 'Not read' : 'Switched off', tone: 'past' }),
   });
   return {
     groups: [{ name: 'From your agents', items: entries.map(itemOf) }],

@@ -23,6 +23,7 @@ export const agent: AgentRecord = {
     mcpFormat: 'codex-toml',
     globalSkillDirs: ['.codex/skills'],
     projectSkillDirs: ['.codex/skills'],
+    skillsNeed: 'description',
   },
   openUsage: { plan: 'codex' },
   holdsSessions: true,

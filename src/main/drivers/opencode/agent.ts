@@ -42,6 +42,7 @@ export const agent: AgentRecord = {
     mcpFormat: 'opencode',
     globalSkillDirs: ['.config/opencode/skills'],
     projectSkillDirs: ['.opencode/skills'],
+    skillsNeed: 'name',
   },
   brainstormAgent: 'tdl-brainstorm',
   openUsage: { providers: { 'zai-coding-plan': 'zai', 'kimi-for-coding': 'kimi' } },
