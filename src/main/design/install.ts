@@ -41,12 +41,18 @@ export function installDesign(
     const isServed = (url: string): boolean => URL.parse(url)?.hostname === '127.0.0.1';
     marks.recogniser = async (projectId, threadId, url) =>
       isServed(url) ? (await studio.get()).work.sessions.observeShownFolder(projectId, threadId, url) : NO_TAB_MARK;
-    // A tab of the last run shows an address at which nothing is served any more. Once it is again, the page reloads.
-    const serveAgain = async ({ projectId, threadId, tabId, view }: BrowserTab, url: string): Promise<void> => {
+    const reloaded = new WeakSet<BrowserTab>();
+    // A tab of the last run shows an address at which nothing is served any more, until it is looked at.
+    const serveAgain = async (tab: BrowserTab, url: string): Promise<void> => {
       if (!isServed(url)) return;
+      const { projectId, threadId, tabId, view } = tab;
       const now = await (await studio.get()).work.sessions.serveAgain(projectId, threadId, url);
-      if (now !== undefined && now !== url && tabs.get(tabId)?.view === view && view.navigation.url === url)
-        navigation.load(tabId, now);
+      if (now === undefined || tabs.get(tabId)?.view !== view || view.navigation.url !== url) return;
+      if (now !== url) return navigation.load(tabId, now);
+      // The page would try again by itself, but only after some seconds.
+      if (!tab.navigationFailure || reloaded.has(tab)) return;
+      reloaded.add(tab);
+      view.navigation.reload();
     };
     const look = (tab: BrowserTab, url: string): void => void serveAgain(tab, url).catch(() => undefined);
     const follow = (tab: BrowserTab): void => {
