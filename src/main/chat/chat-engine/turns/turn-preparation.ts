@@ -13,6 +13,7 @@ import type {
   ReplyPart,
   UserPresentation,
 } from '../../../../lib/types/agent-message.ts';
+import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import type { AssignmentTaskReference, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
@@ -47,6 +48,7 @@ import { beginDocumentTurn } from '../workflows/document-turns.ts';
 import { repositoryText } from './process-ahead.ts';
 import { tellOfStock } from './stock-note.ts';
 import { isChat, turnAccess } from './turn-access.ts';
+import { opensTurn } from './turn-boundaries.ts';
 import { inBackground } from './turn-signals.ts';
 import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
 import { claimWorkflowOwnershipForThread } from '../workflows/workflow-drive.ts';
@@ -56,6 +58,7 @@ import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
 
 const LABEL_LENGTH = 120;
+const RECENT_MESSAGES = 20;
 const BLIND_MODEL_NOTE =
   'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
 
@@ -483,14 +486,12 @@ async function openCheckpoint(
   if (request.heldTurnId) return { turnId: request.heldTurnId };
   // The engine's own prompts belong to what the user asked last.
   const isHidden = message.visibility === 'hidden';
-  const last = isHidden ? await checkpoints.getLatestCompleted(projectId, threadId) : null;
-  const shown = isHidden ? '' : readableBrief(summarizeUserMessage(message.parts).content);
-  const label = last?.label ?? shown.slice(0, LABEL_LENGTH);
+  const last = isHidden ? await lastAsked(host, projectId, threadId) : labelled(message);
   const opening = checkpoints.beginTurn({
     projectId,
     threadId,
     projectPath,
-    label,
+    label: last?.label ?? '',
     includeGitMetadata: !isChat(projectId),
     sourceMessageId: last?.sourceMessageId ?? message.id,
   });
@@ -503,6 +504,24 @@ async function openCheckpoint(
     );
   }
   return { turnId: checkpoint.id, repository: repositoryText(checkpoint.before.git) };
+}
+
+type Asked = Pick<TurnCheckpoint, 'label' | 'sourceMessageId'>;
+
+const labelled = ({ id, parts }: AgentMessage): Asked => ({
+  label: readableBrief(summarizeUserMessage(parts).content).slice(0, LABEL_LENGTH),
+  sourceMessageId: id,
+});
+
+/** The app may have ended before the newest message came to a turn. */
+async function lastAsked(host: ChatEngine, projectId: string, threadId: string): Promise<Asked | null> {
+  const [turn, { messages }] = await Promise.all([
+    host.checkpointManager.getLatestCompleted(projectId, threadId),
+    host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES),
+  ]);
+  const newest = messages.findLast((message) => opensTurn(message) && message.visibility !== 'hidden');
+  const isOfTurn = !newest || newest.id === turn?.sourceMessageId || newest.createdAt <= (turn?.completedAt ?? 0);
+  return isOfTurn ? turn : labelled(newest);
 }
 
 /** The turn never began. */

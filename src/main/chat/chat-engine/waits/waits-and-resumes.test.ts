@@ -320,3 +320,33 @@ test('what the user writes right after a restart is not interrupted by the work 
   expect(driver.steers).toEqual([]);
   expect(await statusOf(running)).toBe('executing');
 });
+
+test('what goes on after a restart belongs to the newest message, also when that had not come to a turn', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(answer('Half'), answer('Whole'), answer('I see it'));
+  await using running = await start(driver);
+  const { engine, checkpoints } = running;
+  const { threadManager } = engine;
+  const goOn = async () => {
+    await resumeRecoveredThreads(engine, [await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted')]);
+    await pass(1_000);
+  };
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Build it', { userMessageId: 'first' });
+  await pass(1_000);
+  await goOn();
+  await threadManager.upsertMessages(TEST_PROJECT, 'thread', [
+    {
+      id: 'second',
+      role: 'user',
+      createdAt: Date.now(),
+      parts: [{ id: 'text', messageID: 'second', type: 'text', text: 'Look at it' }],
+    },
+  ]);
+  await pass(1_000);
+  await goOn();
+  expect(checkpoints.all.map(({ label, sourceMessageId }) => [label, sourceMessageId])).toEqual([
+    ['Build it', 'first'],
+    ['Build it', 'first'],
+    ['Look at it', 'second'],
+  ]);
+});
