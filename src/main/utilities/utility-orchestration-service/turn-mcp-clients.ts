@@ -52,7 +52,7 @@ export class TurnMcpClients {
   readonly #context: TurnContext;
   readonly #services: McpConnectionServices;
   readonly #open = new Map<string, Connection>();
-  readonly #connecting = new Map<string, Promise<McpClient>>();
+  readonly #connecting = new Map<string, { attempt: Promise<McpClient>; stop: AbortController }>();
   readonly #closing = new AbortController();
   readonly #tools = new WeakMap<McpClient, Promise<McpToolDescriptor[]>>();
 
@@ -66,11 +66,12 @@ export class TurnMcpClients {
     const { id } = utility;
     const open = this.#open.get(id);
     if (open?.client.usable && open.signature === connectionSignature(utility)) return Promise.resolve(open.client);
-    let attempt = this.#connecting.get(id);
-    if (!attempt) {
-      attempt = this.#reconnect(utility, care).finally(() => this.#connecting.delete(id));
-      this.#connecting.set(id, attempt);
-    }
+    const known = this.#connecting.get(id);
+    if (known) return known.attempt;
+    const stop = new AbortController();
+    const signal = AbortSignal.any([this.#closing.signal, stop.signal]);
+    const attempt = this.#reconnect(utility, care, signal).finally(() => this.#connecting.delete(id));
+    this.#connecting.set(id, { attempt, stop });
     return attempt;
   }
 
@@ -105,7 +106,12 @@ export class TurnMcpClients {
 
   /** Never rejects. */
   async settled(utilityId: string): Promise<void> {
-    await this.#connecting.get(utilityId)?.catch(() => {});
+    await this.#connecting.get(utilityId)?.attempt.catch(() => {});
+  }
+
+  /** Whoever waits for the connection hears the reason. */
+  stopConnecting(utilityId: string, reason: string): void {
+    this.#connecting.get(utilityId)?.stop.abort(new Error(reason));
   }
 
   /** Never rejects. */
@@ -121,11 +127,13 @@ export class TurnMcpClients {
     await Promise.all([...this.#open.keys()].map((id) => this.release(id)));
   }
 
-  async #reconnect(utility: ServerUtility, care: ConnectionCare | undefined): Promise<McpClient> {
-    const { signal } = this.#closing;
+  async #reconnect(utility: ServerUtility, care: ConnectionCare | undefined, signal: AbortSignal): Promise<McpClient> {
     await this.release(utility.id);
     signal.throwIfAborted();
-    const connection = await (care ? this.#connectWithCare(utility, care) : this.#connect(utility));
+    const opening = care ? this.#connectWithCare(utility, care, signal) : this.#connect(utility, signal);
+    const connection = await opening.catch((error: unknown) => {
+      throw signal.aborted ? signal.reason : error;
+    });
     if (signal.aborted) {
       await end(connection);
       throw signal.reason;
@@ -134,11 +142,11 @@ export class TurnMcpClients {
     return connection.client;
   }
 
-  async #connectWithCare(utility: ServerUtility, care: ConnectionCare): Promise<Connection> {
+  async #connectWithCare(utility: ServerUtility, care: ConnectionCare, signal: AbortSignal): Promise<Connection> {
     let connection: Connection | undefined;
     try {
       await care.begin();
-      connection = await this.#connect(utility);
+      connection = await this.#connect(utility, signal);
       await care.opened(connection.client);
       return { ...connection, care };
     } catch (error) {
@@ -148,9 +156,9 @@ export class TurnMcpClients {
     }
   }
 
-  async #connect(utility: ServerUtility, hasSignedIn = false): Promise<Connection> {
+  async #connect(utility: ServerUtility, signal: AbortSignal, hasSignedIn = false): Promise<Connection> {
     try {
-      return { client: await this.#mcpClient(utility), signature: connectionSignature(utility) };
+      return { client: await this.#mcpClient(utility, signal), signature: connectionSignature(utility) };
     } catch (refusal) {
       const challenge = mcpOAuthChallengeHeader(refusal);
       if (challenge === null || utility.kind !== 'mcp') throw refusal;
@@ -160,11 +168,11 @@ export class TurnMcpClients {
         throw new Error(`The user declined the sign-in to ${utility.name}. Continue without it.`, { cause: refusal });
       const saved = outcome === 'signed_in' ? await this.#services.registry.get(utility.id) : undefined;
       if (saved?.kind !== 'mcp') throw refusal;
-      return this.#connect(saved, true);
+      return this.#connect(saved, signal, true);
     }
   }
 
-  async #mcpClient(utility: ServerUtility): Promise<McpClient> {
+  async #mcpClient(utility: ServerUtility, signal: AbortSignal): Promise<McpClient> {
     const { name, credentials } = utility;
     const { projectId, threadId } = this.#context;
     if (utility.kind === 'computer_use') {
@@ -179,7 +187,7 @@ export class TurnMcpClients {
       authorization: await oauth.accessToken(utility),
       owner: { name, credentials },
       context: { projectId, threadId },
-      signal: this.#closing.signal,
+      signal,
     });
   }
 

@@ -240,6 +240,18 @@ test('a utility that is switched off is refused at once, even when an older read
   await expect.poll(() => servers().filter(processExists)).toEqual([]);
 });
 
+test('a server that hangs is given up once its utility is switched off', async () => {
+  const { turn, addServer, servers, registry, gateway } = setUp();
+  const mute = await addServer({ MUTE: '1' });
+  const { init } = await turn();
+  const waiting = init(mute);
+  await expect.poll(servers).toHaveLength(1);
+  await registry.update(mute, { enabled: false });
+  await gateway.applyRegistryChange(mute);
+  expect(await waiting).toEqual(refusal(/was switched off in Utilities/));
+  await expect.poll(() => servers().filter(processExists)).toEqual([]);
+});
+
 test('a registry that cannot be read costs a turn its utilities, and nothing else', async () => {
   const { turn, place, gateway } = setUp();
   await place.storage.write('utilities/registry.json', { version: 99 });

@@ -239,6 +239,10 @@ export class UtilityOrchestrationService {
         // Begun at once, so that a read from before the change is overruled.
         const refreshed = this.#eligibility
           .refreshEligible(turn, { force: true })
+          .then(async () => {
+            const reason = await this.#eligibility.unreachableUtilityReason(utilityId);
+            if (reason) turn.clients.stopConnecting(utilityId, reason);
+          })
           .catch((error: unknown) =>
             this.#log.dev('Eligible utilities could not be re-read after a registry change:', error),
           );
