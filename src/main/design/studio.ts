@@ -123,6 +123,7 @@ export async function startStudio({
     compositions: {},
   };
   studio.experts.registerIpc(core.ipc);
+  core.onQuit('before', 'exports under way', () => studio.exportsUnderWay.appEnds());
   const work = startWork(studio);
   return { ...studio, work, sessions: startSessions(studio, work, planning) };
 }

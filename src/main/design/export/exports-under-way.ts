@@ -8,6 +8,7 @@ import { ensureDir, readJson, writeJson } from '../../base/stored-files.ts';
 /** Each export has a note on the disk while it runs, so that the next start can tell of one that ended with the app. */
 export class ExportsUnderWay {
   readonly #folder: string;
+  #isAppEnding = false;
 
   constructor(configRoot: string) {
     this.#folder = join(configRoot, 'exports-under-way');
@@ -18,11 +19,20 @@ export class ExportsUnderWay {
     await ensureDir(this.#folder)
       .then(() => writeJson(path, { name, pid: process.pid }))
       .catch((error: unknown) => Logger.error('An export could not be noted:', error));
+    let isCutOff = false;
     try {
       return await work();
+    } catch (error) {
+      isCutOff = this.#isAppEnding;
+      throw error;
     } finally {
-      await rm(path, { force: true }).catch(() => undefined);
+      if (!isCutOff) await rm(path, { force: true }).catch(() => undefined);
     }
+  }
+
+  /** What is stopped from now on was not stopped by its user. */
+  appEnds(): void {
+    this.#isAppEnding = true;
   }
 
   /** The names of those that processes began which are gone. Each is told once. */
