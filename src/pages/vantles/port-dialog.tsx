@@ -1,19 +1,15 @@
 import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
-import { dockTabsOf } from '../browser/dock-tabs.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { openPort } from './open-port.ts';
 
 /** Shows what a development server on the machine serves, in the browser beside the thread. */
 export function PortDialog({ vantleId, thread, onClose }: { vantleId: string; thread: Thread; onClose: () => void }) {
   const workspace = useWorkspace();
   const [port, setPort] = useState('');
-  const open = async () => {
-    const url = await workspace.api.invoke('vantle:openPort', vantleId, Number(port));
-    dockTabsOf(workspace).open({ projectId: thread.projectId, threadId: thread.id, url });
-    workspace.navigation.openDock('browser');
-  };
+  const open = () => openPort(workspace, thread, vantleId, Number(port));
   return (
     <FormDialog
       title="Preview a port"

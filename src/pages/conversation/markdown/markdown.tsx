@@ -7,6 +7,7 @@ import { Diagram } from './diagram.tsx';
 import { makeBlockReader } from './markdown-blocks.ts';
 import { pictureName } from './picture-address.ts';
 import { Picture } from './picture.tsx';
+import { isServedThere, ServedLink } from './served-link.tsx';
 
 /** How a stranger's text shows what would reach beyond its words. */
 export interface ForeignParts {
@@ -208,6 +209,8 @@ const LEAVES_THE_APP = /^(https?|mailto):/i;
 
 /** Outside the app an address opens in the browser, and a file of the thread's in the dock. Anything else stays what it is. */
 function Link({ href, children }: { href: string; children: ReactNode }) {
+  const foreign = useContext(ForeignText);
+  if (!foreign && isServedThere(href)) return <ServedLink href={href}>{children}</ServedLink>;
   return LEAVES_THE_APP.test(href) ? (
     <a href={href} target="_blank" rel="noreferrer" title={href}>
       {children}

@@ -28,9 +28,11 @@ export function createRunningPreview(access: PreviewAccess, remotePort: number, 
   const host = `127.0.0.1:${remotePort}`;
 
   const server = createServer({ requestTimeout: TIMEOUT_MS }, (request, response) => {
-    if (request.url === access.entrance)
-      response.writeHead(302, { Location: '/', 'Cache-Control': 'no-store', 'Set-Cookie': access.setCookie }).end();
-    else if (access.hasCookie(request)) forward(request, response, { agent, host, port: ways.requests });
+    if (request.url?.startsWith(access.entrance)) {
+      // With more slashes it would name another host.
+      const Location = `/${request.url.slice(access.entrance.length).replace(/^[/\\]+/, '')}`;
+      response.writeHead(302, { Location, 'Cache-Control': 'no-store', 'Set-Cookie': access.setCookie }).end();
+    } else if (access.hasCookie(request)) forward(request, response, { agent, host, port: ways.requests });
     else response.writeHead(404).end();
   });
 

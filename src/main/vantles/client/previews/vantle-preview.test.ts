@@ -71,8 +71,11 @@ test('A folder of the Vantle is shown to whoever has its address', async () => {
 
 test('A development server of the Vantle takes the page for one of its own machine', async () => {
   await ssh.execute(VANTLE, `cat > server.cjs; node server.cjs >/dev/null 2>&1 &`, DEVELOPMENT_SERVER);
-  const { answer, origin, headers } = await enter(await previews.openPort(VANTLE, PORT));
+  const entrance = await previews.openPort(VANTLE, PORT);
+  const { answer, origin, headers } = await enter(entrance);
   expect([answer.status, answer.headers.get('location')]).toEqual([302, '/']);
+  for (const path of ['a?b', '//a?b'])
+    expect((await enter(entrance + path)).answer.headers.get('location')).toBe('/a?b');
   const cookie = `theme=dark; ${headers.cookie}`;
   const asked = await fetch(`${origin}/a?b`, { method: 'POST', body: 'c', headers: { cookie } });
   expect(await asked.json()).toEqual(['POST', '/a?b', `127.0.0.1:${PORT}`, 'theme=dark']);
