@@ -78,6 +78,16 @@ test('a live holder is overtaken at the deadline, and its late release leaves th
   expect(existsSync(lock())).toBe(false);
 });
 
+test('nobody is overtaken because many wait', async () => {
+  const hold = async (): Promise<void> => {
+    const release = await mutex().acquire({ timeoutMs: 1_000 });
+    await new Promise((resolve) => setTimeout(resolve, 250));
+    await release();
+  };
+  await Promise.all(Array.from({ length: 6 }, hold));
+  expect(lines).toEqual([]);
+});
+
 test('the lock comes and goes whole, so that a process that dies over it holds up nobody', async () => {
   const seen = new Set<string>();
   let isOver = false;

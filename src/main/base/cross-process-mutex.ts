@@ -22,7 +22,7 @@ const POLL_INTERVAL_MS = 100;
 const ACQUIRE_TIMEOUT_MS = 120_000;
 
 interface AcquireOptions {
-  /** The longest wait for a holder before it is overtaken. */
+  /** The longest wait for one holder before it is overtaken. */
   timeoutMs?: number;
 }
 
@@ -51,6 +51,7 @@ export class CrossProcessMutex {
   async acquire({ timeoutMs = ACQUIRE_TIMEOUT_MS }: AcquireOptions = {}): Promise<ReleaseLock> {
     let deadline = Date.now() + timeoutMs;
     let failure: unknown;
+    let holder: string | undefined;
     for (;;) {
       const attempt = await this.tryCreate();
       if (attempt.state === 'taken') return this.releaseOf(attempt.owner);
@@ -59,6 +60,9 @@ export class CrossProcessMutex {
         this.log.error('Cross-process lock could not be created', { path: this.path, error: errorText(failure) });
       }
       const owner = await this.readOwner(this.path);
+      // Where many wait, the lock goes from hand to hand, and nobody holds it for long.
+      if (owner !== undefined && owner !== holder) deadline = Date.now() + timeoutMs;
+      holder = owner ?? holder;
       if (isStale(owner)) {
         await this.remove(owner);
       } else if (Date.now() < deadline) {
