@@ -86,7 +86,7 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
 
-test('a message for the next turn is sent there once the run is over', async () => {
+test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {
   await using running = await testEngine([]);
   const { engine } = running;
   const { settings: given } = await running.createThread('thread');
@@ -121,5 +121,21 @@ test('a message for the next turn is sent there once the run is over', async () 
   expect(engine.threadManager.transcripts.unread('thread', 'turn')).toEqual([]);
   // Nobody is told that it has finished.
   expect(statuses.mock.calls.find(([, , status]) => status === 'completed')?.[3]).toEqual({});
+
+  // Whose message is taken back has an agent that never heard of it.
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  const bindings = new VantleTurnBindings(engine.storage);
+  [...runs.values()].at(-1)!.status = 'completed';
+  await vi.waitFor(async () => expect(await bindings.read(place)).toMatchObject({ finished: true }), 5_000);
+  const { session, ...binding } = (await bindings.read(place))!;
+  await bindings.write({ ...binding, session: { ...session, nativeSessionId: 'known-there' } });
+  const painting = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).findLast(
+    ({ role }) => role === 'user',
+  )!;
+  await engine.units['threads-delete'].deleteMessages(TEST_PROJECT, 'thread', painting.id, 'down');
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Rather tile it');
+  const told = [...runs.values()].at(-1)!.args.join(' ');
+  expect(told).toMatch(/Mend the roof[^]*Rather tile it/);
+  expect(told).not.toMatch(/known-there|paint/);
   chat.dispose();
 });

@@ -99,7 +99,7 @@ export class VantleChat {
       const message = { ...prompt.message, ...stamps };
       await engine.threadManager.upsertMessages(projectId, threadId, [message]);
       const turnSettings = { ...settings, vantlePath: root, accountId: account.id };
-      const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), turnSettings);
+      const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), sessionId, turnSettings);
       const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
       const recap = nativeSessionId ? '' : await this.#recap(thread, message);
@@ -431,12 +431,19 @@ function appearanceOf({ icon, color, customSvg }: PresentedVantle): Record<strin
   return { icon, color, ...(customSvg && { customSvg }) };
 }
 
-/** The harness goes on with its own conversation only where it would find it. */
-function resumable(previous: VantleTurnBinding | undefined, settings: ThreadSettings): string | undefined {
+/**
+ * The harness goes on with its own conversation only where it would find it, and not once messages were deleted, which it
+ * would still know: the thread has another session then.
+ */
+function resumable(
+  previous: VantleTurnBinding | undefined,
+  sessionId: string,
+  settings: ThreadSettings,
+): string | undefined {
   const isSame = (['vantleId', 'vantlePath', 'harnessId', 'accountId'] as const).every(
     (field) => previous?.settings[field] === settings[field],
   );
-  return isSame ? previous?.session.nativeSessionId : undefined;
+  return isSame && previous?.session.id === sessionId ? previous.session.nativeSessionId : undefined;
 }
 
 function promptText(
