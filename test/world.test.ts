@@ -790,6 +790,15 @@ const DAYS: Record<string, readonly Step[]> = {
     ['waits', 0.6, 0],
     ['sends a message again', 0, 3_000],
   ],
+  'a kill in another window before a lead has read a message, and a busy computer as it goes on here': [
+    ['shares work out', 0.02, 3_000],
+    ['comes to rest', 0, 0],
+    ['turns to another window of the app', 0, 100],
+    ['loses the app in a write', 0.1, 0],
+    ['sends a message', 0.02, 600],
+    ['has a busy computer for a while', 0, 100],
+    ['turns to another window of the app', 0, 0],
+  ],
   'work that is shared out, and a kill there while another window of the app opens': [
     ['shares work out', 0.59, 442],
     ['loses the app in a write', 0.87, 821],

@@ -63,7 +63,12 @@ export async function askAgain(host: ChatEngine, { projectId, id, settings = {} 
   const text = continuationRequestPrompt(request);
   const options = { ...wentWith(request), since: lastStop(host, id) };
   try {
-    await host.sendPrompt(projectId, id, settings, text, { ...options, userMessageId: own.id, onlyAtRest: true });
+    // It belongs to work that had begun, so a busy machine doesn't hold it back.
+    await host.units['turns-send-prompt'].sendPrompt(projectId, id, settings, text, {
+      ...options,
+      userMessageId: own.id,
+      onlyAtRest: true,
+    });
   } catch (error) {
     if (!(error instanceof TurnUnderWayError)) throw error;
     await host.sendInternalPrompt(projectId, id, settings, text, options);
