@@ -167,6 +167,7 @@ export class AcpDriver extends SessionDriver {
     if (!turn?.process || !binding) throw new Error('No ACP turn is running for this session');
     const blocks = await this.#promptBlocks(binding.process, text, attachments);
     this.appendUserMessage(session, options);
+    turn.fold.beginMessage();
     const [asked] = session.messages.slice(-1);
     try {
       await this.#promptAgain(turn, session, binding, blocks);

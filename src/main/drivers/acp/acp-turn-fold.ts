@@ -115,10 +115,14 @@ export class AcpTurnFold {
     return part?.type === 'tool' && Object.keys(part.state.input).length > 0 ? part.state.input : undefined;
   }
 
-  /** What is said from now on answers something else, and stands behind that. */
+  /** What is said from now on answers something else. */
   beginAnswer(): void {
     // An agent that tells its messages apart may still end its sentence.
     if (this.#source === undefined) this.#open = undefined;
+  }
+
+  /** The user has said something in the conversation, and what is said from now on stands behind that. */
+  beginMessage(): void {
     this.#isSpokenTo = true;
   }
 
