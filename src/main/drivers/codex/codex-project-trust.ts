@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
+import { tomlStatements } from '../../../lib/formats/toml-statements.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import { readPlainFile } from '../../base/read-plain-file.ts';
 import { projectFolders, secretInstructions } from '../project-program-search.ts';
@@ -25,20 +26,29 @@ export async function projectTrust(projectPath: string, isTrusted: boolean): Pro
 
 /**
  * What a conversation knows as it was when it was loaded, and no later: which of the project's folders have skills, and the
- * settings, with the user's own tool servers.
+ * user's own tool servers. Not more, for what runs in the conversation ends when it is loaded anew.
  */
 export async function readAtLoading(projectPath: string, codexHome: string): Promise<unknown> {
   const ofProject = projectFolders(projectPath)
     .map((folder) => join(folder, '.codex'))
-    // Codex makes the folder itself for its sandbox, and leaves it empty.
-    .filter((folder) => folder !== codexHome && existsSync(folder));
-  const settings = [codexHome, ...ofProject].map((folder) =>
-    readPlainFile(join(folder, 'config.toml')).then(
-      (text) => createHash('sha256').update(text).digest('hex'),
-      () => null,
-    ),
+    .filter((folder) => folder !== codexHome);
+  const servers = await Promise.all(
+    [codexHome, ...ofProject].map((folder) => toolServers(join(folder, 'config.toml'))),
   );
-  return [ofProject.filter((folder) => existsSync(join(folder, 'skills'))), await Promise.all(settings)];
+  return [
+    // Codex makes the folder itself for its sandbox, and leaves it empty.
+    ofProject.filter((folder) => existsSync(join(folder, 'skills'))),
+    createHash('sha256').update(servers.join('')).digest('hex'),
+  ];
+}
+
+/** As they are written in the file. */
+async function toolServers(path: string): Promise<string> {
+  const text = String(await readPlainFile(path).catch(() => '')).replaceAll('\r\n', '\n');
+  return tomlStatements(text)
+    .filter(({ table, key }) => (table[0] ?? key?.[0]) === 'mcp_servers')
+    .map(({ start, end }) => text.slice(start, end))
+    .join('');
 }
 
 /** For a process that leaves the project's settings out, but for the conversations that are loaded with trust. */
