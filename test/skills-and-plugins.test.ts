@@ -45,10 +45,11 @@ test('a skill is installed from the market in both ways, used, updated and remov
   expect(market.requests).toEqual([]);
 
   await openUtilities(page, 'Skill market');
-  await page.getByRole('textbox', { name: 'Search skills' }).fill('note');
-  await page.getByRole('button', { name: /^tags/ }).waitFor({ state: 'detached' });
   await page.getByText('Begin with the harvest').waitFor();
+  await page.getByRole('textbox', { name: 'Search skills' }).fill('note');
   await press(page, 'Install…');
+  // The search ends behind the open form.
+  await page.getByText(/^tags/).waitFor({ state: 'detached' });
   await press(page, 'Install');
   await page.getByText('Managed by Reroruv').waitFor();
   await press(page, 'Install…');

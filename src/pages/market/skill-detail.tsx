@@ -32,9 +32,11 @@ interface Props {
   /** What the last update made of its copies. */
   results: readonly SkillUpdateResult[];
   work: Work;
+  /** Its form is open, and must outlast a search that is still under way. */
+  onInstall: () => void;
 }
 
-export function SkillDetail({ marketId, copies, results, work }: Props) {
+export function SkillDetail({ marketId, copies, results, work, onInstall }: Props) {
   const { api, asked, notices } = useWorkspace();
   const [tries, setTries] = useState(0);
   const [isInstalling, setInstalling] = useState(false);
@@ -86,7 +88,10 @@ export function SkillDetail({ marketId, copies, results, work }: Props) {
             type="button"
             className={copies.length > 0 ? 'plain' : 'primary'}
             disabled={isBusy || !answer}
-            onClick={() => setInstalling(true)}
+            onClick={() => {
+              onInstall();
+              setInstalling(true);
+            }}
           >
             Install…
           </button>

@@ -99,6 +99,7 @@ export function SkillMarketTab() {
           copies={copies.get(chosen) ?? []}
           results={status?.results.filter((result) => marketIdOf(result) === chosen) ?? []}
           work={{ ...work, run: (...job) => (choose(chosen), work.run(...job)) }}
+          onInstall={() => choose(chosen)}
         />
       )}
     </List>
