@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { Database } from './database.ts';
 import { DatabaseMaintenance, workerStartData } from './database-maintenance.ts';
+import { CURRENT_VERSION } from './migrations/schema-upgrade.ts';
 import { WorkerServer } from './worker-server.ts';
 import type { WorkerOutcome } from './worker-protocol.ts';
 
@@ -248,7 +249,7 @@ describe('the database with its workers', () => {
     expect(await database.sizeTelemetry()).toMatchObject({
       ok: true,
       journalMode: 'wal',
-      schemaVersion: '15',
+      schemaVersion: String(CURRENT_VERSION),
       freelistPages: 0,
     });
   });

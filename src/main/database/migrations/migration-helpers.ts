@@ -26,14 +26,3 @@ export function tableSql(connection: DatabaseSync, table: string): string | unde
 export function tableExists(connection: DatabaseSync, table: string): boolean {
   return tableSql(connection, table) !== undefined;
 }
-
-/** `columns` is what the table had when the step began; it is not updated. */
-export function addColumn(
-  connection: DatabaseSync,
-  columns: ReadonlySet<string>,
-  table: string,
-  column: string,
-  definition: string,
-): void {
-  if (!columns.has(column)) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`);
-}

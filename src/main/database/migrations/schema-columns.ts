@@ -1,15 +1,27 @@
 import { DatabaseSync } from 'node:sqlite';
 import { DATABASE_SCHEMA_SQL } from '../schema/index.ts';
-import { tableColumns } from './migration-helpers.ts';
+import { tableColumns, tableExists } from './migration-helpers.ts';
 
 /** The rebuild of the usage ledger adds these and fills them in the same step. */
 const LEFT_TO_THE_LEDGER = new Set(['usage_events.project_id', 'usage_events.project_name']);
 
+const SEARCH_TABLES = ['agent_messages_fts', 'history_fts', 'project_fts'];
+
 /**
- * Gives every table that exists the columns it lacks, as the schema defines them.
- * Answers what was added, as `table.column`, for the steps that fill new columns from old ones.
+ * Gives a file the tables, columns, indexes and triggers of the schema that it lacks.
+ * Answers which columns its tables received, as `table.column`.
  */
-export function addMissingColumns(connection: DatabaseSync): ReadonlySet<string> {
+export function completeSchema(connection: DatabaseSync): ReadonlySet<string> {
+  // First, since the schema's indexes name them.
+  const added = addMissingColumns(connection);
+  const newSearchTables = SEARCH_TABLES.filter((table) => !tableExists(connection, table));
+  connection.exec(DATABASE_SCHEMA_SQL);
+  // A search table that never saw the rows it covers is damaged by their first change.
+  for (const table of newSearchTables) connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
+  return added;
+}
+
+function addMissingColumns(connection: DatabaseSync): ReadonlySet<string> {
   const added = new Set<string>();
   for (const [table, definitions] of schemaColumns()) {
     const present = tableColumns(connection, table);

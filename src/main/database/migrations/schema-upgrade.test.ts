@@ -9,7 +9,8 @@ import { openDatabaseFile } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import { applyIndependentUsageLedger } from '../usage-ledger-repairs.ts';
 import type { UsagePricing } from '../usage-ledger-repairs.ts';
-import { applyDatabaseSchema, readSchemaVersion } from './schema-upgrade.ts';
+import { DATABASE_MIGRATIONS } from './later-versions.ts';
+import { CURRENT_VERSION, applyDatabaseSchema, readSchemaVersion } from './schema-upgrade.ts';
 
 let folder: string;
 let path: string;
@@ -144,7 +145,7 @@ async function upgrade(pricing?: UsagePricing): Promise<Database> {
   return database;
 }
 
-it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])(
+it.each(DATABASE_MIGRATIONS.map(({ version }) => version - 1))(
   'a file of version %i ends like a new one',
   async (version) => {
     createFile(version);
@@ -159,7 +160,7 @@ it.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])(
         object.name === 'assistants' ? { ...object, columns: [...object.columns, ...personality].sort() } : object,
       ),
     );
-    expect([readSchemaVersion(upgraded), readSchemaVersion(created)]).toEqual([15, 15]);
+    expect([readSchemaVersion(upgraded), readSchemaVersion(created)]).toEqual([CURRENT_VERSION, CURRENT_VERSION]);
     expect(applyDatabaseSchema(upgraded, { logger })).toEqual({ appliedVersions: [], ledgerMigrations: [] });
     upgraded.close();
   },
@@ -215,7 +216,7 @@ it('offers a ledger rebuild again until it succeeds', async () => {
   createFile(1);
   const file = openDatabaseFile(path);
   const first = applyDatabaseSchema(file, { logger });
-  expect(first.appliedVersions).toEqual([2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15]);
+  expect(first.appliedVersions).toEqual(DATABASE_MIGRATIONS.map((_migration, index) => index + 2));
   expect(first.ledgerMigrations).toHaveLength(2);
   const refused = async (_statements: string | Statement[]): Promise<WorkerWriteResult> => ({
     ok: false,

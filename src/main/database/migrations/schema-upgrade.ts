@@ -3,10 +3,8 @@ import type { Log } from '../../base/logger.ts';
 import { executorOver } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import type { LedgerHost, LedgerStep, UsagePricing } from '../usage-ledger-repairs.ts';
-import { v003, v004, v005, v006, v007, v009, v010, v011, v012, v013, v014, v015 } from './later-versions.ts';
+import { DATABASE_MIGRATIONS } from './later-versions.ts';
 import { tableExists } from './migration-helpers.ts';
-import { v002 } from './v002.ts';
-import { v008 } from './v008.ts';
 
 export interface MigrationContext {
   logger: Log;
@@ -23,24 +21,7 @@ export interface Migration {
   ledgerSteps?: LedgerStep[];
 }
 
-export const DATABASE_MIGRATIONS: readonly Migration[] = [
-  v002,
-  v003,
-  v004,
-  v005,
-  v006,
-  v007,
-  v008,
-  v009,
-  v010,
-  v011,
-  v012,
-  v013,
-  v014,
-  v015,
-];
-
-const CURRENT_VERSION = 15;
+export const CURRENT_VERSION = DATABASE_MIGRATIONS.at(-1)!.version;
 
 /** Stands while a ledger step has not succeeded, so that the next start tries again. */
 const LEDGER_PENDING_KEY = 'usage_ledger_pending';

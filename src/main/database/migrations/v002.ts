@@ -1,14 +1,11 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
-import { DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import { parseAuthoredWorkKinds, orderAuthoredWorkKinds, serializeAuthoredWorkKinds } from '../thread-row.ts';
 import { applyIndependentUsageLedger, applyUsageEventFeatures } from '../usage-ledger-repairs.ts';
 import { foldPersonalityIntoKnowledge, repairCollapsedPersonality } from './assistant-personality.ts';
 import { columnIsRequired, tableColumns, tableExists } from './migration-helpers.ts';
-import { addMissingColumns } from './schema-columns.ts';
+import { completeSchema } from './schema-columns.ts';
 import type { Migration } from './schema-upgrade.ts';
-
-const SEARCH_TABLES = ['agent_messages_fts', 'history_fts', 'project_fts'];
 
 /** Brings any file from before the version gate to today's tables and columns. Every step is harmless when already done. */
 export const v002: Migration = {
@@ -16,13 +13,7 @@ export const v002: Migration = {
   summary: 'files from before the version gate receive every table and column',
   apply(connection) {
     applyAssistantVocabulary(connection);
-    // Before the schema, whose indexes name columns that an old table lacks.
-    const added = addMissingColumns(connection);
-    const newSearchTables = SEARCH_TABLES.filter((table) => !tableExists(connection, table));
-    connection.exec(DATABASE_SCHEMA_SQL);
-    // A search table that never saw the rows it covers is damaged by their first change.
-    for (const table of newSearchTables) connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);
-    connection.exec('CREATE INDEX IF NOT EXISTS idx_threads_assistant_task ON threads (assistant_task_id)');
+    const added = completeSchema(connection);
 
     fillUsageEvents(connection, added);
     fillPinTimes(connection);
@@ -120,7 +111,6 @@ function orderStickyNotes(connection: DatabaseSync, added: ReadonlySet<string>):
       WHERE earlier.created_at < sticky_notes.created_at
         OR (earlier.created_at = sticky_notes.created_at AND earlier.rowid < sticky_notes.rowid))`);
   }
-  connection.exec('CREATE INDEX IF NOT EXISTS idx_sticky_notes_sort ON sticky_notes (sort_order)');
 }
 
 function removeIconNames(connection: DatabaseSync): void {

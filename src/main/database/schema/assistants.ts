@@ -1,21 +1,3 @@
-/** Also what an older file receives when it has no such ledger yet. */
-export const ORCHESTRATION_DISPATCHES_SQL = `CREATE TABLE IF NOT EXISTS orchestration_dispatches (
-  child_project_id TEXT NOT NULL,
-  child_thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
-  initiator_project_id TEXT NOT NULL,
-  initiator_thread_id TEXT NOT NULL,
-  title TEXT NOT NULL,
-  vantle_id TEXT NOT NULL,
-  vantle_name TEXT NOT NULL,
-  harness_id TEXT NOT NULL,
-  provider_id TEXT NOT NULL,
-  model_id TEXT NOT NULL,
-  thinking_level TEXT,
-  created_at INTEGER NOT NULL,
-  PRIMARY KEY (child_project_id, child_thread_id)
-);
-CREATE INDEX IF NOT EXISTS idx_orchestration_dispatches_initiator ON orchestration_dispatches (initiator_project_id, initiator_thread_id);`;
-
 export const ASSISTANTS_SQL = `
 CREATE TABLE IF NOT EXISTS assistants (
   id TEXT PRIMARY KEY NOT NULL,
@@ -58,5 +40,20 @@ CREATE TABLE IF NOT EXISTS assistant_knowledge_revisions (
   created_at INTEGER NOT NULL,
   UNIQUE (assistant_id, "sequence")
 );
-${ORCHESTRATION_DISPATCHES_SQL}
+CREATE TABLE IF NOT EXISTS orchestration_dispatches (
+  child_project_id TEXT NOT NULL,
+  child_thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
+  initiator_project_id TEXT NOT NULL,
+  initiator_thread_id TEXT NOT NULL,
+  title TEXT NOT NULL,
+  vantle_id TEXT NOT NULL,
+  vantle_name TEXT NOT NULL,
+  harness_id TEXT NOT NULL,
+  provider_id TEXT NOT NULL,
+  model_id TEXT NOT NULL,
+  thinking_level TEXT,
+  created_at INTEGER NOT NULL,
+  PRIMARY KEY (child_project_id, child_thread_id)
+);
+CREATE INDEX IF NOT EXISTS idx_orchestration_dispatches_initiator ON orchestration_dispatches (initiator_project_id, initiator_thread_id);
 `;

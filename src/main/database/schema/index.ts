@@ -10,10 +10,7 @@ import { THREADS_SQL } from './threads.ts';
 import { USAGE_SQL } from './usage.ts';
 import { WORKFLOWS_SQL } from './workflows.ts';
 
-/**
- * The whole schema. Every statement is conditional, so it also runs on a file that has some of the tables;
- * hence no index here may name a column that an older file lacks.
- */
+/** The whole schema. Every statement is conditional, so it also completes a file that has some of the tables. */
 export const DATABASE_SCHEMA_SQL = [
   STORAGE_SQL,
   PROJECTS_SQL,
@@ -28,9 +25,7 @@ export const DATABASE_SCHEMA_SQL = [
   DESIGN_SQL,
 ].join('');
 
-/** Indexes on columns that older files receive in a migration: for new files only. */
+/** For new files only: an older one receives the column, and then the index, when its usage ledger is rebuilt. */
 export const DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL = `
-CREATE INDEX IF NOT EXISTS idx_sticky_notes_sort ON sticky_notes (sort_order);
 CREATE INDEX IF NOT EXISTS idx_usage_events_project ON usage_events (project_id, created_at, id);
-CREATE INDEX IF NOT EXISTS idx_threads_assistant_task ON threads (assistant_task_id);
 `;

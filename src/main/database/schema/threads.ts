@@ -74,6 +74,7 @@ export const threadsTableSql = (name: string) => `CREATE TABLE IF NOT EXISTS ${n
 export const THREADS_SQL = `
 ${threadsTableSql('threads')}
 CREATE INDEX IF NOT EXISTS idx_threads_project_scope ON threads (project_id, scope_bucket_id);
+CREATE INDEX IF NOT EXISTS idx_threads_assistant_task ON threads (assistant_task_id);
 CREATE INDEX IF NOT EXISTS idx_threads_coordinator ON threads (coordinator_thread_id);
 CREATE INDEX IF NOT EXISTS idx_threads_status ON threads (status);
 CREATE INDEX IF NOT EXISTS idx_threads_activity ON threads (last_activity DESC, id);
@@ -189,6 +190,7 @@ CREATE TABLE IF NOT EXISTS sticky_notes (
   updated_at INTEGER NOT NULL
 );
 CREATE INDEX IF NOT EXISTS idx_sticky_notes_updated ON sticky_notes (updated_at DESC);
+CREATE INDEX IF NOT EXISTS idx_sticky_notes_sort ON sticky_notes (sort_order);
 CREATE TABLE IF NOT EXISTS plans (thread_id TEXT PRIMARY KEY NOT NULL, content TEXT NOT NULL, approved INTEGER NOT NULL DEFAULT 0, created_at INTEGER NOT NULL, approved_at INTEGER);
 CREATE TABLE IF NOT EXISTS checklists (thread_id TEXT PRIMARY KEY NOT NULL, data TEXT NOT NULL, created_at INTEGER NOT NULL);
 CREATE TABLE IF NOT EXISTS thread_transfer_locks (
