@@ -10,7 +10,7 @@ import {
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
-import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
+import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
 import {
   classifyProviderMessages,
@@ -26,7 +26,7 @@ import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { loadSecretMasks } from '../providers/driver-providers.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
-import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { resolveThreadPath } from '../threads/thread-paths.ts';
 
 /** What a memory is judged by needs no more of an earlier message. */
 const MEMORY_PREVIOUS_MESSAGE_CHARACTERS = 2_000;
@@ -74,12 +74,19 @@ export class ChatEngineMessagesLoad extends EngineUnit {
   }
 
   async #loadStored(thread: Thread): Promise<AgentMessage[]> {
-    const messages = await this.host.threadManager.loadMessages(thread.projectId, thread.id);
-    const projectPath = await resolveProjectPath(this.host, thread.projectId);
-    const synchronized = await this.host.state.generatedArtifactService.synchronize(thread, projectPath, messages);
-    if (synchronized.changed)
-      await this.host.threadManager.upsertMessages(thread.projectId, thread.id, synchronized.messages);
-    return synchronized.messages;
+    const { threadManager, state, log } = this.host;
+    const { projectId, id: threadId } = thread;
+    const messages = await threadManager.loadMessages(projectId, threadId);
+    if (drivesPiOnVantle(thread.settings)) return messages;
+    try {
+      const folder = await resolveThreadPath(this.host, projectId, threadId);
+      const synchronized = await state.generatedArtifactService.synchronize(thread, folder, messages);
+      if (synchronized.changed) await threadManager.upsertMessages(projectId, threadId, synchronized.messages);
+      return synchronized.messages;
+    } catch (error) {
+      log.dev('A conversation was opened without looking for its pictures:', { threadId }, error);
+      return messages;
+    }
   }
 
   async #loadFromDriver(thread: Thread, sessionId: string, driverId: string): Promise<AgentMessage[]> {

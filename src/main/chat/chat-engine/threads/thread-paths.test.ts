@@ -1,5 +1,9 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
+import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveThreadPath, warmThreadSession } from './thread-paths.ts';
@@ -76,4 +80,32 @@ test('a thread that is moved while its agent starts gets a session in its new fo
   started.resolve();
   await warmed;
   expect(await bound).toBe(await resolveThreadPath(engine, TEST_PROJECT, 'thread'));
+});
+
+test('pictures that a conversation speaks of are taken from where its thread works, and it opens without them when that is gone', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  engine.state.generatedArtifactService = new GeneratedArtifactService(engine.storage);
+  await running.createThread('thread');
+  const project = await resolveThreadPath(engine, TEST_PROJECT, 'thread');
+  for (const folder of [project, join(project, 'tree')]) {
+    await mkdir(join(folder, 'out'), { recursive: true });
+    await writeFile(join(folder, 'out/chart.png'), 'x');
+  }
+  const text = { id: 'text', messageID: 'answer', type: 'text', text: 'See `out/chart.png`.' } as const;
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', [
+    { id: 'answer', role: 'assistant', parts: [text], createdAt: 1 },
+  ]);
+  const parts = async () => (await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'thread'))[0]?.parts;
+
+  const bind = 'UPDATE threads SET bound_scope_project_id = ?, bound_scope_scope_id = ?';
+  engine.database.run(bind, TEST_PROJECT, 'gone');
+  expect(await parts()).toEqual([text]);
+  engine.database.run(bind, null, null);
+  await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'elsewhere' });
+  expect(await parts()).toEqual([text]);
+  await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'pi' });
+  await engine.threadManager.updateThread(TEST_PROJECT, 'thread', { workingDirectory: 'tree' });
+  const chart = pathToFileURL(join(project, 'tree/out/chart.png')).href;
+  expect(await parts()).toMatchObject([text, { type: 'file', url: chart }]);
 });
