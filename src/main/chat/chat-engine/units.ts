@@ -11,7 +11,6 @@ import { ChatEngineMediaArtifacts } from './media/chat-engine-media-artifacts.ts
 import { ChatEngineMediaVisual } from './media/chat-engine-media-visual.ts';
 import { ChatEngineMessagesLoad } from './messages/chat-engine-messages-load.ts';
 import { ChatEngineMessagesWrite } from './messages/chat-engine-messages-write.ts';
-import { ChatEngineMessages } from './messages/chat-engine-messages.ts';
 import { ChatEnginePermissions } from './cards/chat-engine-permissions.ts';
 import { ChatEngineProcesses } from './processes/chat-engine-processes.ts';
 import { ChatEngineProvidersAccounts } from './providers/chat-engine-providers-accounts.ts';
@@ -21,7 +20,6 @@ import { ChatEngineQuestionsAsk } from './cards/chat-engine-questions-ask.ts';
 import { ChatEngineQuestionsSecrets } from './cards/chat-engine-questions-secrets.ts';
 import { ChatEngineQuestions } from './cards/chat-engine-questions.ts';
 import { ChatEngineRuntimeAgents } from './processes/chat-engine-runtime-agents.ts';
-import { ChatEngineRuntimeConnectivity } from './waits/chat-engine-runtime-connectivity.ts';
 import { ChatEngineRuntimeWorkflows } from './workflows/chat-engine-runtime-workflows.ts';
 import { ChatEngineSecrets } from './cards/chat-engine-secrets.ts';
 import { ChatEngineSubagents } from './subagents/chat-engine-subagents.ts';
@@ -30,9 +28,7 @@ import { ChatEngineThreadsCreate } from './threads/chat-engine-threads-create.ts
 import { ChatEngineThreadsDelete } from './threads/chat-engine-threads-delete.ts';
 import { ChatEngineThreadsTitle } from './threads/chat-engine-threads-title.ts';
 import { ChatEngineTranscripts } from './messages/chat-engine-transcripts.ts';
-import { ChatEngineTurnsDispatch } from './turns/chat-engine-turns-dispatch.ts';
 import { ChatEngineTurnsSendPrompt } from './turns/chat-engine-turns-send-prompt.ts';
-import { ChatEngineTurnsSessionIdle } from './turns/chat-engine-turns-session-idle.ts';
 import { ChatEngineTurnsSteer } from './turns/chat-engine-turns-steer.ts';
 import { ChatEngineTurnsStream } from './messages/chat-engine-turns-stream.ts';
 import { ChatEngineTurns } from './turns/chat-engine-turns.ts';
@@ -77,7 +73,6 @@ export function buildChatEngineUnits(host: ChatEngine) {
     ...optional,
     'providers-accounts': new ChatEngineProvidersAccounts(host),
     turns: new ChatEngineTurns(host),
-    'turns-dispatch': new ChatEngineTurnsDispatch(host),
     'threads-title': new ChatEngineThreadsTitle(host),
     'threads-delete': new ChatEngineThreadsDelete(host),
     'lifecycle-boot': new ChatEngineLifecycleBoot(host),
@@ -102,12 +97,9 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'direct-reply': new ChatEngineDirectReply(host),
     'temporary-chats': new ChatEngineTemporaryChats(host),
     'runtime-agents': new ChatEngineRuntimeAgents(host),
-    'runtime-connectivity': new ChatEngineRuntimeConnectivity(host),
     permissions: new ChatEnginePermissions(host),
-    messages: new ChatEngineMessages(host),
     'turns-stream': new ChatEngineTurnsStream(host),
     'threads-create': new ChatEngineThreadsCreate(host),
-    'turns-session-idle': new ChatEngineTurnsSessionIdle(host),
     subagents: new ChatEngineSubagents(host),
   };
 }

@@ -22,6 +22,7 @@ import type { BrainstormGenerationOptions, ChatEngineBrainstormGenerate } from '
 import type { ChatEngineBrainstormReview } from './chat-engine-brainstorm-review.ts';
 import { REVISION_OPENING } from './research-conversation.ts';
 import type { ResearchConversations } from './research-conversation.ts';
+import { deferAutomaticResumeToLiveInstance } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
 const MAX_NOTE = 20_000;
 const BUSY = 'The Sr. Engineer is already updating this Brainstorm';
@@ -223,8 +224,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
   async recoverInterruptedBrainstormEntries(): Promise<void> {
     const { host } = this;
     try {
-      if (host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('interrupted Brainstorm entries'))
-        return;
+      if (deferAutomaticResumeToLiveInstance(host, 'interrupted Brainstorm entries')) return;
       for (const { projectId, id } of await host.threadManager.listAllThreads(HAS_STATUS('planning'))) {
         const { engine } = this.#services;
         if (!engine.isDrafting(projectId, id) || engine.getActive(projectId, id)) continue;

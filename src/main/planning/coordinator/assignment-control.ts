@@ -12,6 +12,7 @@ import type { CoordinatorTurns } from './coordinator-turns.ts';
 import { restIfGivenUp } from '../../chat/chat-engine/workflows/workflow-turn-end.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
+import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
 
@@ -29,7 +30,7 @@ export class AssignmentControl {
 
   /** The user wants the Assignment to go on, whatever was stopped before. */
   async resumeAttention(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
-    this.#host.units.messages.touchUserActivity();
+    touchUserActivity(this.#host);
     const assignment = this.#require(projectId, coordinatorThreadId);
     await this.#clearStops(assignment, threadsOf(assignment, false));
     await this.allowFurtherTries(projectId, coordinatorThreadId);
@@ -116,9 +117,9 @@ export class AssignmentControl {
 
   /** Takes a stopped Assignment up again. */
   async resume(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
-    const { threadManager, units, log } = this.#host;
+    const { threadManager, log } = this.#host;
     const { assignments, assignmentRun, assignmentPartners } = this.#services;
-    units.messages.touchUserActivity();
+    touchUserActivity(this.#host);
     const { id } = this.#require(projectId, coordinatorThreadId);
     await assignmentRun.withAssignmentApiLock(id, () => assignments.resume(projectId, coordinatorThreadId));
     await this.allowFurtherTries(projectId, coordinatorThreadId);

@@ -34,6 +34,8 @@ import { prdFile } from './prd-engine.ts';
 import type { PrdEngine } from './prd-engine.ts';
 import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './prd-prompts.ts';
 import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
+import { driverForRuntime } from '../../chat/chat-engine/turns/chat-engine-turns-dispatch.ts';
+import { deferAutomaticResumeToLiveInstance } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
 const ATTEMPTS = 3;
 const CUT_SHORT = 'The app ended while the product requirements were being written.';
@@ -161,10 +163,10 @@ export class ChatEnginePrd extends EngineUnit {
 
   /** The sessions that wrote them ended with the app. */
   async recoverInterruptedPrds(): Promise<void> {
-    const { threadManager, engineeringLifecycle: lifecycle, units, log } = this.host;
+    const { threadManager, engineeringLifecycle: lifecycle, log } = this.host;
     const { engine } = this.#services;
     try {
-      if (units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('interrupted PRDs')) return;
+      if (deferAutomaticResumeToLiveInstance(this.host, 'interrupted PRDs')) return;
       for (const { projectId, id } of await threadManager.listAllThreads(HAS_STATUS('planning'))) {
         const run = lifecycle.get(projectId, id);
         const isStage = !run?.activeStage || run.activeStage === 'prd';
@@ -313,7 +315,7 @@ export class ChatEnginePrd extends EngineUnit {
 
   async #loadMessages({ sessionId, projectId, threadId, harnessId }: PendingPrdTurn): Promise<AgentMessage[]> {
     const record = this.host.sessionRegistry.get(sessionId);
-    const driver = this.host.units['turns-dispatch'].driverForRuntime(harnessId, record?.accountId);
+    const driver = driverForRuntime(this.host, harnessId, record?.accountId);
     if (!driver) throw new Error(`Unknown harness: ${harnessId}`);
     return driver.loadMessages(
       record?.projectPath ?? (await resolveThreadPath(this.host, projectId, threadId)),

@@ -26,6 +26,7 @@ import type { SpecServices } from './spec-services.ts';
 import { specActivityLabel, specTraceUpdate } from './spec-trace.ts';
 import { readSubmittedSpecContent } from './submitted-spec.ts';
 import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
+import { deferAutomaticResumeToLiveInstance } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
 const MAX_ATTEMPTS = 3;
 
@@ -125,8 +126,8 @@ export class ChatEngineSpec extends EngineUnit {
 
   /** Goes on with the specifications that the end of the app cut short. Never rejects. */
   async recoverReadyInitialSpecs(): Promise<void> {
-    const { threadManager, engineeringLifecycle, log, units } = this.host;
-    if (units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('ready specifications')) return;
+    const { threadManager, engineeringLifecycle, log } = this.host;
+    if (deferAutomaticResumeToLiveInstance(this.host, 'ready specifications')) return;
     try {
       for (const { projectId, id: threadId, sessionId } of await threadManager.listAllThreads(HAS_CHOSEN_STAGES)) {
         if (!engineeringLifecycle.isActive(projectId, threadId)) continue;

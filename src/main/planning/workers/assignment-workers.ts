@@ -36,6 +36,7 @@ import {
   takenOverTask,
 } from './worker-prompts.ts';
 import type { WorkerCompletion, WorkerIds } from './worker-prompts.ts';
+import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 export type WorkerServices = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
 
@@ -231,8 +232,8 @@ export class AssignmentWorkers {
 
   /** The user is done with a worker that did not report, and lets the coordinator have its task again. */
   async handBack(projectId: string, coordinatorThreadId: string, workerThreadId: string): Promise<AssignmentPlan> {
-    const { threadManager, units } = this.#host;
-    units.messages.touchUserActivity();
+    const { threadManager } = this.#host;
+    touchUserActivity(this.#host);
     const found = await this.#require(projectId, coordinatorThreadId, workerThreadId);
     const { plan, task, worker } = found;
     if (plan.status === 'stopped') throw invalidTransition('A stopped Assignment cannot take a worker report');

@@ -20,6 +20,12 @@ export function isUserActive({ state }: ChatEngine): boolean {
   return Date.now() - state.lastUserActivityAt < USER_ACTIVITY_GRACE_MS;
 }
 
+/** The user is there: the countdowns of open cards start anew. */
+export function touchUserActivity({ state, pendingQuestions, units }: ChatEngine): void {
+  state.lastUserActivityAt = Date.now();
+  for (const card of pendingQuestions.values()) units.questions.schedulePendingQuestion(card);
+}
+
 /**
  * The deadline of a card, which runs only while nobody is there: it holds while the user does anything in the app, and an
  * abandoned card gets its whole time from then on. The timer never keeps the process alive.

@@ -14,7 +14,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
-import { startCountdown, stopCountdown } from './card-timer.ts';
+import { startCountdown, stopCountdown, touchUserActivity } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
@@ -26,6 +26,7 @@ import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /** Only the user may release what is critical; an agent that speaks for them may not. */
 export type PermissionDecider = 'user' | 'agent';
@@ -59,7 +60,7 @@ export class ChatEnginePermissions extends EngineUnit {
       this.host.log.error('Permission request failed:', error);
       const card = this.cardOf(request, driver);
       if (card) this.dropPendingPermission(card);
-      const answering = driver ?? this.host.units['turns-dispatch'].driverForRuntime(driverId, session?.accountId);
+      const answering = driver ?? driverForRuntime(this.host, driverId, session?.accountId);
       await answering
         ?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
         .catch((failure: unknown) => this.host.log.dev('Refusing a permission request failed:', failure));
@@ -219,7 +220,7 @@ export class ChatEnginePermissions extends EngineUnit {
     instruction?: string,
     decider: PermissionDecider = 'user',
   ): Promise<void> {
-    if (decider === 'user') this.host.units.messages.touchUserActivity();
+    if (decider === 'user') touchUserActivity(this.host);
     validateEntityId(projectId, 'Project ID');
     const id = validateEntityId(
       validateBoundedString(requestId, 'Permission request ID', 1, 256),
@@ -565,7 +566,7 @@ export class ChatEnginePermissions extends EngineUnit {
   }
 
   #driverOf({ driver, driverId, session }: PendingPermission): AgentDriver {
-    const answering = driver ?? this.host.units['turns-dispatch'].driverForRuntime(driverId, session.accountId);
+    const answering = driver ?? driverForRuntime(this.host, driverId, session.accountId);
     if (!answering) throw new Error(`Harness driver is unavailable: ${driverId}`);
     return answering;
   }

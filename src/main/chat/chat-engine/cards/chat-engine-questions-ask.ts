@@ -23,6 +23,8 @@ import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommende
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
+import { touchUserActivity } from './card-timer.ts';
 
 /** Until the setting is read. */
 const DEFAULT_QUESTION_TIMEOUT_MS = 300_000;
@@ -83,7 +85,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   }
 
   async answerQuestion(projectId: string, threadId: string, requestId: string, answers: unknown): Promise<void> {
-    this.host.units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     validateIds(projectId, threadId);
     const remote = await this.#remoteThread(projectId, threadId);
     if (remote) return this.host.state.vantleChat?.answer(remote, requestId, answerLists(answers));
@@ -105,7 +107,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   }
 
   async dismissQuestion(projectId: string, threadId: string, requestId: string): Promise<void> {
-    this.host.units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     validateIds(projectId, threadId);
     const remote = await this.#remoteThread(projectId, threadId);
     if (remote) return this.host.state.vantleChat?.answer(remote, requestId);
@@ -287,7 +289,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** The card a page saves a draft for. Saves race with its settlement, which is no failure. */
   #draftCard(projectId: string, threadId: string, requestId: string): PendingQuestion | undefined {
-    this.host.units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     validateIds(projectId, threadId);
     const card = this.host.units.questions.pendingQuestionForThread(projectId, threadId, validateRequestId(requestId));
     if (!card) this.host.log.dev(`Ignoring progress update for settled question request: ${requestId}`);
@@ -473,7 +475,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { sessionRegistry, units } = this.host;
     return (
       units.turns.sessionDriver(request.sessionId) ??
-      units['turns-dispatch'].driverForRuntime(driverId, sessionRegistry.get(request.sessionId)?.accountId)
+      driverForRuntime(this.host, driverId, sessionRegistry.get(request.sessionId)?.accountId)
     );
   }
 

@@ -19,6 +19,8 @@ import { reportAutoAnswer, sideChatOf } from './card-thread.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { notAvailable } from '../not-available.ts';
 import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
+import { touchUserActivity } from './card-timer.ts';
 
 const MAX_SECRETS = 20;
 /** What pages and harnesses see in place of a value. */
@@ -37,7 +39,7 @@ export class ChatEngineSecrets extends EngineUnit {
   /** Shows the card and waits for it, however long the user takes. */
   async requestUtilitySecrets(input: unknown, context: UtilitySuggestionContext): Promise<SecretResolution> {
     const { projectId, threadId, projectPath, sessionId, harnessId } = context;
-    const { questions: cards, 'questions-ask': questions, 'turns-dispatch': dispatch } = this.host.units;
+    const { questions: cards, 'questions-ask': questions } = this.host.units;
     const request = { sessionId, requestId: `tdl-secret-${randomUUID()}`, questions: secretQuestions(input) };
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
     const card = cards.registerPendingQuestion(harnessId, projectId, threadId, projectPath, request, timeoutMs);
@@ -45,7 +47,7 @@ export class ChatEngineSecrets extends EngineUnit {
     card.settleSecret = resolve;
     await questions.raiseCard(card);
     const resolution = await promise;
-    const driver = dispatch.driverForRuntime(harnessId, this.host.sessionRegistry.get(sessionId)?.accountId);
+    const driver = driverForRuntime(this.host, harnessId, this.host.sessionRegistry.get(sessionId)?.accountId);
     // The harness dropped the call when its turn ended, so the answer would reach nobody.
     const isLost =
       card.resumeSecretAfterSettlement && driver && !questions.questionAnswerCanReachLiveTurn(card, driver);
@@ -56,7 +58,7 @@ export class ChatEngineSecrets extends EngineUnit {
   }
 
   async answerSecret(projectId: string, threadId: string, requestId: string, submissions: unknown): Promise<void> {
-    this.host.units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     const card = this.host.units.questions.requirePendingQuestion(

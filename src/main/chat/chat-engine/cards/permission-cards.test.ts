@@ -10,6 +10,7 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { isStopped, stopSession } from '../turns/stops.ts';
+import { touchUserActivity } from './card-timer.ts';
 
 /** Two harnesses, each in the middle of a turn. */
 async function app() {
@@ -312,7 +313,7 @@ test('nobody answers for the user, and the time runs only while they are away', 
   const { claude, engine, permissions } = fixture;
   const config = await engine.storage.getConfig();
   vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
-  engine.units.messages.touchUserActivity();
+  touchUserActivity(engine);
   claude.ask({ sessionId: 'one', id: 'a' });
   await fixture.cards('t-one', 1);
   const card = engine.state.pendingPermissions.get('a')!;

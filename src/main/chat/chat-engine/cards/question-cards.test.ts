@@ -139,11 +139,11 @@ test('a question that was left with something chosen is answered with that', asy
   const { driver, engine, questions } = fixture;
   const config = await engine.storage.getConfig();
   vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
-  vi.spyOn(engine.units.messages, 'touchUserActivity').mockReturnValue();
   engine.state.lastUserActivityAt = Date.now();
   await fixture.ask([COLOUR, PARTS]);
-  engine.state.lastUserActivityAt = 0;
   await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red']);
+  engine.state.lastUserActivityAt = 0;
+  engine.units.questions.schedulePendingQuestion(engine.pendingQuestions.get('0')!);
   await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: '0', reply: [['Red'], ['Roof']] }]));
 });
 

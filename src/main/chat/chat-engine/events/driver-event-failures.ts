@@ -5,6 +5,7 @@ import { isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
 import { asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
 import { isStopped } from '../turns/stops.ts';
+import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
 
 export interface ReportedFailure {
   error: string;
@@ -14,16 +15,15 @@ export interface ReportedFailure {
 
 export function failTurn(source: EventSource, event: SessionErrorEvent): void {
   const { host, sessionId, driverId } = source;
-  const waiters = host.units['runtime-connectivity'];
   if (isRoot(source)) {
     if (claimFailure(source, event.error)) return;
-    waiters.updateCompletionWaiter(event);
+    updateCompletionWaiter(host, event);
     return surfaceFailure(source, event);
   }
   const issue =
     event.issue ?? host.units['providers-accounts'].fallbackProviderIssue(driverId, event.error, event.rawError);
   host.sessionStatuses.set(sessionId, { state: 'error', issue });
-  waiters.updateCompletionWaiter(event);
+  updateCompletionWaiter(host, event);
   host.broadcast({ ...event, issue });
 }
 

@@ -4,6 +4,7 @@ import { inBackground, isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource } from '../turns/turn-signals.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
+import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
 
 /** Whether the idle is no end of a turn yet. Then nobody hears of it before it proves to be one. */
 export function parksIdle(source: EventSource, event: SessionIdleEvent): boolean {
@@ -24,14 +25,13 @@ function belongsToEarlierTurn(source: EventSource): boolean {
 
 export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): void {
   const { host, signals, sessionId } = source;
-  const { 'runtime-connectivity': connectivity, 'providers-catalog': catalogs } = host.units;
   signals.parkedIdles.cancel(sessionId);
   signals.streamedDeltas.flush(sessionId);
   const before = host.sessionStatuses.get(sessionId);
   // An idle follows nearly every failure, and must not take its card away.
   if (isStopped(source.host, source.sessionId) || !before?.issue)
     host.sessionStatuses.set(sessionId, { state: 'idle' });
-  connectivity.updateCompletionWaiter(event);
+  updateCompletionWaiter(host, event);
   host.broadcast(event);
 
   if (isRoot(source)) {
@@ -51,6 +51,6 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
   if (!host.state.openCodeHarnessSwapPending) return;
   inBackground(host, 'Change of the OpenCode protocol failed', async () => {
     await awaitSessionIdleFinalization(host, sessionId);
-    catalogs.refreshOpenCodeHarness();
+    host.units['providers-catalog'].refreshOpenCodeHarness();
   });
 }

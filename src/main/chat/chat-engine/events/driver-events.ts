@@ -19,6 +19,8 @@ import { startSessionWatchdog, resetSessionWatchdog } from '../sessions/session-
 import { setSessionStatus, workingSince } from '../sessions/shown-status.ts';
 import { recordDriverEvent } from './driver-event-log.ts';
 import { isStopped } from '../turns/stops.ts';
+import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
+import { noteProgress } from '../waits/provider-waits.ts';
 
 /**
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
@@ -63,6 +65,7 @@ export function handleDriverEvent(
 function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'catalog.updated' }>): void {
   if (isOwnPrompt(source, event)) return;
   noteGeneration(source.host.state.generationClock, event);
+  noteProgress(source.host, event);
   if (source.kind === 'disposable') void source.host.disposableSessionEvent.run(source.record, event);
   switch (event.type) {
     case 'message.part.delta':
@@ -101,7 +104,7 @@ function isOwnPrompt({ host, sessionId }: EventSource, event: AgentEvent): boole
 /** Pages never hear again of a retired session. One that runs on another machine may be known by its id alone. */
 function handleUnknown(source: EventSource, event: AgentEvent): void {
   const { host, sessionId, driver } = source;
-  host.units['runtime-connectivity'].updateCompletionWaiter(event);
+  updateCompletionWaiter(host, event);
   if (event.type === 'permission.asked' || event.type === 'question.asked') refuseCard(source, event);
   if (driver) return;
   if (event.type === 'session.status') host.sessionStatuses.set(sessionId, event.status);
@@ -140,7 +143,7 @@ function handleMessageCompleted(source: EventSource, event: MessageCompletedEven
 function handleStatus(source: EventSource, event: SessionStatusEvent): void {
   const { host, sessionId, signals, driver } = source;
   const { status } = event;
-  host.units['runtime-connectivity'].updateCompletionWaiter(event);
+  updateCompletionWaiter(host, event);
   const store = () => setSessionStatus(host, sessionId, { ...workingSince(host, sessionId), ...status });
   switch (status.state) {
     case 'working': {

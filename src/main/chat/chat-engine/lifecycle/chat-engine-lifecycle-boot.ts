@@ -36,6 +36,7 @@ import { validateProjectReferences } from '../prompts/project-references.ts';
 import { activateBankedReset } from '../providers/account-reset.ts';
 import { replyImageDescriptor } from '../media/image-descriptor-cards.ts';
 import { refreshAccountUsage } from '../providers/account-usage-query.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
@@ -186,7 +187,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
   #registerSessionChannels(ipc: Ipc): void {
     const { host } = this;
     const { processes } = host.units;
-    ipc.on('agent:noteUserActivity', () => host.units.messages.touchUserActivity());
+    ipc.on('agent:noteUserActivity', () => touchUserActivity(host));
     ipc.handle('agent:warmThreadSession', (_event, ...ids) => warmThreadSession(host, ...threadIds(...ids)));
     ipc.handle('agent:getSessionStatus', (_event, ...ids) => host.getSessionStatus(...threadIds(...ids)));
     ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) =>

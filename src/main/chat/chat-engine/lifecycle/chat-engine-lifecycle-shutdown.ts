@@ -1,6 +1,7 @@
 import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { stopSession } from '../turns/stops.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /** The engine's end at quit, and the release of what idle projects hold. */
 export class ChatEngineLifecycleShutdown extends EngineUnit {
@@ -12,7 +13,7 @@ export class ChatEngineLifecycleShutdown extends EngineUnit {
         if (isVantleSessionId(sessionId) || isRemoteVantleId(activeTurnVantleId)) return;
         const status = sessionStatuses.get(sessionId)?.state;
         if (status !== 'working' && status !== 'waiting') return;
-        const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+        const driver = driverForRuntime(this.host, driverId, accountId);
         if (!driver) return;
         // Otherwise the end of the turn would be taken for a failure, and the turn sent again.
         stopSession(this.host, sessionId);

@@ -5,6 +5,7 @@ import { rejectCompletionWaiter } from '../turns/completion-waiters.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { decisionsOf, settleImageDescriptorDecision } from './image-descriptor-cards.ts';
 import type { ImageDescriptorSession } from './vision-calls.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /** Gives models that cannot see a description of images. */
 export class ChatEngineMediaVisual extends EngineUnit {
@@ -30,9 +31,7 @@ export class ChatEngineMediaVisual extends EngineUnit {
   }: ImageDescriptorSession): Promise<void> {
     rejectCompletionWaiter(this.host, sessionId, 'The image descriptor was cancelled');
     try {
-      await this.host.units['turns-dispatch']
-        .driverForRuntime(driverId, accountId)
-        ?.abort(projectPath, sessionId, isolated);
+      await driverForRuntime(this.host, driverId, accountId)?.abort(projectPath, sessionId, isolated);
     } catch (error) {
       this.host.log.dev('Image descriptor session abort was incomplete:', error);
     }

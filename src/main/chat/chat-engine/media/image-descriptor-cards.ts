@@ -13,6 +13,7 @@ import { isCutShort } from '../turns/stops.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
 import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 /** The turn that asked waits as long, and then goes on without the description. */
 const IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS = 300_000;
@@ -96,7 +97,7 @@ export interface ImageDescriptorReply {
 export async function replyImageDescriptor(host: ChatEngine, reply: ImageDescriptorReply): Promise<void> {
   const { state, units, log } = host;
   const { projectId, threadId, requestId } = reply;
-  units.messages.touchUserActivity();
+  touchUserActivity(host);
   validateEntityId(projectId, 'Project ID');
   validateEntityId(threadId, 'Thread ID');
   validateEntityId(

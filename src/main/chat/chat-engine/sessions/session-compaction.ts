@@ -50,7 +50,7 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
   // The summary, or why there is none, stands in the conversation like any other message.
-  const keep = () => host.units['turns-session-idle'].onSessionIdle(sessionId);
+  const keep = () => host.units.turns.onSessionIdle(sessionId);
   try {
     await compact(host, driver, projectPath, sessionId, settings);
   } catch (error) {

@@ -10,6 +10,7 @@ import { forgetRetry } from './session-end.ts';
 import { startSessionWatchdog } from './session-watchdog.ts';
 import { reconcileWorkingThreadStatus } from '../threads/thread-status-repair.ts';
 import { setSessionStatus } from './shown-status.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 const PAUSED_WITHOUT_RETRY = 'This turn is paused. No automatic retry is scheduled.';
 
@@ -111,7 +112,7 @@ export async function dismissSessionError(
   threadId: string,
   sessionId?: string,
 ): Promise<void> {
-  host.units.messages.touchUserActivity();
+  touchUserActivity(host);
   validateIds(projectId, threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   const session = sessionId === undefined ? thread?.sessionId : validateEntityId(sessionId, 'Session ID');

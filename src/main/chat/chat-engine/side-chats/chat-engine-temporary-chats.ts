@@ -24,6 +24,8 @@ import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
 import { stopSession } from '../turns/stops.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 /** Since anybody last looked at it or said something in it. */
 const LIFETIME_MS = 60 * 60_000;
@@ -52,7 +54,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   /** Resolves with the agent's answer once the turn is over. */
   async sendTemporaryPrompt(prompt: TemporaryPrompt): Promise<AgentMessage> {
-    this.host.units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     requireIds(prompt.projectId, prompt.threadId, prompt.chatId);
     const settings = validateThreadSettings(prompt.settings);
     if ((settings.vantleId ?? 'local') !== 'local')
@@ -138,7 +140,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
   /** The conversation stays open for the next message. */
   async abortTemporaryChat(projectId: string, threadId: string, chatId: string): Promise<void> {
     const { host } = this;
-    host.units.messages.touchUserActivity();
+    touchUserActivity(host);
     requireIds(projectId, threadId, chatId);
     const chat = host.state.temporaryChats.get(chatId);
     if (chat?.kind !== 'chat') return;
@@ -242,7 +244,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
 
   /** False when there was none. */
   async #destroyTemporaryChat(chatId: string): Promise<boolean> {
-    const { state, units, log } = this.host;
+    const { state, log } = this.host;
     const chat = state.temporaryChats.get(chatId);
     if (!chat) return false;
     const { sessionId, projectPath, isolated } = chat;
@@ -250,7 +252,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     state.temporaryChatDisplayMessages.delete(chatId);
     clearTimeout(chat.expiryTimer);
     clearCompletionWaiter(this.host, sessionId)?.reject(new TemporaryChatCancelledError('Temporary chat closed'));
-    const driver = units['turns-dispatch'].driverForRuntime(chat.driverId, chat.accountId);
+    const driver = driverForRuntime(this.host, chat.driverId, chat.accountId);
     retireSessionState(this.host, sessionId);
     if (!driver) return true;
     await driver
@@ -269,7 +271,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
   }
 
   driverOf({ driverId, accountId }: TemporaryChat): AgentDriver {
-    const driver = this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+    const driver = driverForRuntime(this.host, driverId, accountId);
     if (!driver) throw new Error(`Unknown harness: ${driverId}`);
     return driver;
   }

@@ -37,6 +37,8 @@ import { messagesFromCard, runningWorkers } from './subagent-cards.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
 import { stopSession } from '../turns/stops.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 const LOAD_TIMEOUT_MS = 15_000;
 const NOT_OF_THREAD = 'Sub-agent session does not belong to this thread';
@@ -90,7 +92,7 @@ export class ChatEngineSubagents extends EngineUnit {
   /** The child goes on in its own session, whether or not its parent still works. */
   async retryChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
     const { units } = this.host;
-    units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     const pawn = this.#pawnOf(projectId, threadId, sessionId);
     if (pawn) {
       const pawns = units['assignment-workers'];
@@ -153,7 +155,7 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** The parent's run goes on. */
   async abortChildSession(projectId: string, threadId: string, sessionId: string): Promise<void> {
-    this.host.units.messages.touchUserActivity();
+    touchUserActivity(this.host);
     const pawn = this.#pawnOf(projectId, threadId, sessionId);
     if (pawn) return this.host.abort(projectId, pawn.id);
     const child = await this.#resolve(projectId, threadId, sessionId);
@@ -355,7 +357,7 @@ export class ChatEngineSubagents extends EngineUnit {
   }
 
   #driverOf({ driverId, accountId }: ChildSession): AgentDriver | undefined {
-    return this.host.units['turns-dispatch'].driverForRuntime(driverId, accountId);
+    return driverForRuntime(this.host, driverId, accountId);
   }
 }
 

@@ -14,6 +14,7 @@ import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
 import { resolveThreadPath } from './thread-paths.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /**
  * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
@@ -176,10 +177,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     await this.host.sharedDriver(driverId);
     return {
-      driver: this.host.units['turns-dispatch'].driverForRuntime(
-        driverId,
-        record?.accountId ?? thread.sessionAccountId,
-      ),
+      driver: driverForRuntime(this.host, driverId, record?.accountId ?? thread.sessionAccountId),
       projectPath:
         record?.projectPath || (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined)),
     };

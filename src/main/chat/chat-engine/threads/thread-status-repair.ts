@@ -12,6 +12,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 import { forgetRetry } from '../sessions/session-end.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
+import { deferAutomaticResumeToLiveInstance } from '../workflows/workflow-drive.ts';
 
 const REPAIR_INTERVAL_MS = 2_000;
 const MAX_REPAIR_STAMPS = 512;
@@ -63,7 +64,7 @@ async function repairWorkingThread(host: ChatEngine, sessionId: string): Promise
  * changed beside another live instance: the threads may be its own.
  */
 export async function repairPendingRetryThreadStatuses(host: ChatEngine): Promise<void> {
-  if (host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance('paused retry statuses')) return;
+  if (deferAutomaticResumeToLiveInstance(host, 'paused retry statuses')) return;
   for (const record of host.state.retryScheduler?.listPending() ?? []) {
     const { projectId, threadId } = record;
     await repairWait(host, record).catch((error: unknown) =>

@@ -41,6 +41,7 @@ import { lostRequestsNote } from '../prompts/continuation-request.ts';
 import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
@@ -197,7 +198,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     timer.mark('threadReady');
     await this.#assertUnarchived(projectId, threadId);
     refuseIfStopped(host, request);
-    if (origin === 'user') host.units.messages.touchUserActivity();
+    if (origin === 'user') touchUserActivity(host);
     // What a message takes the place of may have been stopped for that alone.
     if (!request.stored && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
       host.units['turns-steer'].releaseNext(await requireActiveThread(host, projectId, threadId));

@@ -22,6 +22,7 @@ import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayEr
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 const RETRY_MS = 5_000;
@@ -70,7 +71,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateBoundedString(text, 'Prompt', 0, MAX_PROMPT_LENGTH);
-    units.messages.touchUserActivity();
+    touchUserActivity(host);
     await host.threadCreation.awaitReady(threadId);
     await units['turns-send-prompt'].dispatchSettled(threadId);
     const thread = await host.threadManager.getThread(projectId, threadId);

@@ -21,6 +21,8 @@ import { StreamedDeltas } from '../events/streamed-deltas.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import type { TurnSignals } from './turn-signals.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
+import { driverForRuntime } from './chat-engine-turns-dispatch.ts';
+import { endTurn } from './turn-end.ts';
 
 const CONTINUATION_PAGE = 40;
 
@@ -87,6 +89,12 @@ export class ChatEngineTurns extends EngineUnit {
   releaseTurnStart(sessionId: string): void {
     this.#signals.turnStarts.get(sessionId)?.();
     this.#signals.turnStarts.delete(sessionId);
+  }
+
+  /** Everything that follows the end of a turn. Some of it begins turns, and so waits for their ends. */
+  async onSessionIdle(sessionId: string): Promise<void> {
+    const record = this.host.sessionRegistry.get(sessionId);
+    if (record && !record.ephemeral) await endTurn(this.host, record);
   }
 
   /** Settles when the failure that the session's driver reported is shown on its thread. */
@@ -165,7 +173,7 @@ export class ChatEngineTurns extends EngineUnit {
     const record = rootRecordOf(this.host, sessionId);
     return (
       this.#signals.emitters.get(sessionId) ??
-      (record && this.host.units['turns-dispatch'].driverForRuntime(record.driverId, record.accountId))
+      (record && driverForRuntime(this.host, record.driverId, record.accountId))
     );
   }
 

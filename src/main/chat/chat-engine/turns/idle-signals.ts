@@ -47,7 +47,7 @@ export interface IdleWaiter {
 
 async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   try {
-    await host.units['turns-session-idle'].onSessionIdle(sessionId);
+    await host.units.turns.onSessionIdle(sessionId);
   } catch (error) {
     host.log.error('Session idle finalization failed:', { sessionId }, error);
   }

@@ -5,6 +5,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { ChildSession } from '../engine-state.ts';
 import type { IdleSignalParking } from './parked-idles.ts';
 import type { StreamedDeltas } from '../events/streamed-deltas.ts';
+import { updateCompletionWaiter } from './completion-waiters.ts';
 
 /** A turn that failed; its failure is shown once, however often its driver reports it. */
 export interface TurnFailure {
@@ -72,7 +73,7 @@ export function turnOf({ activeTurnId, lastTurnId }: SessionRecord): string {
 
 /** To whoever waits for the session's turn, and to the windows. */
 export function announce({ host }: EventSource, event: AgentEvent): void {
-  host.units['runtime-connectivity'].updateCompletionWaiter(event);
+  updateCompletionWaiter(host, event);
   host.broadcast(event);
 }
 

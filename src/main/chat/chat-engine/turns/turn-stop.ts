@@ -6,6 +6,7 @@ import { refuseForeignTurn } from './foreign-turns.ts';
 import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
 import { stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
+import { touchUserActivity } from '../cards/card-timer.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
 const STOP_SETTLE_MS = 5_000;
@@ -51,7 +52,7 @@ export async function stopTurn(
   const note = (write: () => unknown): Promise<unknown> =>
     Promise.try(write).catch((error: unknown) => host.log.error('A stop could not be noted:', { threadId }, error));
   if (byUser) {
-    units.messages.touchUserActivity();
+    touchUserActivity(host);
     await note(() => threadManager.markStoppedByUser(projectId, threadId));
     // The work of an instance that is gone is written down, and does not go on.
     await units['turns-send-prompt'].takenOver(threadId);

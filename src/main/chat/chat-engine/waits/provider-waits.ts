@@ -14,6 +14,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { refuseCards } from '../sessions/session-end.ts';
 import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
 import { isStopped } from '../turns/stops.ts';
+import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
 /** A harness needs a while to give up on a connection that is gone. */
@@ -86,7 +87,7 @@ export async function scheduleAutomaticRetry(
   const transient = kind === 'provider_unavailable' && issue.retryable;
   const resets = isUsageResetWaitIssue(issue);
   if (kind !== 'network' && !resets && !transient && !(issue.retryable && issue.retryAt !== undefined)) return false;
-  const driver = units['turns-dispatch'].driverForRuntime(harnessId, record.accountId);
+  const driver = driverForRuntime(host, harnessId, record.accountId);
   if (!driver && kind !== 'network') return false;
 
   const resetAt = await waitEnd();
@@ -213,6 +214,16 @@ export async function surfaceThreadFailure(
   }
 }
 
+/** While it waits, what else ends the session's turn is no failure. */
+export function isAutomaticRetryWaitActive({ sessionStatuses }: ChatEngine, sessionId: string): boolean {
+  const status = sessionStatuses.get(sessionId);
+  return (
+    status?.state === 'waiting' &&
+    status.issue !== undefined &&
+    (status.issue.kind === 'network' || isUsageResetWaitIssue(status.issue))
+  );
+}
+
 /** Some harnesses end a turn with the notice of a used-up limit as if it were the answer. */
 export async function detectTextualUsageLimitWait(
   host: ChatEngine,
@@ -220,9 +231,8 @@ export async function detectTextualUsageLimitWait(
   sessionId: string,
   record: SessionRecord,
 ): Promise<void> {
-  const dispatch = host.units['turns-dispatch'];
-  if (dispatch.isAutomaticRetryWaitActive(sessionId) || host.sessionStatuses.get(sessionId)?.state === 'error') return;
-  const driver = dispatch.driverForRuntime(driverId, record.accountId);
+  if (isAutomaticRetryWaitActive(host, sessionId) || host.sessionStatuses.get(sessionId)?.state === 'error') return;
+  const driver = driverForRuntime(host, driverId, record.accountId);
   const messages = await driver?.loadMessages(record.projectPath, sessionId).catch((error: unknown) => {
     host.log.dev('The last words of a turn could not be read again:', { sessionId }, error);
     return [];

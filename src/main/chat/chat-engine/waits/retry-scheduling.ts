@@ -2,6 +2,7 @@ import { unarchivedThreadSql } from '../../../database/repositories/history-repo
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord, RetryScheduler } from '../../../system/retry-scheduler.ts';
 import { continueScheduledThread } from '../threads/thread-resume.ts';
+import { isAutomaticRetryWaitActive } from './provider-waits.ts';
 
 /** Gives the scheduler what it needs of the conversations. */
 export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler): void {
@@ -17,9 +18,9 @@ export function attachRetryScheduler(host: ChatEngine, scheduler: RetryScheduler
 }
 
 /** Another instance has the session at work again, or its harness went on by itself. */
-function endRemoteWait({ sessionStatuses, units, state }: ChatEngine, sessionId: string, remote: string): void {
-  if (remote !== 'working' && (remote !== 'idle' || units['turns-dispatch'].isAutomaticRetryWaitActive(sessionId)))
-    return;
+function endRemoteWait(host: ChatEngine, sessionId: string, remote: string): void {
+  const { sessionStatuses, state } = host;
+  if (remote !== 'working' && (remote !== 'idle' || isAutomaticRetryWaitActive(host, sessionId))) return;
   const local = sessionStatuses.get(sessionId)?.state;
   if (local === 'waiting' || local === 'error') sessionStatuses.delete(sessionId);
   if (state.retryScheduler?.getPendingRetry(sessionId)) state.retryScheduler.clear(sessionId);

@@ -17,8 +17,7 @@ export async function claimWorkflowForDrive(
   const { projectId } = thread;
   const all = threads ?? (await workflowThreads(host, projectId));
   const coordinatorThreadId = workflowCoordinatorOf(thread, all);
-  if (coordinatorThreadId === undefined)
-    return !host.units['runtime-connectivity'].deferAutomaticResumeToLiveInstance(reason);
+  if (coordinatorThreadId === undefined) return !deferAutomaticResumeToLiveInstance(host, reason);
   const leaveTo = (ownerPid: number | null): false => {
     host.log.info('A workflow was left to the instance that drives it', { reason, coordinatorThreadId, ownerPid });
     return false;
@@ -34,6 +33,13 @@ export async function claimWorkflowForDrive(
     workflowOwnership.claimIfOwnerGone(projectId, coordinatorThreadId) ||
     leaveTo(workflowOwnership.ownerPid(projectId, coordinatorThreadId))
   );
+}
+
+/** Work that nobody's turn owns is begun only where no other instance can be at it. */
+export function deferAutomaticResumeToLiveInstance({ state, log }: ChatEngine, reason: string): boolean {
+  if (!state.instances.hasOtherLiveInstance()) return false;
+  log.info('Automatic resume left to another live instance', { reason });
+  return true;
 }
 
 /** This process is about to run a turn on a thread of a workflow. */
