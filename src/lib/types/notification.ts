@@ -1,5 +1,7 @@
-export type NotificationKind = 'completed' | 'attention' | 'spec' | 'error' | 'chat-completed';
-export type NotificationSource = 'project' | 'chat' | 'assistant' | 'temporary-chat';
+export const NOTIFICATION_KINDS = ['completed', 'attention', 'spec', 'error', 'chat-completed'] as const;
+export type NotificationKind = (typeof NOTIFICATION_KINDS)[number];
+export const NOTIFICATION_SOURCES = ['project', 'chat', 'assistant', 'temporary-chat'] as const;
+export type NotificationSource = (typeof NOTIFICATION_SOURCES)[number];
 /** A tab of the notifications panel. */
 export type NotificationFamily = 'project' | 'chat' | 'assistant';
 export type NotificationSound = 'default' | 'success' | 'issue';

@@ -56,10 +56,6 @@ export function threadStatusPolicy(status: ThreadStatus): ThreadStatusPolicy {
   };
 }
 
-export function isThreadStatus(value: unknown): value is ThreadStatus {
-  return THREAD_STATUSES.some((status) => status === value);
-}
-
 export function isThreadBusyStatus(status: ThreadStatus): boolean {
   return BUSY_THREAD_STATUSES.includes(status);
 }

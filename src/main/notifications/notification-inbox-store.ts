@@ -1,3 +1,4 @@
+import { NOTIFICATION_KINDS, NOTIFICATION_SOURCES } from '../../lib/types/notification.ts';
 import type { InboxNotification, NotificationFamily, NotificationInbox } from '../../lib/types/notification.ts';
 import { ASSISTANT_SPACE_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -5,8 +6,6 @@ import { textsIn } from '../../lib/wire-readers.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import type { Log } from '../base/logger.ts';
 
-const KINDS = ['completed', 'attention', 'spec', 'error', 'chat-completed'];
-const SOURCES = ['project', 'chat', 'assistant', 'temporary-chat'];
 const MAX_NOTIFICATIONS = 500;
 const MAX_DISMISSED = 2_000;
 
@@ -103,8 +102,8 @@ function isEntry(value: unknown): value is InboxNotification {
     isRecord(value) &&
     typeof value.id === 'string' &&
     value.id !== '' &&
-    KINDS.includes(String(value.kind)) &&
-    SOURCES.includes(String(value.source)) &&
+    NOTIFICATION_KINDS.some((kind) => kind === value.kind) &&
+    NOTIFICATION_SOURCES.some((source) => source === value.source) &&
     [value.title, value.body, value.projectId, value.threadId].every((text) => typeof text === 'string') &&
     Number.isFinite(value.timestamp)
   );

@@ -1,6 +1,7 @@
 import './capabilities.css';
 import { useState } from 'react';
 import type { CapabilityEntry } from '../../lib/types/tools/capability.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { ListItem } from '../ui/patterns/list.tsx';
@@ -13,14 +14,13 @@ import { HarnessSkill } from './harness-skill.tsx';
 export function useHarnessPart(projectId: string | undefined, choose: (id: string) => void): InstalledPart {
   const workspace = useWorkspace();
   const { api, projects } = workspace;
-  const rows = useStore(workspace.harnesses.rows) ?? [];
+  const rows = useStore(workspace.harnesses.rows);
   const [version, setVersion] = useState(0);
   const { mcp = [], skill = [] } = useAnswer('', () => api.invoke('capabilities:listAll'), version)?.value ?? {};
   const entries = [...mcp, ...skill].filter((entry) => !projectId || !entry.projectId || entry.projectId === projectId);
   const onChanged = () => setVersion((before) => before + 1);
 
-  const ownerOf = ({ harnessId }: CapabilityEntry) =>
-    harnessId ? (rows.find(({ id }) => id === harnessId)?.name ?? harnessId) : 'All agents';
+  const ownerOf = ({ harnessId }: CapabilityEntry) => (harnessId ? agentName(rows, harnessId) : 'All agents');
   const projectOf = (entry: CapabilityEntry) => entry.projectId && projects.get(entry.projectId)?.name;
   const itemOf = (entry: CapabilityEntry): ListItem => ({
     id: entry.id,

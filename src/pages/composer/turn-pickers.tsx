@@ -7,6 +7,7 @@ import {
   type Thread,
   type ThreadSettings,
 } from '../../lib/types/thread.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
@@ -102,7 +103,7 @@ export function SettingsPickers({
       ...(settings.harnessId ? [settings.harnessId] : []),
     ]),
   ];
-  const nameOf = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
+  const nameOf = (id: string) => agentName(rows, id);
   /** Why an agent offers nothing, or not all that it has. */
   const problemOf = (id: string) =>
     list.find((catalog) => catalog.harnessId === id && catalog.catalogStatus === 'unavailable')?.catalogMessage;

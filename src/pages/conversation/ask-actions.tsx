@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
 import { useSelected } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
@@ -58,7 +59,7 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     // Another agent may be chosen by now.
     const answer = conversation.shown.get().messages.find(({ id }) => id === turn.lastId);
     const harnessId = answer?.harnessId ?? thread.settings?.harnessId;
-    const speakerName = harnesses.rows.get()?.find(({ id }) => id === harnessId)?.name ?? 'the agent';
+    const speakerName = agentName(harnesses.rows.get(), harnessId ?? '', 'the agent');
     write({
       ...drafts.of(thread).get(),
       replaces: undefined,

@@ -29,6 +29,11 @@ export function harnessFacts(row: HarnessDetectionRow): HarnessFacts {
   }
 }
 
+/** `unknown` stands for one that was removed, or while the agents are still looked for. */
+export function agentName(rows: readonly HarnessDetectionRow[] | null, harnessId: string, unknown = harnessId): string {
+  return rows?.find(({ id }) => id === harnessId)?.name ?? unknown;
+}
+
 /** The app runs the sign-ins of some agents itself; the others have a command for it. */
 export const signsInHere = (harnessId: string): boolean => findAgent(harnessId)?.signsInHere === true;
 

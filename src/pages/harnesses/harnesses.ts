@@ -9,7 +9,7 @@ import type {
 import type { LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import { AddedAgents } from './added-agents.ts';
 import { HarnessAccounts, type RunInTerminal } from './harness-accounts.ts';
-import { signsInHere } from './harness-facts.ts';
+import { agentName, signsInHere } from './harness-facts.ts';
 import type { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { UnseenRun } from '../feature.ts';
@@ -113,7 +113,7 @@ export class Harnesses {
     await this.lookForUpdates(false);
     for (const { harnessId, state, latestVersion = 'the newest version' } of this.updates.get()) {
       if (state !== 'update_available' || !kept[harnessId]) continue;
-      const name = this.rows.get()?.find((row) => row.id === harnessId)?.name ?? harnessId;
+      const name = agentName(this.rows.get(), harnessId);
       const notice = { id: `update-${harnessId}` };
       await this.#notices.attempt(async () => {
         const { ended, show } = run(await this.#api.invoke('harnessUpdates:handoff', harnessId));

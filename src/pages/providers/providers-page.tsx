@@ -2,6 +2,7 @@ import './providers.css';
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { AddLocalServer } from '../local-ai/add-local-server.tsx';
 import { LocalDetail } from '../local-ai/local-detail.tsx';
 import { useLocalItems } from '../local-ai/local-items.ts';
@@ -30,7 +31,7 @@ export function ProvidersPage() {
   const all = answer?.value ?? [];
   const chosenLocal = local.find(({ id }) => id === chosenKey);
   const chosen = chosenLocal ? undefined : (all.find((provider) => providerKey(provider) === chosenKey) ?? all[0]);
-  const nameOf = (harnessId: string) => rows.find(({ id }) => id === harnessId)?.name ?? harnessId;
+  const nameOf = (harnessId: string) => agentName(rows, harnessId);
   const groups = [...Map.groupBy(all, ({ harnessId }) => harnessId)].map(([harnessId, own]) => ({
     name: nameOf(harnessId),
     items: own.map(itemOf),

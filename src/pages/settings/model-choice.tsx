@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type { CatalogModel } from '../../lib/types/provider-catalog.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { findModel, selectModel, type Catalogs } from '../state/catalogs.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -40,7 +41,7 @@ export function ModelChoice({
 }) {
   const list = useCatalogs();
   const rows = useStore(useWorkspace().harnesses.rows);
-  const nameOf = (id: string) => rows?.find((row) => row.id === id)?.name ?? id;
+  const nameOf = (id: string) => agentName(rows, id);
   const offers = list.flatMap((catalog) =>
     catalog.models
       .filter(suits)

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { isReroruvCustomProviderId, nameInId } from '../../lib/providers/custom-provider-id.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../../lib/types/providers/usage-report.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { findModel } from '../state/catalogs.ts';
 import { quotaKey } from '../state/quotas.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -52,8 +53,7 @@ function Used({ thread: { projectId, id, status } }: { thread: Thread }) {
 function ModelLines({ usage }: { usage: HarnessUsage }) {
   const { harnesses, catalogs } = useWorkspace();
   const { harnessId, providerId } = usage;
-  const agent =
-    useSelected(harnesses.rows, (rows) => rows?.find(({ id }) => id === harnessId)?.name) ?? nameInId(harnessId);
+  const agent = useSelected(harnesses.rows, (rows) => agentName(rows, harnessId, nameInId(harnessId)));
   const offers = useStore(catalogs.list);
   return (usage.models?.length ? usage.models : [usage]).map(({ modelId, thinkingLevel, tokens, costUsd }) => (
     <div key={`${modelId} ${thinkingLevel}`} className="done-line">

@@ -2,6 +2,7 @@ import { nameInId } from '../../lib/providers/custom-provider-id.ts';
 import type { DesignRanking } from '../../lib/types/design.ts';
 import type { LocalUsage, UsageRange, UsageSum } from '../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../lib/types/usage.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { useCatalogs } from '../settings/model-choice.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -39,14 +40,14 @@ export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: n
     offers
       .find((each) => each.harnessId === harnessId && each.id === providerId)
       ?.models.find((model) => model.id === id)?.name ?? id;
-  const agentName = (id: string) => rows?.find((row) => row.id === id)?.name ?? nameInId(id);
+  const nameOfAgent = (id: string) => agentName(rows, id, nameInId(id));
   const providerName = (id: string) => offers.find((each) => each.id === id)?.name ?? nameInId(id);
   /** A model has a row for each way in which it was reached. */
   const modelRowName = (model: LocalUsage['models'][number]) => {
     const others = models.filter((other) => modelName(other) === modelName(model));
     return [
       modelName(model),
-      others.some(({ harnessId }) => harnessId !== model.harnessId) && agentName(model.harnessId),
+      others.some(({ harnessId }) => harnessId !== model.harnessId) && nameOfAgent(model.harnessId),
       others.some(({ providerId }) => providerId !== model.providerId) && providerName(model.providerId),
     ]
       .filter(Boolean)
@@ -82,7 +83,7 @@ export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: n
       ))}
       <Groups title="Models" groups={models} nameOf={modelRowName} />
       <Groups title="Providers" groups={providers} nameOf={({ id }) => providerName(id)} />
-      <Groups title="Agents" groups={harnesses} nameOf={({ id }) => agentName(id)} />
+      <Groups title="Agents" groups={harnesses} nameOf={({ id }) => nameOfAgent(id)} />
       <Groups title="Projects" groups={projects} nameOf={({ name }) => name} />
       <Groups title="Purposes" groups={features} nameOf={({ id }) => PURPOSES[id]} />
       <Groups title="Utilities" groups={utilities} nameOf={({ id }) => id} />
@@ -90,7 +91,7 @@ export function UsageReport({ usage, span, range }: { usage: LocalUsage; span: n
       <DesignScores
         scores={designs?.value ?? []}
         nameOf={({ harness: harnessId, provider: providerId, model: id }) =>
-          [modelName({ harnessId, providerId, id }), agentName(harnessId)].filter(Boolean).join(', ')
+          [modelName({ harnessId, providerId, id }), nameOfAgent(harnessId)].filter(Boolean).join(', ')
         }
       />
     </>

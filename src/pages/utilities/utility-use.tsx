@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useEffect } from 'react';
 import type { Utility, UtilityScope } from '../../lib/types/utility.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { Setting } from '../settings/setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -89,7 +90,7 @@ function HarnessMenu({ utility, onChange }: { utility: Utility; onChange: (patch
     const next = bound(harnessId) ? others : [...others, { ...model, harnessId }];
     onChange({ harnessBindings: harnessId === '*' || next.length === 0 ? [{ ...model, harnessId: '*' }] : next });
   };
-  const names = bindings.map(({ harnessId }) => rows.find(({ id }) => id === harnessId)?.name ?? harnessId);
+  const names = bindings.map(({ harnessId }) => agentName(rows, harnessId));
   const trigger = (
     <button type="button" className="pick" aria-label="Offered to">
       <b>{bound('*') ? 'Every agent' : names.join(', ')}</b>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { VantleHarnessInventoryItem } from '../../lib/types/vantle-setup.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Operation, type OperationStep } from '../ui/patterns/operation.tsx';
@@ -29,7 +30,7 @@ export function HarnessList({ vantleId }: { vantleId: string }) {
   if (peek.inventory.length === 0)
     return <StateLine mark="todo">What is installed there is known once it has been set up.</StateLine>;
 
-  const nameOf = (harnessId: string) => rows?.find(({ id }) => id === harnessId)?.name ?? harnessId;
+  const nameOf = (harnessId: string) => agentName(rows, harnessId);
   const run = async (change: Change, harnessId: string) => {
     setUnderWay((now) => new Map(now).set(harnessId, { change, since: Date.now() }));
     await vantles.attempt(() => vantles.api.invoke(`vantle:harness:${change}`, vantleId, harnessId));

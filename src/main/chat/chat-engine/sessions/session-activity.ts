@@ -16,17 +16,6 @@ function engineDrivenSessions(host: ChatEngine): Set<string> {
   ]);
 }
 
-/** Sessions with anything in flight. */
-export function activeSessionCount(host: ChatEngine): number {
-  const active = engineDrivenSessions(host);
-  for (const [sessionId, { state }] of host.sessionStatuses)
-    if (state === 'working' || state === 'waiting') active.add(sessionId);
-  for (const record of host.sessionRegistry.values()) {
-    if (record.activeTurnId !== undefined || record.openUnboundedTools?.size) active.add(record.sessionId);
-  }
-  return active.size;
-}
-
 /** Also those that wait for the user in the middle of one. */
 export function threadsInTurn({ sessionRegistry }: ChatEngine): Set<string> {
   const sessions = [...sessionRegistry.values()].filter(({ activeTurnId }) => activeTurnId !== undefined);
