@@ -24,6 +24,7 @@ import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { PlayedAgent } from './agent.ts';
 import { lineTo } from './played-window.ts';
+import { terminateActiveConnections } from '../../src/main/chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
 
 /** Programs of this machine that no day needs. */
 const LEFT_OUT = new Set(['installed agents', 'models of agents', 'installed editors']);
@@ -224,7 +225,7 @@ export class World {
     this.#state.quitCleanupStarted = true;
     // They agree to it where agents are at work, which end first.
     silenceDrivers(this.services.chatEngine);
-    await this.during(this.services.chatEngine.units['lifecycle-shutdown'].terminateActiveConnections());
+    await this.during(terminateActiveConnections(this.services.chatEngine));
     await this.during(this.#pipeline.run());
   }
 

@@ -20,6 +20,7 @@ import { imageDescriptorExecutor } from './image-descriptor-executor.ts';
 import type { Utilities } from './install.ts';
 import { serverToolReview } from './server-tool-review.ts';
 import { executeImageDescriptor } from '../chat/chat-engine/media/image-descriptor-runs.ts';
+import { requestMcpSignIn } from '../chat/chat-engine/cards/chat-engine-mcp-sign-in.ts';
 
 /** Gives every turn the gateway, and the gateway the tools that the engine itself carries out. */
 export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>): UtilityOrchestrationService {
@@ -60,7 +61,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   gateway.setExecutor('serverTool', serverToolReview(chatEngine));
   gateway.setExecutor('agentProcess', agentProcessExecutor(chatEngine));
   gateway.setExecutor('utilitySuggestion', (entry, context) => requestUtilitySuggestion(chatEngine, entry, context));
-  gateway.setExecutor('mcpSignIn', (target, context) => units['mcp-sign-in'].requestMcpSignIn(target, context));
+  gateway.setExecutor('mcpSignIn', (target, context) => requestMcpSignIn(chatEngine, target, context));
   gateway.serveUtility(APP_ARTIFACT_UTILITY_ID, deliverables.artifacts);
   gateway.serveUtility(APP_CITE_UTILITY_ID, deliverables.citations);
   gateway.serveUtility(APP_SCOPE_UTILITY_ID, {

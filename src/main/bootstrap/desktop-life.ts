@@ -39,6 +39,7 @@ import {
   reconcileUnverifiedWork,
 } from '../chat/chat-engine/sessions/session-activity.ts';
 import { silenceDrivers } from '../chat/chat-engine/lifecycle/engine-teardown.ts';
+import { terminateActiveConnections } from '../chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
 
 interface DesktopLifeOptions {
   shell: Shell;
@@ -95,7 +96,7 @@ export function createDesktopLife({
       activity.chatEngine = {
         activeSessionCount: () => workingSessionCount(services.chatEngine),
         reconcileUnverifiedWork: () => reconcileUnverifiedWork(services.chatEngine),
-        terminateActiveWork: () => services.chatEngine.units['lifecycle-shutdown'].terminateActiveWork(),
+        terminateActiveWork: () => terminateActiveConnections(services.chatEngine),
       };
       activity.setDownloadActivitySource({ inFlightDownloads: () => services.downloadsInFlight() });
       activity.workingThreadReport = () => services.activeProjects();
@@ -117,7 +118,7 @@ export function createDesktopLife({
     terminateActiveConnections: () => {
       // The turns are not stopped by their user: the next start says how they ended, and offers to go on.
       silenceDrivers(services.chatEngine);
-      return services.chatEngine.units['lifecycle-shutdown'].terminateActiveConnections();
+      return terminateActiveConnections(services.chatEngine);
     },
   });
   let recovery: Promise<unknown> = Promise.resolve();

@@ -12,6 +12,7 @@ import { teammateAuthor } from '../orvo/teammate-lines.ts';
 import { givenText, type OrchestrationServices, requiredText, vantleNamed } from './orchestration-services.ts';
 import { requireNamedThread } from './orchestration-status.ts';
 import { changedModel, grantedLevel, namedVantle, newThreadModel } from './thread-choice.ts';
+import { createOrchestrationThread } from '../../chat/chat-engine/threads/chat-engine-threads-create.ts';
 
 const MAX_TITLE_LENGTH = 120;
 const MAX_SHOWN_PROMPT_LENGTH = 20_000;
@@ -34,7 +35,7 @@ export async function dispatchThread(
   const permissionLevel = grantedLevel(input, context.permissionLevel, place.vantleId);
   const title = cutText(givenText(input, 'title') ?? prompt.split('\n', 1)[0] ?? prompt, MAX_TITLE_LENGTH);
 
-  const thread = await chatEngine.units['threads-create'].createOrchestrationThread({
+  const thread = await createOrchestrationThread(chatEngine, {
     projectId,
     settings: { ...model, ...place, permissionLevel },
     title,

@@ -5,9 +5,6 @@ import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continue.ts';
 import { ChatEngineDirectReply } from './side-chats/chat-engine-direct-reply.ts';
 import { ChatEngineLifecycleBoot } from './lifecycle/chat-engine-lifecycle-boot.ts';
-import { ChatEngineLifecycleShutdown } from './lifecycle/chat-engine-lifecycle-shutdown.ts';
-import { ChatEngineMcpSignIn } from './cards/chat-engine-mcp-sign-in.ts';
-import { ChatEngineMediaArtifacts } from './media/chat-engine-media-artifacts.ts';
 import { ChatEngineMediaVisual } from './media/chat-engine-media-visual.ts';
 import { ChatEngineMessagesLoad } from './messages/chat-engine-messages-load.ts';
 import { ChatEngineMessagesWrite } from './messages/chat-engine-messages-write.ts';
@@ -17,14 +14,11 @@ import { ChatEngineProvidersAccounts } from './providers/chat-engine-providers-a
 import { ChatEngineProvidersCatalog } from './providers/chat-engine-providers-catalog.ts';
 import { ChatEngineProvidersHarness } from './providers/chat-engine-providers-harness.ts';
 import { ChatEngineQuestionsAsk } from './cards/chat-engine-questions-ask.ts';
-import { ChatEngineQuestionsSecrets } from './cards/chat-engine-questions-secrets.ts';
 import { ChatEngineQuestions } from './cards/chat-engine-questions.ts';
 import { ChatEngineRuntimeAgents } from './processes/chat-engine-runtime-agents.ts';
-import { ChatEngineRuntimeWorkflows } from './workflows/chat-engine-runtime-workflows.ts';
 import { ChatEngineSecrets } from './cards/chat-engine-secrets.ts';
 import { ChatEngineSubagents } from './subagents/chat-engine-subagents.ts';
 import { ChatEngineTemporaryChats } from './side-chats/chat-engine-temporary-chats.ts';
-import { ChatEngineThreadsCreate } from './threads/chat-engine-threads-create.ts';
 import { ChatEngineThreadsDelete } from './threads/chat-engine-threads-delete.ts';
 import { ChatEngineThreadsTitle } from './threads/chat-engine-threads-title.ts';
 import { ChatEngineTranscripts } from './messages/chat-engine-transcripts.ts';
@@ -79,10 +73,6 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'questions-ask': new ChatEngineQuestionsAsk(host),
     questions: new ChatEngineQuestions(host),
     secrets: new ChatEngineSecrets(host),
-    'questions-secrets': new ChatEngineQuestionsSecrets(host),
-    'mcp-sign-in': new ChatEngineMcpSignIn(host),
-    'runtime-workflows': new ChatEngineRuntimeWorkflows(host),
-    'lifecycle-shutdown': new ChatEngineLifecycleShutdown(host),
     processes: new ChatEngineProcesses(host),
     'providers-catalog': new ChatEngineProvidersCatalog(host),
     'providers-harness': new ChatEngineProvidersHarness(host),
@@ -93,13 +83,11 @@ export function buildChatEngineUnits(host: ChatEngine) {
     'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
     'media-visual': new ChatEngineMediaVisual(host),
-    'media-artifacts': new ChatEngineMediaArtifacts(host),
     'direct-reply': new ChatEngineDirectReply(host),
     'temporary-chats': new ChatEngineTemporaryChats(host),
     'runtime-agents': new ChatEngineRuntimeAgents(host),
     permissions: new ChatEnginePermissions(host),
     'turns-stream': new ChatEngineTurnsStream(host),
-    'threads-create': new ChatEngineThreadsCreate(host),
     subagents: new ChatEngineSubagents(host),
   };
 }

@@ -16,6 +16,8 @@ import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { awaitInactiveResumeIdleFinalization } from '../turns/idle-signals.ts';
 import { reassertTurnToolEvidence } from '../changes/tool-write-evidence.ts';
+import { expireMcpSignInQuestion } from './chat-engine-mcp-sign-in.ts';
+import { expireSecretQuestion } from './chat-engine-questions-secrets.ts';
 
 /** How much time a card has at least once its answer could not be delivered. */
 const RETRY_WINDOW_MS = 10_000;
@@ -228,8 +230,8 @@ export class ChatEngineQuestions extends EngineUnit {
   async #expire(card: PendingQuestion): Promise<void> {
     const { requestId, questions, projectId, threadId, answers: chosen } = card.request;
     if (card.settleUtilitySuggestion) return this.#expireUtilitySuggestionQuestion(card);
-    if (card.settleMcpSignIn) return this.host.units['mcp-sign-in'].expireMcpSignInQuestion(card);
-    if (isSecretCard(card)) return this.host.units['questions-secrets'].expireSecretQuestion(card);
+    if (card.settleMcpSignIn) return expireMcpSignInQuestion(this.host, card);
+    if (isSecretCard(card)) return expireSecretQuestion(this.host, card);
     // Nobody agreed to the document that is recommended.
     if (asksForDocument(card.request)) return this.host.units['questions-ask'].deliverDismissal(card);
     // Whoever had chosen something only forgot to send it.

@@ -14,6 +14,8 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { forgetSecretMasks } from '../../../base/secret-masks.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { expireMcpSignInQuestion, requestMcpSignIn } from './chat-engine-mcp-sign-in.ts';
+import { expireSecretQuestion } from './chat-engine-questions-secrets.ts';
 
 /** Agents in the middle of their turns, and a vault. */
 async function app() {
@@ -198,13 +200,13 @@ test('what was typed before the user left is kept, an empty card closes', async 
   // The turn ends while the card waits, so the answer needs a turn of its own.
   driver.heldTurns.delete('s-a');
   engine.handledIdleSessions.add('s-a');
-  await engine.units['questions-secrets'].expireSecretQuestion(engine.pendingQuestions.get(half.requestId)!);
+  await expireSecretQuestion(engine, engine.pendingQuestions.get(half.requestId)!);
   expect(names(await half.answer)).toMatchObject({ status: 'set', secrets: [['ONE_KEY', undefined]] });
   expect(sendPrompt.mock.calls[0]?.[3]).toContain('{"status":"set","secrets":[{"environmentVariable":"ONE_KEY"}]}');
   expect(JSON.stringify([sendPrompt.mock.calls, fixture.events])).not.toContain('typed');
 
   const empty = await fixture.ask('b', 'THREE_KEY');
-  await engine.units['questions-secrets'].expireSecretQuestion(engine.pendingQuestions.get(empty.requestId)!);
+  await expireSecretQuestion(engine, engine.pendingQuestions.get(empty.requestId)!);
   expect(names(await empty.answer)).toMatchObject({ status: 'dismissed', secrets: [] });
   const request = { secrets: [{ title: 'Mine', environment_variable: 'TDL_TOKEN' }] };
   const context = { projectId: TEST_PROJECT, threadId: 'b', projectPath: '', sessionId: 's-b', harnessId: 'pi' };
@@ -220,7 +222,8 @@ test('a sign-in card tells the waiting call how it ended', async () => {
   engine.state.mcpOAuth = { cancel };
   const context = { projectId: TEST_PROJECT, threadId: 'a', projectPath: '', sessionId: 's-a', harnessId: 'pi' };
   const ask = async () => {
-    const outcome = engine.units['mcp-sign-in'].requestMcpSignIn(
+    const outcome = requestMcpSignIn(
+      engine,
       { utilityId: 'u', name: 'Tickets', endpoint: 'tickets.example', grantScope: 'global' },
       context,
     );
@@ -231,7 +234,7 @@ test('a sign-in card tells the waiting call how it ended', async () => {
   await questions.answerQuestion(TEST_PROJECT, 'a', signedIn.card.request.requestId, [['signed_in']]);
   expect(await signedIn.outcome).toEqual({ status: 'signed_in' });
   const left = await ask();
-  await engine.units['mcp-sign-in'].expireMcpSignInQuestion(left.card);
+  await expireMcpSignInQuestion(engine, left.card);
   expect(await left.outcome).toEqual({ status: 'declined' });
   expect(cancel).toHaveBeenCalledWith('u');
   const stopped = await ask();

@@ -37,6 +37,7 @@ import { activateBankedReset } from '../providers/account-reset.ts';
 import { replyImageDescriptor } from '../media/image-descriptor-cards.ts';
 import { refreshAccountUsage } from '../providers/account-usage-query.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
+import { listArtifacts, readPlanArtifact } from '../media/chat-engine-media-artifacts.ts';
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
@@ -315,10 +316,9 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
         requireDeleteMode(mode),
       ),
     );
-    const artifacts = host.units['media-artifacts'];
-    ipc.handle('agent:listArtifacts', (_event, ...ids) => artifacts.listArtifacts(...threadIds(...ids)));
+    ipc.handle('agent:listArtifacts', (_event, ...ids) => listArtifacts(host, ...threadIds(...ids)));
     ipc.handle('agent:readPlanArtifact', (_event, path) =>
-      artifacts.readPlanArtifact(validateBoundedString(path, 'Document path', 1, 4_096)),
+      readPlanArtifact(validateBoundedString(path, 'Document path', 1, 4_096)),
     );
     ipc.handle('agent:listDelegatedAttention', async (_event, ...ids) => {
       try {

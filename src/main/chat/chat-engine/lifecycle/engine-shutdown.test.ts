@@ -10,6 +10,7 @@ import { disposeEngine } from './engine-teardown.ts';
 import { syncIdleReaper, reapIdleResources } from '../sessions/idle-reaper.ts';
 import { tearDownThread } from '../threads/thread-teardown.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { terminateActiveConnections } from './chat-engine-lifecycle-shutdown.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }));
 afterEach(() => void vi.useRealTimers());
@@ -70,7 +71,7 @@ test('a forced close ends the sessions at work here and no others', async () => 
   for (const state of ['working', 'waiting', 'idle'] as const) register(engine, state, 'pi', state);
   register(engine, 'elsewhere', 'pi', 'working');
   engine.sessionRegistry.get('elsewhere')!.activeTurnVantleId = 'attic';
-  await engine.units['lifecycle-shutdown'].terminateActiveConnections();
+  await terminateActiveConnections(engine);
   expect(aborted).toEqual(['working', 'waiting']);
 });
 

@@ -1,5 +1,5 @@
 import type { Thread, ThreadDispatchOrigin, ThreadSettings } from '../../../../lib/types/thread.ts';
-import { EngineUnit } from '../engine-unit.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 
 export interface OrchestrationThreadInput {
   projectId: string;
@@ -9,36 +9,30 @@ export interface OrchestrationThreadInput {
   dispatchOrigin: ThreadDispatchOrigin;
 }
 
-/** Threads that agents open for work they hand on. */
-export class ChatEngineThreadsCreate extends EngineUnit {
-  async createOrchestrationThread({
-    projectId,
-    settings,
-    title,
-    assistantId,
-    dispatchOrigin,
-  }: OrchestrationThreadInput): Promise<Thread> {
-    const { threadManager, log, state } = this.host;
-    const { thread, finalize } = threadManager.prepareCreateThread(
-      {
-        projectId,
-        providerId: settings.providerId ?? '',
-        title,
-        titleSource: 'manual',
-        settings,
-        dispatchOrigin,
-        // Handed-on work runs once, whatever clock its assistant has.
-        ...(assistantId && { assistantId, scheduled: false }),
+/** A thread that an agent opens for work it hands on. */
+export async function createOrchestrationThread(
+  { threadManager, log, state }: ChatEngine,
+  { projectId, settings, title, assistantId, dispatchOrigin }: OrchestrationThreadInput,
+): Promise<Thread> {
+  const { thread, finalize } = threadManager.prepareCreateThread(
+    {
+      projectId,
+      providerId: settings.providerId ?? '',
+      title,
+      titleSource: 'manual',
+      settings,
+      dispatchOrigin,
+      // Handed-on work runs once, whatever clock its assistant has.
+      ...(assistantId && { assistantId, scheduled: false }),
+    },
+    {
+      onEviction({ evictedId, failedIds, error }) {
+        if (failedIds.length > 0)
+          log.error('Orchestration thread eviction failed', { evictedId, failedIds: failedIds.join(','), error });
       },
-      {
-        onEviction({ evictedId, failedIds, error }) {
-          if (failedIds.length > 0)
-            log.error('Orchestration thread eviction failed', { evictedId, failedIds: failedIds.join(','), error });
-        },
-      },
-    );
-    await finalize();
-    state.announceThread(thread);
-    return thread;
-  }
+    },
+  );
+  await finalize();
+  state.announceThread(thread);
+  return thread;
 }

@@ -42,6 +42,7 @@ import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
+import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
 
 const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
@@ -216,11 +217,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     if (origin === 'user')
       request.assignmentContext ??= await assignmentContextOf(host, thread, request.text, request.taskReferences);
     if (origin === 'internal')
-      request.attachments = await host.units['runtime-workflows'].relayAttachments(
-        projectId,
-        threadId,
-        request.attachments,
-      );
+      request.attachments = await relayAttachments(host, projectId, threadId, request.attachments);
 
     await this.#closeEarlierTurn(thread);
     // What a message takes the place of is not spoken of any more.

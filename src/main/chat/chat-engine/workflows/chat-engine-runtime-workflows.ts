@@ -2,22 +2,19 @@ import { access, constants } from 'node:fs/promises';
 import { succeeds } from '../../../../lib/async/succeeds.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { attachmentLabel, attachmentTarget, isRemoteAttachment } from '../../../drivers/attachment-reference.ts';
-import { EngineUnit } from '../engine-unit.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 
-/** What one turn hands to the next. */
-export class ChatEngineRuntimeWorkflows extends EngineUnit {
-  /** The files of an earlier prompt that still exist: a missing one would fail the whole turn that goes on with it. */
-  async relayAttachments(
-    projectId: string,
-    threadId: string,
-    attachments: readonly PromptAttachment[],
-  ): Promise<PromptAttachment[]> {
-    const readable = await Promise.all(attachments.map(isReadableAttachment));
-    const dropped = attachments.filter((_, index) => !readable[index]).map(attachmentLabel);
-    if (dropped.length > 0)
-      this.host.log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
-    return attachments.filter((_, index) => readable[index]);
-  }
+/** The files of an earlier prompt that still exist: a missing one would fail the whole turn that goes on with it. */
+export async function relayAttachments(
+  { log }: ChatEngine,
+  projectId: string,
+  threadId: string,
+  attachments: readonly PromptAttachment[],
+): Promise<PromptAttachment[]> {
+  const readable = await Promise.all(attachments.map(isReadableAttachment));
+  const dropped = attachments.filter((_, index) => !readable[index]).map(attachmentLabel);
+  if (dropped.length > 0) log.info('Dropped missing files from a continuation relay', { projectId, threadId, dropped });
+  return attachments.filter((_, index) => readable[index]);
 }
 
 async function isReadableAttachment(attachment: PromptAttachment): Promise<boolean> {
