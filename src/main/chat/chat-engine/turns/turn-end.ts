@@ -1,3 +1,21 @@
+// What follows when an agent has ended its turn, in this order:
+//
+// 1. A failure that was reported meanwhile is dealt with: it decides how the turn ended.
+// 2. The turn's messages are stored.
+// 3. A turn that failed, or will be tried again, has given its thread a status by that, and is done. One that waits for the
+//    user's answer stays open, as the answer goes on with it.
+// 4. The checkpoint of the project's files is closed.
+// 5. A turn that led to a planning document has the thread's status from that, and is done. Otherwise the app may send one
+//    prompt that goes on with the work, for the first of these reasons: the model had no room for the request; there is no
+//    answer; the agent's task list shows open tasks; the answer has faults that the agent can mend. Words of the user that
+//    wait come before all of them: `chat-engine-turns-steer.ts` begins the next turn with those.
+// 6. Without such a prompt the thread gets its final status, and then whatever drives the thread goes on.
+//
+// What always holds:
+// - The final status comes last: whoever hears of it finds the answer stored.
+// - All this takes seconds. A thread that has begun another turn by then keeps the status that it has from that one.
+// - The user may stop the thread at any moment of it. From then on the app sends nothing by itself.
+
 import { errorText } from '../../../../lib/error-text.ts';
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
@@ -67,16 +85,12 @@ interface EndingTurn {
   answeredBy?: string;
   /** The app has asked for the answer and decides what follows. */
   hasAnswerContract: boolean;
-  /** How the turn ended. The user may also stop what follows it. */
+  /** By the user, before it had ended. */
   stopped: boolean;
 }
 
 const wasStopped = ({ host, record, stopped }: EndingTurn): boolean => stopped || isStopped(host, record.sessionId);
 
-/**
- * Settles what a turn leaves behind: its transcript, checkpoint, usage and the status of its thread. The thread may belong to
- * a newer turn by now; then only what the turn itself holds is released.
- */
 export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<void> {
   const { sessionId } = record;
   const { units, state } = host;
@@ -85,7 +99,6 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   const gatewayId = isSuperseded ? undefined : units.utilities?.turnGatewayId(sessionId);
   const memory = state.pendingMemoryDecisions.get(sessionId);
   state.pendingMemoryDecisions.delete(sessionId);
-  // A failure on its way to the thread decides how the turn ended.
   await units.turns.failureSettled(sessionId);
   const turn: EndingTurn = {
     host,
@@ -118,7 +131,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   const isSettled =
     messages !== undefined && !failure && !wasStopped(turn) && (await endDocumentTurn(host, record, messages));
   if (!isSettled && (!followUp || !(await continueTurn(turn, followUp)))) {
-    const thread = await restThread(turn, failure);
+    const thread = await setFinalStatus(turn, failure);
     if (thread) await driveWorkflow(host, thread);
   }
   if (memory && answer) proposeMemory(turn, memory, answer);
@@ -148,15 +161,14 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   const messages = await keepTranscript(turn);
   const answer = messages.findLast(({ role, inlineArtifact }) => role === 'assistant' && !inlineArtifact);
   const waits = !stopped && turnAwaitsUserInput(host, sessionId);
-  const rests = stopped ? 'interrupted' : waits ? 'awaiting_approval' : answer?.error ? 'failed' : 'completed';
+  const outcome = stopped ? 'interrupted' : waits ? 'awaiting_approval' : answer?.error ? 'failed' : 'completed';
   const said = messages.findLast((message) => visibleAnswer(message) !== '');
   const answerText = said ? visibleAnswer(said) : '';
   const report = thread.assistantId
-    ? await units['assistant-authoring']?.captureAssistantReport(thread, answerText, rests)
+    ? await units['assistant-authoring']?.captureAssistantReport(thread, answerText, outcome)
     : undefined;
   await units.deliverables?.publishCitedEntries(record, report);
   if (waits) {
-    // The answer goes on with the same turn, so its checkpoint stays open.
     recordUsage(turn, thread, messages);
     return undefined;
   }
@@ -181,7 +193,7 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   };
 }
 
-/** The only writer of a turn's transcript. Answers the turn's messages; without its harness the stream log stands in. */
+/** Answers the turn's messages. Where the agent can't give them, they are taken from the stream log. */
 async function keepTranscript({ host, record, userMessageId }: EndingTurn): Promise<AgentMessage[]> {
   const { projectId, threadId, sessionId } = record;
   const capacity = host.units['capacity-continue'];
@@ -213,7 +225,6 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   );
   const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);
   if (waits) enterRetryWait(host, sessionId, issue, error);
-  // Whether it will be retried decides how the thread rests.
   const retried = waits || (await surfaceThreadFailure(host, projectId, threadId, sessionId, issue));
   await onSessionError(host, sessionId, {
     error: issue.message,
@@ -224,7 +235,6 @@ async function failByAnswer({ host, record }: EndingTurn, error: string): Promis
   return true;
 }
 
-/** At most one. The user's own words, if any wait, come first. */
 function chooseFollowUp(
   { host, record, userMessageId, answeredBy, hasAnswerContract }: EndingTurn,
   messages: readonly AgentMessage[],
@@ -252,7 +262,6 @@ async function chooseCorrection(turn: EndingTurn, messages: readonly AgentMessag
   const correction =
     (await diagramCorrection(host, record, userMessageId, messages)) ??
     (await unmetRequestCorrection(host, record, userMessageId, messages));
-  // The user may have stopped the agent or written to it meanwhile.
   return correction === undefined || isOver() ? undefined : { correction };
 }
 
@@ -298,7 +307,7 @@ function recordUsage(
   for (const message of messages) recordToolUsageEvents(host, record.threadId, userMessageId ?? message.id, message);
 }
 
-/** The thread goes on as if the turn had never stopped. False when it could not. */
+/** False when the prompt could not be sent. */
 async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: FollowUp): Promise<boolean> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
@@ -323,15 +332,15 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   }
 }
 
-/** Last of all: whoever hears of the status reads the stored answer. Answers the thread when its turn ended well. */
-async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | undefined> {
+/** Answers the thread when its turn ended well. */
+async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Thread | undefined> {
   const { host, record } = turn;
   const { sessionId, projectId, threadId } = record;
   const thread = await idleTurnThread(host, record, sessionId);
   const undone = thread?.assistantId && (await host.units['assistant-authoring']?.undoneByRun(thread));
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
-  const rest = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
-    // Whatever drives the thread follows its rest, and would wait for good.
+  const settle = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
+    // Without it, whatever drives the thread would wait for good.
     const settled = await storeOnceThereIsRoom(host, sessionId, () =>
       host.threadManager.setStatus(projectId, threadId, status, options),
     );
@@ -339,12 +348,12 @@ async function restThread(turn: EndingTurn, failure?: string): Promise<Thread | 
     return settled;
   };
   if (wasStopped(turn)) {
-    await rest('interrupted', { read: true });
+    await settle('interrupted', { read: true });
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
-    await rest('failed', { read: false, error: failure });
+    await settle('failed', { read: false, error: failure });
   } else {
     const status = awaitsReview(host, thread) ? 'spec' : 'completed';
-    return rest(status, { ...endOptions(host, threadId), ...(undone && { error: undone }) });
+    return settle(status, { ...endOptions(host, threadId), ...(undone && { error: undone }) });
   }
   return undefined;
 }
