@@ -22,7 +22,7 @@ test('a conversation grows, asks before it deletes, and goes on after a restart'
     await choose(page, 'Agent', 'Claude Code');
 
     model.script({ text: 'The totals are rounded twice, once in the sum and once in the view.', paceMs: 150 });
-    await say(page, 'Why are the totals off by a cent?');
+    await say(page, 'vantle: src/totals.ts is off by a cent. Why?');
     const conversation = conversationIn(page);
     await conversation.getByText('The totals are', { exact: false }).waitFor();
     await app.screenshot('answer-grows');
@@ -54,7 +54,7 @@ test('a conversation grows, asks before it deletes, and goes on after a restart'
     model.script({ text: 'You asked about the totals.' });
     await say(page, 'What did I ask first?');
     await conversation.getByText('You asked about the totals.').waitFor();
-    expect(model.lastRequest.text).toContain('Why are the totals off by a cent?');
+    expect(model.lastRequest.text).toContain('vantle: src/totals.ts is off by a cent. Why?');
     expect(await app.stop()).toBe(0);
   }
 });

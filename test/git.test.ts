@@ -58,7 +58,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await page.getByRole('textbox', { name: 'Email' }).fill('ada@example.invalid');
   await answer(page, 'Save');
   await press(page, 'Stage all');
-  await message.fill('Start the ledger');
+  await message.fill('vantle: app/page');
   await press(page, /^Commit 5 files/);
   await page.getByText('Nothing to commit.').waitFor();
 
@@ -127,12 +127,12 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await expect.poll(() => repo.status()).toEqual([' M app/[id]/page.ts', '?? scratch.txt']);
   await dialogOf(page).waitFor({ state: 'detached' });
   await look(app, 'git-history');
-  await page.getByRole('button', { name: /^Start the ledger/ }).click();
+  await page.getByRole('button', { name: /^vantle: app.page/ }).click();
   await pick(page, 'More of this commit', 'Reset the branch to here…');
   await page.getByRole('radio', { name: /^Discard their changes/ }).click();
   await page.getByText('The uncommitted changes of 1 file are lost too.').waitFor();
   await answer(page, 'Reset and discard');
-  await expect.poll(() => [repo.subjects(), repo.status()]).toEqual([['Start the ledger'], ['?? scratch.txt']]);
+  await expect.poll(() => [repo.subjects(), repo.status()]).toEqual([['vantle: app/page'], ['?? scratch.txt']]);
 
   await openTab(page, 'Changes');
   repo.write({ 'scratch.txt': 'a line that is one of many\n'.repeat(30_000) });

@@ -47,7 +47,7 @@ test('Claude Code works on another machine, through a lost connection and the en
       { run: 'rm -rf old-tiles' },
       { text: words('tile'), paceMs: 150 },
     );
-    await say(page, 'Mend the roof');
+    await say(page, 'vantle: src/roof.ts leaks');
     const card = page.getByRole('region', { name: 'Permission request' }).filter({ hasText: 'old-tiles' });
     await card.getByRole('button', { name: 'Allow once' }).click();
     const conversation = conversationIn(page);
@@ -257,11 +257,12 @@ test('what was committed and changed on another machine comes into the project h
     .getByText('2 files are not committed on Attic: roof.txt, gutter.txt. 10 commits are not pushed.')
     .waitFor();
   await look(app, 'vantle-come-home');
-  await fieldOf(page, 'Commit message').fill('Mend the roof');
+  await fieldOf(page, 'Commit message').fill('vantle: src/roof.ts is mended');
   await answer(page, 'Work here');
   await page.getByText('The work is in main now.').waitFor();
   await look(app, 'vantle-home');
-  expect(here.git('log', '--format=%s %an').split('\n')).toHaveLength(12);
+  const commits = here.git('log', '--format=%s').split('\n');
+  expect([commits.length, commits[0]]).toEqual([12, 'vantle: src/roof.ts is mended']);
   expect([here.read('roof.txt'), here.read('gutter.txt'), here.git('diff', 'origin/main')]).toEqual([
     'mended\n',
     'new\n',

@@ -85,6 +85,13 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await openTab(page, 'Beside the conversation', /Files/);
     await see(page, 'from-the-rack.txt');
     await look(app, 'vantle-files');
+    // A text that begins like the key of a place is a text all the same.
+    await page.getByRole('treeitem', { name: 'from-the-rack.txt' }).click();
+    await page.getByRole('textbox', { name: 'Text of from-the-rack.txt' }).getByText('hello').click();
+    await page.keyboard.press('Home');
+    await page.keyboard.type('vantle: src/main.ts says ');
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => machine.run('cat work/from-the-rack.txt'), PATIENCE).toMatch(/^vantle: .* hello/);
     await openTab(page, 'Beside the conversation', /Git/);
     await see(page, 'from-the-rack.txt');
 
@@ -107,7 +114,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await answer(page, 'Copy, and work here');
     await page.getByRole('button', { name: 'Local', exact: true }).waitFor(PATIENCE);
     const [copy = ''] = readdirSync(home.folder).filter((name) => name.startsWith('shop-rack-'));
-    expect(readFileSync(join(home.folder, copy, 'from-the-rack.txt'), 'utf8')).toBe('hello\n');
+    expect(readFileSync(join(home.folder, copy, 'from-the-rack.txt'), 'utf8')).toBe('vantle: src/main.ts says hello\n');
   } finally {
     await machine.stop();
   }

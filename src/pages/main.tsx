@@ -11,7 +11,6 @@ import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
-import { withCheckoutCalls } from './vantles/checkout-calls.ts';
 import { warmUp } from './warm-up.ts';
 import { returnFocusAfterWork } from './window/focus-after-work.ts';
 
@@ -29,7 +28,7 @@ addEventListener(
 );
 returnFocusAfterWork();
 
-const workspace = new Workspace(withCheckoutCalls(api), FEATURES);
+const workspace = new Workspace(api, FEATURES);
 for (const feature of FEATURES) feature.start?.(workspace);
 followCloseKey(workspace);
 followOpenedPaths(workspace);

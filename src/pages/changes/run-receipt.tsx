@@ -10,7 +10,7 @@ import type {
 import type { Thread } from '../../lib/types/thread.ts';
 import { StepRow } from '../conversation/steps/step-row.tsx';
 import { crewOf } from '../state/crew.ts';
-import { placeOfThread, restOf, type FilePlace } from '../state/file-place.ts';
+import { placeOfThread, reach, type FilePlace } from '../state/file-place.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -186,9 +186,10 @@ function Files({
   totals: ReceiptTotals;
   more: boolean;
 }) {
-  const { api, notices } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, projectId, rest } = reach(workspace.api, place);
   const open = (path: string) =>
-    notices.attempt(() => api.invoke('projectFiles:openInEditor', place.projectId, path, ...restOf(place)));
+    workspace.notices.attempt(() => api.invoke('projectFiles:openInEditor', projectId, path, ...rest));
   return (
     files.length > 0 && (
       <Group

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { DraftReference } from '../state/drafts.ts';
-import { placeOfThread, restOf } from '../state/file-place.ts';
+import { placeOfThread, reach } from '../state/file-place.ts';
 import { wordOfTitle } from '../state/prompt-references.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -64,10 +64,10 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
         .slice(0, MOST)
         .map(({ id, name, description = '' }) => ({ id, word: name, title: `/${name}`, where: description }));
     }
-    const place = placeOfThread(thread);
+    const there = reach(api, placeOfThread(thread));
     const entries = query
-      ? await api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place))
-      : await api.invoke('projectFiles:list', place.projectId, '', ...restOf(place));
+      ? await there.api.invoke('projectFiles:search', there.projectId, query, 'all', ...there.rest)
+      : await there.api.invoke('projectFiles:list', there.projectId, '', ...there.rest);
     const paths = entries.map(({ kind, name, path }): Suggestion => ({
       id: path,
       word: path,

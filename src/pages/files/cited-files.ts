@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { keyOfPlace, restOf, type FilePlace } from '../state/file-place.ts';
+import { keyOfPlace, reach, type FilePlace } from '../state/file-place.ts';
 
 const GATHER_MS = 40;
 const MOST_AT_ONCE = 200;
@@ -39,10 +39,11 @@ export class CitedFiles {
     const asked = [...this.#waiting.values()];
     this.#waiting = new Map();
     for (const { place, names } of asked) {
+      const { api, projectId, rest } = reach(this.#api, place);
       const all = [...names.keys()];
       for (let from = 0; from < all.length; from += MOST_AT_ONCE) {
         const some = all.slice(from, from + MOST_AT_ONCE);
-        this.#api.invoke('projectFiles:resolveCitations', place.projectId, some, ...restOf(place)).then(
+        api.invoke('projectFiles:resolveCitations', projectId, some, ...rest).then(
           (found) => some.forEach((name) => names.get(name)?.(found[name] ?? null)),
           () => some.forEach((name) => names.get(name)?.(null)),
         );

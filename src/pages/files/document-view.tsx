@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { errorText } from '../../lib/error-text.ts';
 import type { EditedFiles } from './edited-files.ts';
 import { nameOf } from './path-names.ts';
-import { restOf, type FilePlace } from '../state/file-place.ts';
+import { reach, type FilePlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
@@ -22,7 +22,8 @@ export function DocumentView({
   useEffect(() => {
     let isShown = true;
     const read = async () => {
-      const info = place && (await api.invoke('projectFiles:getInfo', place.projectId, path, ...restOf(place)));
+      const there = place && reach(api, place);
+      const info = there && (await there.api.invoke('projectFiles:getInfo', there.projectId, path, ...there.rest));
       const at = info?.absolutePath ?? path;
       const html = await api.invoke('file:readDocumentPreview', at);
       if (html !== null) return { html };

@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
-import { restOf, type FilePlace } from '../state/file-place.ts';
+import { reach, type FilePlace } from '../state/file-place.ts';
 import { folderOf, nameOf } from './path-names.ts';
 
 /** Where an editor reads and writes its files. */
@@ -34,9 +34,8 @@ function withoutMark(disk: FileDisk): FileDisk {
   };
 }
 
-export function treeDisk(api: PageApi, place: FilePlace): FileDisk {
-  const { projectId } = place;
-  const rest = restOf(place);
+export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
+  const { api, projectId, rest } = reach(pageApi, place);
   return withoutMark({
     read: (path) => api.invoke('projectFiles:read', projectId, path, ...rest),
     write: (path, text, revision) => api.invoke('projectFiles:save', projectId, path, text, revision, ...rest),

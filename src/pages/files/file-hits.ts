@@ -1,5 +1,5 @@
 import type { Hit } from '../palette/chooser.tsx';
-import { restOf } from '../state/file-place.ts';
+import { reach } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { folderOf } from './path-names.ts';
 
@@ -11,7 +11,8 @@ export async function fileHits(workspace: Workspace, query: string): Promise<Hit
   const folder = thread && workspace.folders.of(thread);
   if (!folder) return [];
   const { place, tree, files } = folder;
-  const entries = await workspace.api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place));
+  const { api, projectId, rest } = reach(workspace.api, place);
+  const entries = await api.invoke('projectFiles:search', projectId, query, 'all', ...rest);
   return entries
     .filter((entry) => entry.kind === 'file')
     .slice(0, MOST_FILES)

@@ -3,7 +3,7 @@ import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { folderOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
-import { restOf } from '../state/file-place.ts';
+import { reach } from '../state/file-place.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -11,14 +11,14 @@ import { useAnswer } from '../ui/use-answer.ts';
 /** Finds files by name; the tree stands below until something is typed. */
 export function FileSearch({ folder, children }: { folder: WorkFolder; children: React.ReactNode }) {
   const workspace = useWorkspace();
-  const { api } = workspace;
   const ide = ideOf(workspace);
   const { place, files, tree } = folder;
+  const { api, projectId, rest } = reach(workspace.api, place);
   const [text, setText] = useState('');
   const [at, setAt] = useState(0);
   const query = text.trim();
   const answer = useAnswer(query, async () =>
-    query ? api.invoke('projectFiles:search', place.projectId, query, 'all', ...restOf(place)) : [],
+    query ? api.invoke('projectFiles:search', projectId, query, 'all', ...rest) : [],
   );
   const found = answer?.value?.filter((entry) => entry.kind === 'file') ?? [];
   const open = (entry: ProjectFileEntry | undefined) => {

@@ -2,7 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { EditedFiles } from './edited-files.ts';
-import { restOf, type FilePlace } from '../state/file-place.ts';
+import { reach, type FilePlace, type Reach } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
@@ -23,6 +23,8 @@ export class FileTree {
   /** Why the top folder could not be read. */
   readonly failure = new Store<string | null>(null);
   readonly #api: PageApi;
+  readonly #projectId: string;
+  readonly #rest: Reach['rest'];
   readonly #notices: Notices;
   readonly #place: FilePlace;
   readonly #edited: Pick<EditedFiles, 'moved' | 'forget'>;
@@ -31,7 +33,7 @@ export class FileTree {
   readonly #patience = new Patience();
 
   constructor(api: PageApi, notices: Notices, place: FilePlace, edited: Pick<EditedFiles, 'moved' | 'forget'>) {
-    this.#api = api;
+    ({ api: this.#api, projectId: this.#projectId, rest: this.#rest } = reach(api, place));
     this.#notices = notices;
     this.#place = place;
     this.#edited = edited;
@@ -107,17 +109,17 @@ export class FileTree {
     return this.#change(folder, () =>
       this.#api.invoke(
         kind === 'file' ? 'projectFiles:createFile' : 'projectFiles:createDirectory',
-        this.#place.projectId,
+        this.#projectId,
         folder,
         name,
-        ...restOf(this.#place),
+        ...this.#rest,
       ),
     );
   }
 
   async rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
     const renamed = await this.#change(folderOf(path), () =>
-      this.#api.invoke('projectFiles:rename', this.#place.projectId, path, name, ...restOf(this.#place)),
+      this.#api.invoke('projectFiles:rename', this.#projectId, path, name, ...this.#rest),
     );
     if (renamed) this.#edited.moved(path, renamed.path);
     return renamed;
@@ -139,8 +141,10 @@ export class FileTree {
   /** Brings an entry of this folder, or of another that threads work in. */
   async paste({ place, path, mode }: CopiedEntry, folder: string): Promise<ProjectFileEntry | undefined> {
     const { projectId, scopeBucketId, threadId } = this.#place;
+    // Either end may lie on another machine.
+    const api = parseRemoteScopeKey(scopeBucketId) ? this.#api : reach(this.#api, place).api;
     const pasted = await this.#change(folder, () =>
-      this.#api.invoke(
+      api.invoke(
         'projectFiles:paste',
         place.projectId,
         path,
@@ -161,26 +165,14 @@ export class FileTree {
   /** Copies files from elsewhere on the computer. */
   async import(files: readonly File[], folder: string): Promise<void> {
     await this.#change(folder, async () =>
-      this.#api.invoke(
-        'projectFiles:importPaths',
-        this.#place.projectId,
-        await this.#pathsOf(files),
-        folder,
-        ...restOf(this.#place),
-      ),
+      this.#api.invoke('projectFiles:importPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
     );
   }
 
   /** The same, but what already lies in this folder moves. */
   async drop(files: readonly File[], folder: string): Promise<void> {
     const dropped = await this.#change(folder, async () =>
-      this.#api.invoke(
-        'projectFiles:dropPaths',
-        this.#place.projectId,
-        await this.#pathsOf(files),
-        folder,
-        ...restOf(this.#place),
-      ),
+      this.#api.invoke('projectFiles:dropPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
     );
     for (const { entry, movedFrom } of dropped ?? []) {
       if (movedFrom === undefined) continue;
@@ -191,7 +183,7 @@ export class FileTree {
 
   async delete(path: string): Promise<void> {
     await this.#change(folderOf(path), async () => {
-      await this.#api.invoke('projectFiles:delete', this.#place.projectId, path, ...restOf(this.#place));
+      await this.#api.invoke('projectFiles:delete', this.#projectId, path, ...this.#rest);
       this.#edited.forget(path);
     });
   }
@@ -211,7 +203,7 @@ export class FileTree {
   async #read(folder: string): Promise<void> {
     let failure: string | null = null;
     const entries = await this.#api
-      .invoke('projectFiles:list', this.#place.projectId, folder, ...restOf(this.#place))
+      .invoke('projectFiles:list', this.#projectId, folder, ...this.#rest)
       .catch((error: unknown) => {
         failure = sentenceOf(error);
       });

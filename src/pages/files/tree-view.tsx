@@ -12,7 +12,6 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { restOf } from '../state/file-place.ts';
 import { folderOf, nameWithoutEnding } from './path-names.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -222,7 +221,8 @@ function TreeLine({
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
   // Other programs get the file itself, which must be at hand before the drag begins.
   const offer = (event: PointerEvent) => {
-    if (event.button === 0) api.startFileDrag(folder.place.projectId, [entry.path], ...restOf(folder.place));
+    const { projectId, scopeBucketId, threadId } = folder.place;
+    if (event.button === 0) api.startFileDrag(projectId, [entry.path], scopeBucketId, threadId);
   };
   return (
     <div

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { restOf } from '../state/file-place.ts';
+import { reach } from '../state/file-place.ts';
 import { enterText } from './file-body.tsx';
 import { folderOf, nameOf } from './path-names.ts';
 import { useStore } from '../state/store.ts';
@@ -24,7 +24,8 @@ export function useEntryActions(
   choose: (path: string | null) => void,
 ) {
   const workspace = useWorkspace();
-  const { api, features, folders, notices } = workspace;
+  const { features, folders, notices } = workspace;
+  const { api, projectId, rest } = reach(workspace.api, place);
   const copied = useStore(folders.copied);
   const cleanupEntry = useCleanupEntry(place);
   const [editors, setEditors] = useState<readonly DetectedEditor[]>([]);
@@ -50,7 +51,7 @@ export function useEntryActions(
     workspace.asked.set(question);
     // A large folder takes a moment to count, and the question stands without it.
     if (isFolder)
-      api.invoke('projectFiles:measure', place.projectId, entry.path, ...restOf(place)).then(
+      api.invoke('projectFiles:measure', projectId, entry.path, ...rest).then(
         (held) =>
           workspace.asked.update((now) => (now === question ? { ...question, text: everythingIn(held) + loss } : now)),
         () => undefined,
@@ -61,7 +62,7 @@ export function useEntryActions(
     // Other programs get the file itself, where the desktop can hand one over.
     void navigator.clipboard
       .writeText(path)
-      .then(() => api.invoke('projectFiles:copyToClipboard', place.projectId, [path], path, ...restOf(place)))
+      .then(() => api.invoke('projectFiles:copyToClipboard', projectId, [path], path, ...rest))
       .catch(() => undefined);
   };
   /** What was copied last: here, or by another program. */
@@ -72,9 +73,7 @@ export function useEntryActions(
     if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
   const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
-    void notices.attempt(() =>
-      api.invoke('projectFiles:openInEditorWith', place.projectId, path, editor.id, place.scopeBucketId),
-    );
+    void notices.attempt(() => api.invoke('projectFiles:openInEditorWith', projectId, path, editor.id, rest[0]));
 
   const outside = (entry: ProjectFileEntry): MenuEntry[] => {
     // Threads with a folder of their own have no project that other programs could open.
@@ -100,8 +99,7 @@ export function useEntryActions(
         : []),
       {
         label: 'Save a copy…',
-        run: () =>
-          void notices.attempt(() => api.invoke('projectFiles:saveAs', place.projectId, entry.path, ...restOf(place))),
+        run: () => void notices.attempt(() => api.invoke('projectFiles:saveAs', projectId, entry.path, ...rest)),
       },
     ];
   };
@@ -114,7 +112,7 @@ export function useEntryActions(
     /** It takes a moment to find the programs of this machine. */
     prepareMenu: () => {
       if (!editors.length)
-        api.invoke('editors:detect').then(
+        workspace.api.invoke('editors:detect').then(
           (found) => setEditors(found.filter(({ available }) => available)),
           () => undefined,
         );

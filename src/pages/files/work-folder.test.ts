@@ -18,16 +18,22 @@ const ENTRY = { name: 'a.txt', path: 'a.txt', kind: 'file' };
 
 function openFolders() {
   const disk = { isThere: true, folders: new Map([['', [ENTRY]]]) };
-  const invoke = async (channel: string, _projectId: string, path: string) => {
-    if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/home/ada/shop'");
-    return channel === 'projectFiles:list'
+  const asked: unknown[][] = [];
+  const answer = (channel: string, path: string) =>
+    channel === 'projectFiles:list'
       ? disk.folders.get(path)
       : { path: 'a.txt', content: 'one', revision: '1', size: 3, modifiedAt: 0 };
+  const invoke = async (channel: string, ...args: string[]) => {
+    asked.push([channel, ...args]);
+    if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/home/ada/shop'");
+    const [, , there = '', own = []] = args;
+    return channel === 'vantle:rootOperation' ? answer(there, own[0] ?? '') : answer(channel, args[1] ?? '');
   };
   const api = { invoke, on: () => () => undefined, send: () => undefined } as unknown as PageApi;
   const kept = new TextKeeper().nextPage();
   const folders = new WorkFolders(api, new Notices(), kept);
   return {
+    asked,
     disk,
     folders,
     kept,
@@ -68,6 +74,27 @@ test('the files of another machine are there again once it is', async () => {
   expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [source, inside, ENTRY]]);
   leave();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('what is copied from or to another machine goes by way of it', async () => {
+  const { asked, of } = openFolders();
+  const far = remoteScopeKey('attic', 't');
+  for (const [from, to] of [
+    ['pay', 'default'],
+    ['pay', far],
+    [far, 'pay'],
+    [far, far],
+  ] as const) {
+    await of(to).tree.paste({ place: of(from).place, path: 'a.txt', mode: 'copy' }, 'src');
+  }
+  const ends = (from?: string, to?: string) => ['p', 'a.txt', 'p', 'src', 'copy', from, to, undefined, undefined];
+  const there = (...args: unknown[]) => ['vantle:rootOperation', 'p', 't', 'projectFiles:paste', args, 'attic'];
+  expect(asked.filter((call) => call.includes('projectFiles:paste'))).toEqual([
+    ['projectFiles:paste', ...ends('pay')],
+    there(...ends('pay', far)),
+    there(...ends(far, 'pay')),
+    there(...ends(far, far)),
+  ]);
 });
 
 test('a folder that cannot be read does not pass for an empty one', async () => {

@@ -9,7 +9,7 @@ import type {
   GitStatus,
 } from '../../lib/types/source-control/git.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { type FilePlace, keyOfPlace } from '../state/file-place.ts';
+import { type FilePlace, keyOfPlace, reach } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -67,10 +67,11 @@ export class Checkout {
 
   constructor(workspace: Workspace, place: FilePlace) {
     this.workspace = workspace;
-    this.api = workspace.api;
     this.place = place;
-    this.projectId = place.projectId;
-    this.scope = place.scopeBucketId;
+    const { api, projectId, rest } = reach(workspace.api, place);
+    this.api = api;
+    this.projectId = projectId;
+    [this.scope] = rest;
   }
 
   get snapshot(): Snapshot | undefined {
@@ -185,7 +186,7 @@ export class Checkout {
       this.conflicts.keepOnly(status.conflicted);
       // The left column and the thread's head name the project's branch too.
       const hasMoved = before?.status.branch !== status.branch || before.recent[0]?.hash !== recent[0]?.hash;
-      if (hasMoved && !scope) void this.workspace.projects.readBranches();
+      if (hasMoved && !this.place.scopeBucketId) void this.workspace.projects.readBranches();
       await this.#lookIntoFiles(status);
     } catch (error) {
       const failure = sentenceOf(error);

@@ -8,7 +8,7 @@ import type { GitProps } from './checkout.ts';
 
 /** The message stays until its commit is made. */
 export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
-  const unsaved = useUnsaved<string>(`commit message ${checkout.projectId} ${checkout.scope ?? ''}`);
+  const unsaved = useUnsaved<string>(`commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`);
   const typed = unsaved.content;
   const [isCommitting, setIsCommitting] = useState(false);
   /** The commit that stood there when the reader chose to amend it; another may have followed since. */

@@ -92,7 +92,8 @@ export function IdentityDialog({ checkout, onClose }: DialogProps) {
 }
 
 export function CredentialsDialog({ checkout, onClose }: DialogProps) {
-  const { api, projectId } = checkout;
+  const { projectId, workspace } = checkout;
+  const { api } = workspace;
   const answer = useAnswer('', () => api.invoke('git:getCredentialStatus', projectId), useStore(checkout.looks));
   const { configured = false, secureStorageAvailable = true } = answer?.value ?? {};
   const [token, setToken] = useState('');

@@ -1,6 +1,6 @@
 import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
 import type { RepositoryTarget } from '../../lib/types/source-control/github.ts';
-import type { FilePlace } from '../state/file-place.ts';
+import { type FilePlace, reach } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** The repository on GitHub that a project's origin names. */
@@ -10,8 +10,9 @@ export async function findOrigin({ api }: Workspace, projectId: string): Promise
 }
 
 /** The branch that pull requests go into at first. Git knows it only of a clone, or once it has fetched. */
-export async function findTrunk({ api }: Workspace, { projectId, scopeBucketId }: FilePlace): Promise<string> {
-  return (await api.invoke('git:defaultBranch', projectId, scopeBucketId).catch(() => null)) ?? 'main';
+export async function findTrunk(workspace: Workspace, place: FilePlace): Promise<string> {
+  const { api, projectId, rest } = reach(workspace.api, place);
+  return (await api.invoke('git:defaultBranch', projectId, rest[0]).catch(() => null)) ?? 'main';
 }
 
 export function openPullRequest({ navigation }: Workspace, projectId: string, number: number): void {

@@ -12,7 +12,7 @@ import type {
   IdeServerState,
 } from '../../lib/types/ide.ts';
 import type { WorkFolder } from '../files/work-folder.ts';
-import { restOf, type FilePlace } from '../state/file-place.ts';
+import { reach, type FilePlace } from '../state/file-place.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
@@ -111,12 +111,8 @@ export class Ide {
   }
 
   ask(place: FilePlace, request: Asking): Promise<IdeAnswer> {
-    return this.#workspace.api.invoke(
-      'projectFiles:ide',
-      place.projectId,
-      { owner: this.#owner, ...request },
-      ...restOf(place),
-    );
+    const { api, projectId, rest } = reach(this.#workspace.api, place);
+    return api.invoke('projectFiles:ide', projectId, { owner: this.#owner, ...request }, ...rest);
   }
 
   connect(editor: ConnectedEditor): void {

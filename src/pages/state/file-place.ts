@@ -1,6 +1,8 @@
+import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { parseRemoteScopeKey, remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { isRootChannel } from '../../lib/vantles/root-channels.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 
@@ -12,11 +14,26 @@ export interface FilePlace {
   threadId?: string;
 }
 
-/** The arguments that close most calls about files. */
-export const restOf = ({ scopeBucketId, threadId }: FilePlace): [scopeBucketId?: string, threadId?: string] => [
-  scopeBucketId,
-  threadId,
-];
+/** Who answers for the files and the git of a place, and the arguments by which it knows them. */
+export interface Reach {
+  api: PageApi;
+  projectId: string;
+  /** They close most calls. Another machine is asked about one checkout, and needs none. */
+  rest: [scopeBucketId?: string, threadId?: string];
+}
+
+export function reach(api: PageApi, { projectId, scopeBucketId, threadId }: FilePlace): Reach {
+  const remote = parseRemoteScopeKey(scopeBucketId);
+  if (!remote) return { api, projectId, rest: [scopeBucketId, threadId] };
+  const invoke = (channel: string, ...args: unknown[]): Promise<unknown> => {
+    if (!isRootChannel(channel)) return Promise.reject(new Error('This works only with files on this computer.'));
+    // A copy names both of its ends.
+    const own = channel === 'projectFiles:paste' ? args : args.slice(1);
+    return api.invoke('vantle:rootOperation', projectId, remote.threadId, channel, own, remote.vantleId);
+  };
+  // The contracts type what each channel answers, wherever it runs.
+  return { api: { ...api, invoke: invoke as PageApi['invoke'] }, projectId, rest: [] };
+}
 
 export function placeOfThread(thread: Thread): FilePlace {
   const vantleId = thread.settings?.vantleId;

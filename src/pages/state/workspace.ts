@@ -19,7 +19,7 @@ import { ModelCatalogs } from './catalogs.ts';
 import { CitedFiles } from '../files/cited-files.ts';
 import { Drafts } from './drafts.ts';
 import { EarlyWords } from './early-words.ts';
-import { placeOfThread, restOf } from './file-place.ts';
+import { placeOfThread, reach } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { KeptTexts } from './kept-texts.ts';
 import { Navigation } from './navigation.ts';
@@ -405,10 +405,8 @@ export class Workspace {
   async openInEditor(path: string): Promise<void> {
     const thread = this.currentThread();
     if (!thread) return;
-    const place = placeOfThread(thread);
-    await this.notices.attempt(() =>
-      this.api.invoke('projectFiles:openInEditor', place.projectId, path, ...restOf(place)),
-    );
+    const { api, projectId, rest } = reach(this.api, placeOfThread(thread));
+    await this.notices.attempt(() => api.invoke('projectFiles:openInEditor', projectId, path, ...rest));
   }
 
   async stopTurn(thread: Thread): Promise<void> {

@@ -3,7 +3,7 @@ import type { TerminalHandoff } from '../../lib/types/harness.ts';
 import type { TerminalStart } from '../../lib/types/terminal.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
-import { placeOfThread } from '../state/file-place.ts';
+import { placeOfThread, reach } from '../state/file-place.ts';
 import { Store } from '../state/store.ts';
 import type { DockPart, UnseenRun } from '../feature.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -140,7 +140,8 @@ export class Terminals {
     thread: Thread,
     { cols, rows }: TerminalSize,
   ): Promise<TerminalStart> {
-    const { projectId, scopeBucketId } = placeOfThread(thread);
+    const { projectId, rest } = reach(this.#api, placeOfThread(thread));
+    const [scopeBucketId] = rest;
     if (!command) return this.#api.invoke('pty:create', id, projectId, thread.id, cols, rows, scopeBucketId, directory);
     const { script = '', values = {} } = command;
     const started = this.#api.invoke(

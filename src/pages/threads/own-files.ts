@@ -1,6 +1,6 @@
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
 import { someOf } from '../scopes/scope-facts.ts';
-import { placeOfThread, restOf } from '../state/file-place.ts';
+import { placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** Names what lies in the folders that go with their threads, if anything does. Runs of an assistant share one, which stays. */
@@ -10,7 +10,9 @@ export async function ownFilesGo({ api }: Workspace, threads: readonly Thread[])
     .map(placeOfThread)
     .filter(({ threadId }) => threadId !== undefined);
   const lists = await Promise.all(
-    places.map((place) => api.invoke('projectFiles:list', place.projectId, '', ...restOf(place)).catch(() => [])),
+    places.map(({ projectId, threadId }) =>
+      api.invoke('projectFiles:list', projectId, '', undefined, threadId).catch(() => []),
+    ),
   );
   const names = lists.flatMap((entries) => entries.map(({ name }) => name)).filter((name) => name !== '.tdl');
   return names.length > 0 ? ` So do the files of its own folder: ${someOf(names)}.` : '';

@@ -13,8 +13,8 @@ test.each([
   ['would meet an open rebase', {}, { conflictState: 'rebase' }, { obstacle: /open rebase here/ }],
 ])('work on another machine %s', async (_, there, here, expected) => {
   const branch = { kind: 'local', current: false, upstream: null, ahead: 0 };
-  const answers: Record<string, (scope?: unknown) => unknown> = {
-    'git:status': (scope) => ({ ...clean, ...(scope ? there : here) }),
+  const answers: Record<string, (isThere: boolean) => unknown> = {
+    'git:status': (isThere) => ({ ...clean, ...(isThere ? there : here) }),
     'git:branches': () => [
       { ...branch, name: 'main', current: true },
       { ...branch, name: 'only-there' },
@@ -22,7 +22,8 @@ test.each([
     ],
     'git:remotes': () => [{ name: 'origin', url: 'git://host/repository' }],
   };
-  const invoke = async (channel: string, _project: string, ...rest: unknown[]) => answers[channel]?.(rest.at(-1)) ?? [];
+  const invoke = async (channel: string, _project: string, _thread: string, asked: string) =>
+    (channel === 'vantle:rootOperation' ? answers[asked]?.(true) : answers[channel]?.(false)) ?? [];
   const workspace = { api: { invoke }, projects: { readBranches() {} } } as unknown as Workspace;
   const { into, obstacle, alsoUnpushed } = await lookAtWork(workspace, thread);
   expect({ into, obstacle }).toEqual({

@@ -78,7 +78,7 @@ async function commitAll(there: Checkout, here: Checkout, message: string): Prom
   const { api, projectId, scope } = there;
   // A new machine seldom knows who commits.
   const { configured } = await api.invoke('git:getIdentity', projectId, scope);
-  const { name, email } = configured ? {} : await api.invoke('git:getIdentity', projectId, here.scope);
+  const { name, email } = configured ? {} : await here.api.invoke('git:getIdentity', projectId, here.scope);
   if (name && email) await api.invoke('git:setIdentity', projectId, { name, email }, scope);
   const { changes } = await api.invoke('git:status', projectId, scope);
   await api.invoke('git:stage', projectId, pathsOf(changes), scope);

@@ -53,8 +53,7 @@ function Form({
   trunk,
   onClose,
 }: Omit<Props, 'scope'> & { checkout: Checkout; snapshot: Snapshot; trunk: string }) {
-  const { api, args, projectId } = repository;
-  const { scope } = checkout;
+  const { api, projectId, scope } = checkout;
   const [head, setHead] = useState((!status.detached && status.branch) || trunk);
   const [base, setBase] = useState(trunk);
   const [title = '', setTitle] = useDraft(repository, 'new title');
@@ -68,7 +67,7 @@ function Form({
   const canCommit = head === status.branch && !status.clean && status.conflictState === 'none';
   const commits = wantsCommit && canCommit;
   const pushes = commits || isUnpushed(branches.find(({ kind, name }) => kind === 'local' && name === head));
-  const compared = useAnswer(`${base} ${head}`, () => api.invoke('pr:compare', ...args, base, head, scope));
+  const compared = useAnswer(`${base} ${head}`, () => api.invoke('pr:compare', ...repository.args, base, head, scope));
   const comparison = compared?.value?.status === 'signed_out' ? undefined : compared?.value;
   const hasChanges = commits || comparison?.hasChanges !== false;
   const names = (wanted: (branch: GitBranch) => boolean, taken: string) =>
