@@ -96,12 +96,12 @@ export function conversationAnswers(standIn: StandIn): Handlers {
     }),
     'shell:revealPath': () => true,
     // The agent is always in the middle of a step.
-    'agent:steerPrompt': (projectId, threadId, text, _attachments, id = 'steered') => ({
-      message: keepUnread(projectId, threadId, text, id, 'step'),
+    'agent:steerPrompt': (projectId, threadId, text, _attachments, { userMessageId = 'steered' } = {}) => ({
+      message: keepUnread(projectId, threadId, text, userMessageId, 'step'),
       held: true,
     }),
-    'agent:sendNext': (projectId, threadId, text, _attachments, id = 'next') =>
-      keepUnread(projectId, threadId, text, id, 'turn'),
+    'agent:sendNext': (projectId, threadId, text, _attachments, { userMessageId = 'next' } = {}) =>
+      keepUnread(projectId, threadId, text, userMessageId, 'turn'),
     'agent:discardSteer': (projectId, threadId, userMessageId) => {
       world.messages[threadId] = messagesOf(threadId).filter(({ id }) => id !== userMessageId);
       standIn.emit('agent:event', { type: 'steer.discarded', sessionId: `session-${threadId}`, userMessageId });

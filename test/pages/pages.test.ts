@@ -416,7 +416,7 @@ describe('messages', () => {
     await page.keyboard.press('Enter');
     await soon(() => message(page).inputValue()).toBe('Look at @src/webhooks/retry-policy.ts ');
     await page.keyboard.press('Enter');
-    await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[9]).toEqual([
+    await soon(async () => (await callsOf(page, 'agent:sendPrompt'))[0]?.[5]).toHaveProperty('projectReferences', [
       { id: 'path-0', name: 'retry-policy.ts', path: 'src/webhooks/retry-policy.ts', kind: 'file' },
     ]);
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();

@@ -344,7 +344,7 @@ export class StandIn {
         (world.messages[threadId] ??= []).push(message);
         return message;
       },
-      'agent:sendPrompt': (_projectId, id, _settings, text, _attachments, _action, userMessageId = 'sent') => {
+      'agent:sendPrompt': (_projectId, id, _settings, text, _attachments, { userMessageId = 'sent' } = {}) => {
         const message = {
           id: userMessageId,
           role: 'user' as const,

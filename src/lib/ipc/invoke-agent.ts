@@ -1,6 +1,6 @@
 import type { AccountUsageQuery, AccountUsageTelemetry } from '../types/providers/account-usage.ts';
 import type { PermissionRequest } from '../types/agent-event.ts';
-import type { AgentMessage, UserPresentation } from '../types/agent-message.ts';
+import type { AgentMessage } from '../types/agent-message.ts';
 import type { DelegatedAttention } from '../types/delegated-attention.ts';
 import type { DirectReply } from '../types/direct-reply.ts';
 import type { HarnessRestartResult, ModelContext, PromptAttachment, ScopedHarnessCommand } from '../types/driver.ts';
@@ -19,7 +19,7 @@ import type { ImageDescriptorAction, ImageDescriptorCard } from '../types/tools/
 import type { AssignmentDraftAnswer, AssignmentPlan } from '../types/planning/assignment.ts';
 import type { AuditReport } from '../types/planning/audit-report.ts';
 import type { PendingQuestionRequest } from '../types/pending-question.ts';
-import type { AssignmentTaskReference, ProjectPromptReference, PromptReference } from '../types/prompt-reference.ts';
+import type { MessageDetails, PromptReference } from '../types/prompt-reference.ts';
 import type { ProviderCatalog } from '../types/provider-catalog.ts';
 import type { SessionStatus } from '../types/session.ts';
 import type { ThreadProcess } from '../types/task-manager.ts';
@@ -27,41 +27,17 @@ import type { Thread, ThreadModelSelection, ThreadSettings } from '../types/thre
 import type { McpProbeResult, McpProbeTarget } from '../types/utility.ts';
 import { channel } from './channel.ts';
 
-type SentPrompt = [
-  projectId: string,
-  threadId: string,
-  settings: ThreadSettings,
-  text: string,
-  attachments: PromptAttachment[],
-  specAction?: 'implement',
-  userMessageId?: string,
-  promptContext?: string,
-  promptReferences?: PromptReference[],
-  projectReferences?: ProjectPromptReference[],
-  presentation?: UserPresentation,
-  taskReferences?: AssignmentTaskReference[],
-];
-
-type SteeredPrompt = [
-  projectId: string,
-  threadId: string,
-  text: string,
-  attachments: PromptAttachment[],
-  userMessageId?: string,
-  promptContext?: string,
-  promptReferences?: PromptReference[],
-  projectReferences?: ProjectPromptReference[],
-  presentation?: UserPresentation,
-  taskReferences?: AssignmentTaskReference[],
-];
+type Words = [text: string, attachments: PromptAttachment[], details?: MessageDetails];
+type Prompt = [projectId: string, threadId: string, settings: ThreadSettings, ...words: Words];
 
 export const invokeAgentContract = {
-  'agent:sendPrompt': channel<(...prompt: SentPrompt) => AgentMessage>(),
+  'agent:sendPrompt': channel<(...prompt: Prompt) => AgentMessage>(),
   /** The named message goes, with everything after it, unless the prompt is refused. */
-  'agent:sendInstead': channel<(replaces: string, ...prompt: SentPrompt) => AgentMessage>(),
-  'agent:steerPrompt': channel<(...prompt: SteeredPrompt) => { message: AgentMessage; held: boolean }>(),
+  'agent:sendInstead': channel<(replaces: string, ...prompt: Prompt) => AgentMessage>(),
+  'agent:steerPrompt':
+    channel<(projectId: string, threadId: string, ...words: Words) => { message: AgentMessage; held: boolean }>(),
   /** Leaves the running turn alone: the prompt begins the next one. */
-  'agent:sendNext': channel<(...prompt: SteeredPrompt) => AgentMessage>(),
+  'agent:sendNext': channel<(projectId: string, threadId: string, ...words: Words) => AgentMessage>(),
   /** A message that no agent has read is sent after all. */
   'agent:sendUnread': channel<(projectId: string, threadId: string, userMessageId: string) => void>(),
   'agent:refreshModelContext':

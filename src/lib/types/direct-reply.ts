@@ -1,5 +1,5 @@
 import type { PromptAttachment } from './driver.ts';
-import type { AssignmentTaskReference, ProjectPromptReference, PromptReference } from './prompt-reference.ts';
+import type { MessageDetails } from './prompt-reference.ts';
 
 /** The message that is answered. */
 export interface ReplyTarget {
@@ -11,19 +11,13 @@ export interface ReplyTarget {
   excerpt: string;
 }
 
-export interface DirectReply {
+export interface DirectReply extends MessageDetails {
   /** The conversation that the user reads. */
   fromProjectId: string;
   fromThreadId: string;
   target: ReplyTarget;
   text: string;
   attachments: PromptAttachment[];
-  /** What the page calls the reply already; only in the thread that is answered. */
-  userMessageId?: string;
-  /** What the words point at. */
-  selections?: PromptReference[];
-  paths?: ProjectPromptReference[];
-  tasks?: AssignmentTaskReference[];
   /** Leaves the running turn of that conversation alone. */
   isNext?: boolean;
   /** An earlier message where the user reads, which goes with everything after it unless the reply is refused. */

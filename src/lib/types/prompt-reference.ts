@@ -1,4 +1,4 @@
-import type { MessageReference } from './agent-message.ts';
+import type { MessageReference, UserPresentation } from './agent-message.ts';
 
 /** A selection the user attached to a prompt. */
 export interface PromptReference extends MessageReference {
@@ -21,4 +21,18 @@ export interface ProjectPromptReference {
 export interface AssignmentTaskReference {
   assignmentId: string;
   taskId: string;
+}
+
+/** What goes with a message besides its words and files, from where it is written to the conversation that keeps it. */
+export interface MessageDetails {
+  /** What the sender calls the message already. */
+  userMessageId?: string;
+  /** A step of the planning that it begins. */
+  specAction?: 'implement';
+  /** Words for the agent alone. */
+  promptContext?: string;
+  promptReferences?: readonly PromptReference[];
+  projectReferences?: readonly ProjectPromptReference[];
+  taskReferences?: readonly AssignmentTaskReference[];
+  presentation?: UserPresentation;
 }

@@ -43,7 +43,7 @@ const drafts: Draft[] = [
 
 test.for(drafts)('a message that was sent can be taken up as it was written: $text', (draft) => {
   const message = outgoingMessage(draft, 'asked');
-  const stored = { ...asShown(message, thread), projectReferences: message.paths };
+  const stored = { ...asShown(message, thread), projectReferences: message.details.projectReferences };
   const [turn] = makeTurnReader()([stored]);
   expect(draftOf(turn!.ask!, thread)).toEqual(draft);
 });

@@ -64,7 +64,10 @@ export class PlanWork {
     const { api } = this.#workspace;
     await this.do(async (...ids) => {
       const { settings = {} } = await this.#workspace.requireModel(this.#now());
-      await api.invoke('agent:sendPrompt', ...ids, settings, text, attachments, specAction, messageId());
+      await api.invoke('agent:sendPrompt', ...ids, settings, text, attachments, {
+        specAction,
+        userMessageId: messageId(),
+      });
     });
   }
 

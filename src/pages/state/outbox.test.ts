@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { MessageDetails } from '../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Drafts } from './drafts.ts';
 import { Notices } from './notices.ts';
@@ -29,7 +30,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     async invoke(channel: string, ...request: unknown[]) {
       if (channel === 'agent:sendPrompt') {
         const taken = sendPrompt(String(request[3]));
-        stored.push({ id: request[6] });
+        stored.push({ id: (request[5] as MessageDetails).userMessageId });
         listeners['thread:messagesChanged']?.(thread.projectId, thread.id);
         return taken;
       }

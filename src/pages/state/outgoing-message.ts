@@ -3,6 +3,7 @@ import { runsOnVantle } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import type { AgentMessage, FilePart, ReplyPart } from '../../lib/types/agent-message.ts';
+import type { MessageDetails } from '../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Answered, Draft } from './drafts.ts';
 import { wordsOfComments } from './element-comments.ts';
@@ -28,10 +29,10 @@ export function isForLaterModel(thread: Thread): boolean {
 }
 
 /** A message on its way from the composer to an agent. */
-interface OutgoingMessage extends ReturnType<typeof referencesOf> {
-  id: string;
+interface OutgoingMessage {
   text: string;
   files: readonly FilePart[];
+  details: MessageDetails & { userMessageId: string };
   answers: Answered | undefined;
   replaces: string | undefined;
 }
@@ -47,15 +48,16 @@ export function outgoingMessage(draft: Draft, id: string): OutgoingMessage {
   }));
   const text = draft.text || wordsOfComments(draft.comments);
   const { answers, replaces } = draft;
-  return { id, text, files, answers, replaces, ...referencesOf(draft) };
+  return { text, files, details: { userMessageId: id, ...referencesOf(draft) }, answers, replaces };
 }
 
 /** As it stands in the thread until that has it. */
 export function asShown(
-  { id, text, files, answers, selections }: OutgoingMessage,
+  { text, files, details, answers }: OutgoingMessage,
   thread: Thread | undefined,
   isNext: boolean,
 ): AgentMessage {
+  const { userMessageId: id, promptReferences = [] } = details;
   return {
     id,
     role: 'user',
@@ -65,7 +67,7 @@ export function asShown(
       ...(text ? [{ type: 'text' as const, id: `${id}-text`, messageID: id, text }] : []),
       ...files,
     ],
-    references: selections,
+    references: [...promptReferences],
     createdAt: Date.now(),
     ...(isNext && { unread: 'turn' }),
   };
@@ -78,58 +80,31 @@ export async function deliver(
   message: OutgoingMessage,
   isAskedToWait: boolean,
 ): Promise<string> {
-  const { id, text, answers, replaces, selections, paths, tasks } = message;
+  const { text, files, details, answers, replaces } = message;
   // The turn may have begun after the message had left the composer.
-  const isNext = isAskedToWait || (takesNoWords(thread) && !replaces && tasks.length === 0);
-  const attachments = message.files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
+  const isNext = isAskedToWait || (takesNoWords(thread) && !replaces && !details.taskReferences?.length);
+  const attachments = files.map(({ mime, url, filename }) => ({ mime, url, ...(filename && { filename }) }));
   if (answers) {
     const from = { projectId: thread.projectId, threadId: thread.id, title: thread.title };
     const delivered = await api.invoke('agent:sendDirectReply', {
+      ...details,
       fromProjectId: from.projectId,
       fromThreadId: from.threadId,
       target: { ...from, ...answers },
       text,
       attachments,
-      userMessageId: id,
-      selections,
-      paths,
-      tasks,
       ...(replaces && { replaces }),
       ...(isNext && { isNext }),
     });
     return delivered.id;
   }
-  const prompt = [
-    thread.projectId,
-    thread.id,
-    thread.settings ?? {},
-    text,
-    attachments,
-    undefined,
-    id,
-    undefined,
-    selections,
-    paths,
-    undefined,
-    tasks,
-  ] as const;
-  if (replaces) await api.invoke('agent:sendInstead', replaces, ...prompt);
-  else if (isNext || isThreadBusyStatus(thread.status)) {
-    await api.invoke(
-      isNext ? 'agent:sendNext' : 'agent:steerPrompt',
-      thread.projectId,
-      thread.id,
-      text,
-      attachments,
-      id,
-      undefined,
-      selections,
-      paths,
-      undefined,
-      tasks,
-    );
-  } else await api.invoke('agent:sendPrompt', ...prompt);
-  return id;
+  const ids = [thread.projectId, thread.id] as const;
+  const words = [text, attachments, details] as const;
+  if (replaces) await api.invoke('agent:sendInstead', replaces, ...ids, thread.settings ?? {}, ...words);
+  else if (isNext || isThreadBusyStatus(thread.status))
+    await api.invoke(isNext ? 'agent:sendNext' : 'agent:steerPrompt', ...ids, ...words);
+  else await api.invoke('agent:sendPrompt', ...ids, thread.settings ?? {}, ...words);
+  return details.userMessageId;
 }
 
 function quoteOf(

@@ -1,9 +1,5 @@
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
-import type {
-  AssignmentTaskReference,
-  ProjectPromptReference,
-  PromptReference,
-} from '../../lib/types/prompt-reference.ts';
+import type { ProjectPromptReference, PromptReference } from '../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Draft, DraftReference } from './drafts.ts';
 import { commentOf, toReference } from './element-comments.ts';
@@ -12,19 +8,14 @@ const MOST_PATHS = 20;
 const LONGEST_LABEL = 100;
 
 /** What a message still names when it is sent: somebody may have written over a name again. */
-export function referencesOf({ text, references = [], comments = [] }: Draft): {
-  /** Other conversations, and elements of pages. */
-  selections: PromptReference[];
-  paths: ProjectPromptReference[];
-  tasks: AssignmentTaskReference[];
-} {
+export function referencesOf({ text, references = [], comments = [] }: Draft) {
   const named = references.filter(
     ({ word }, index) => text.includes(`@${word}`) && references.findIndex((each) => each.word === word) === index,
   );
   return {
-    selections: [...named.flatMap(toThread), ...comments.map(toReference)],
-    paths: named.flatMap(toPath).slice(0, MOST_PATHS),
-    tasks: named.flatMap((each) =>
+    promptReferences: [...named.flatMap(toThread), ...comments.map(toReference)],
+    projectReferences: named.flatMap(toPath).slice(0, MOST_PATHS),
+    taskReferences: named.flatMap((each) =>
       each.kind === 'task' ? [{ assignmentId: each.assignmentId, taskId: each.taskId }] : [],
     ),
   };

@@ -7,9 +7,9 @@ import {
 } from '../../../lib/conversation/user-presentation.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { messageId } from '../../../lib/ids.ts';
-import type { AgentMessage, MessageReference, UserPresentation } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
-import type { ProjectPromptReference } from '../../../lib/types/prompt-reference.ts';
+import type { ProjectPromptReference, PromptReference } from '../../../lib/types/prompt-reference.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import { isRecord, validateBoundedString, validateEntityId } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -36,7 +36,7 @@ export interface CoordinatorHandoffItem {
   attachments: PromptAttachment[];
   specAction?: (typeof SPEC_ACTIONS)[number];
   promptContext?: string;
-  promptReferences: MessageReference[];
+  promptReferences: PromptReference[];
   projectReferences: ProjectPromptReference[];
   presentation?: UserPresentation;
   taskReferences: NonNullable<PromptOptions['taskReferences']>;

@@ -393,22 +393,15 @@ export class ChatEnginePermissions extends EngineUnit {
             'Continue seamlessly by following the user-provided alternative below.',
             'User alternative:',
           ];
-    await units['messages-write'].persistOutboundMessage(
-      session.projectId,
-      session.threadId,
-      id,
-      alternative,
-      [...transport, alternative].join('\n\n'),
-      [],
-      [],
-      [],
-      { action: `Alternative for ${permission}`, body: alternative },
-      'user',
-      true,
-      undefined,
-      undefined,
-      repliedAt,
-    );
+    await units['messages-write'].persistOutboundMessage({
+      projectId: session.projectId,
+      threadId: session.threadId,
+      userMessageId: id,
+      text: alternative,
+      transportText: [...transport, alternative].join('\n\n'),
+      presentation: { action: `Alternative for ${permission}`, body: alternative },
+      saidAt: repliedAt,
+    });
   }
 
   async schedulePermissionTimeout(card: PendingPermission): Promise<void> {

@@ -1,4 +1,3 @@
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { ModelContext } from '../../../../lib/types/driver.ts';
 import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
 import {
@@ -15,11 +14,7 @@ import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { TrustedIpcMain } from '../../../ipc/trusted-ipc-main.ts';
 import { optional, threadIds } from '../../../ipc/validation/fields.ts';
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
-import {
-  validatePromptReferences,
-  validateTaskReferences,
-  validateUserMessagePresentation,
-} from '../../../ipc/validation/prompt-input.ts';
+import { validatePromptReferences } from '../../../ipc/validation/prompt-input.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { listDelegatedAttention } from '../../delegated-attention-service.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
@@ -32,7 +27,7 @@ import { dismissSessionError, moveSessionToNewHost } from '../sessions/session-s
 import { compactSession } from '../sessions/session-compaction.ts';
 import { warmThreadSession } from '../threads/thread-paths.ts';
 import { listTaskManagerProcesses } from '../processes/task-manager.ts';
-import { validateProjectReferences } from '../prompts/project-references.ts';
+import { validateMessageDetails, validatePrompt, validateUserMessageId } from '../prompts/message-details.ts';
 import { activateBankedReset } from '../providers/account-reset.ts';
 import { replyImageDescriptor } from '../media/image-descriptor-cards.ts';
 import { refreshAccountUsage } from '../providers/account-usage-query.ts';
@@ -41,7 +36,6 @@ import { listArtifacts, readPlanArtifact } from '../media/chat-engine-media-arti
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
-const MAX_PROMPT_LENGTH = 200_000;
 const DELETE_MODES = ['down', 'single', 'up'] as const;
 
 /** The engine's request channels and the registration of sessions. */
@@ -64,44 +58,41 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
   #registerTurnChannels(ipc: Ipc): void {
     const { host } = this;
 
-    ipc.handle('agent:sendPrompt', (_event, ...prompt) => this.#follow(prompt[6], () => this.#sendPrompt(prompt)));
-    ipc.handle('agent:sendInstead', (_event, replaces, ...prompt) =>
-      this.#follow(prompt[6], () =>
+    ipc.handle('agent:sendPrompt', (_event, project, thread, settings, ...words) =>
+      this.#take([project, thread], words, (ids, text, options) =>
+        host.sendPrompt(...ids, validateThreadSettings(settings), text, options),
+      ),
+    );
+    ipc.handle('agent:sendInstead', (_event, replaces, project, thread, settings, ...words) =>
+      this.#take([project, thread], words, (ids, text, options) =>
         host.units['threads-delete'].replaceFrom(
-          ...threadIds(prompt[0], prompt[1]),
+          ...ids,
           validateMessageId(replaces),
-          validateUserMessageId(prompt[6]),
-          (instead) => this.#sendPrompt(prompt, instead),
+          options.userMessageId,
+          (instead) => host.sendPrompt(...ids, validateThreadSettings(settings), text, { ...options, ...instead }),
         ),
       ),
     );
-
-    ipc.handle('agent:steerPrompt', (_event, projectId, threadId, text, ...options) =>
-      this.#follow(options[1], async () => {
-        const ids = threadIds(projectId, threadId);
-        const message = await host.steerPrompt(...ids, validatePrompt(text), await this.#promptOptions(ids, options));
+    ipc.handle('agent:steerPrompt', (_event, project, thread, ...words) =>
+      this.#take([project, thread], words, async (ids, text, options) => {
+        const message = await host.steerPrompt(...ids, text, options);
         return {
           message,
           held: host.threadManager.transcripts.unread(ids[1], 'step').some(({ id }) => id === message.id),
         };
       }),
     );
-    ipc.handle('agent:sendNext', (_event, projectId, threadId, text, ...options) =>
-      this.#follow(options[1], async () => {
-        const ids = threadIds(projectId, threadId);
-        return host.units['turns-steer'].sendNext(
-          ...ids,
-          validatePrompt(text),
-          await this.#promptOptions(ids, options),
-        );
-      }),
+    ipc.handle('agent:sendNext', (_event, project, thread, ...words) =>
+      this.#take([project, thread], words, (ids, text, options) =>
+        host.units['turns-steer'].sendNext(...ids, text, options),
+      ),
     );
     ipc.handle('agent:sendUnread', (_event, projectId, threadId, userMessageId) =>
       host.units['turns-steer'].sendUnread(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
     );
 
     ipc.handle('agent:sendDirectReply', (_event, reply) =>
-      this.#follow(isRecord(reply) && reply['userMessageId'], () => host.units['direct-reply'].send(reply)),
+      this.#follow(reply, () => host.units['direct-reply'].send(reply)),
     );
     ipc.handle('agent:hasMessage', async (_event, projectId, threadId, id) => {
       const [, thread] = threadIds(projectId, threadId);
@@ -110,7 +101,7 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
       return Boolean(await host.threadManager.transcripts.loadMessageRecord(thread, message));
     });
     ipc.handle('agent:discardSteer', (_event, projectId, threadId, userMessageId) =>
-      this.#follow(userMessageId, () =>
+      this.#follow({ userMessageId }, () =>
         host.units['turns-steer'].discardSteer(...threadIds(projectId, threadId), validateMessageId(userMessageId)),
       ),
     );
@@ -124,7 +115,8 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
   }
 
   /** The page may be gone before it hears what became of its message. The next one asks. */
-  async #follow<T>(id: unknown, deliver: () => Promise<T>): Promise<T> {
+  async #follow<T>(details: unknown, deliver: () => Promise<T>): Promise<T> {
+    const id = isRecord(details) && details['userMessageId'];
     const delivery = deliver();
     this.#arriving.set(id, delivery);
     try {
@@ -134,46 +126,19 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
     }
   }
 
-  async #sendPrompt(
-    [
-      projectId,
-      threadId,
-      settings,
-      text,
-      attachments,
-      specAction,
-      userMessageId,
-      context,
-      ...references
-    ]: readonly unknown[],
-    more: PromptOptions = {},
-  ): Promise<AgentMessage> {
-    if (specAction !== undefined && specAction !== null && specAction !== 'implement')
-      throw new TypeError('Planning action is invalid');
-    const ids = threadIds(projectId, threadId);
-    // A page speaks for the user and never for the app.
-    return this.host.sendPrompt(...ids, validateThreadSettings(settings), validatePrompt(text), {
-      ...(await this.#promptOptions(ids, [attachments, userMessageId, context, ...references])),
-      specAction: specAction ?? undefined,
-      ...more,
+  /** What is said to a thread, checked. */
+  #take<T>(
+    thread: readonly [projectId: unknown, threadId: unknown],
+    [text, attachments, details]: readonly unknown[],
+    send: (ids: [projectId: string, threadId: string], text: string, options: PromptOptions) => Promise<T>,
+  ): Promise<T> {
+    return this.#follow(details, async () => {
+      const ids = threadIds(...thread);
+      return send(ids, validatePrompt(text), {
+        attachments: validatePromptAttachments(attachments),
+        ...(await validateMessageDetails(this.host, ids, details)),
+      });
     });
-  }
-
-  /** What a prompt refers to, in the order both channels send it. */
-  async #promptOptions(
-    [projectId, threadId]: readonly [string, string],
-    [attachments, userMessageId, context, prompt, project, presentation, tasks]: readonly unknown[],
-  ): Promise<PromptOptions> {
-    const scopeBucketId = this.host.threadManager.findThread(threadId)?.scopeBucketId;
-    return {
-      attachments: validatePromptAttachments(attachments),
-      userMessageId: validateUserMessageId(userMessageId),
-      promptContext: validateContext(context),
-      promptReferences: validatePromptReferences(prompt ?? undefined),
-      projectReferences: await validateProjectReferences(this.host, projectId, project, scopeBucketId),
-      presentation: validateUserMessagePresentation(presentation ?? undefined),
-      taskReferences: validateTaskReferences(tasks),
-    };
   }
 
   /** What failed is asked again, with everything that still has no answer. */
@@ -342,9 +307,9 @@ export class ChatEngineLifecycleBoot extends EngineUnit {
           text: validatePrompt(text),
           attachments: validatePromptAttachments(attachments),
           references: validatePromptReferences(references ?? undefined),
-          initialContext: validateContext(context),
+          initialContext: given(context, validatePrompt),
           userMessageId: validateUserMessageId(messageId),
-          displayText: validateContext(shown),
+          displayText: given(shown, validatePrompt),
         }),
     );
     ipc.handle('agent:loadTemporaryConversation', async (_event, chatId) =>
@@ -466,21 +431,6 @@ function requireDeleteMode(value: unknown): DeleteMode {
   const mode = DELETE_MODES.find((known) => known === value);
   if (!mode) throw new TypeError('Deletion mode is invalid');
   return mode;
-}
-
-function validatePrompt(value: unknown): string {
-  const text = requireString(value, 'Prompt', true);
-  if (text.length > MAX_PROMPT_LENGTH)
-    throw new TypeError(`Prompt must be a string between 0 and ${MAX_PROMPT_LENGTH} characters`);
-  return text;
-}
-
-function validateContext(value: unknown): string | undefined {
-  return given(value, validatePrompt);
-}
-
-function validateUserMessageId(value: unknown): string | undefined {
-  return given(value, (id) => validateEntityId(id, 'Message ID'));
 }
 
 function validateMessageLimit(value: unknown): number {

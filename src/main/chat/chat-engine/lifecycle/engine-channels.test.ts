@@ -23,22 +23,12 @@ test('a page speaks for the user alone, and what it sends is checked', async () 
   const { call, engine } = fixture;
   const send = vi.spyOn(engine, 'sendPrompt').mockResolvedValue(message('m'));
   const file = { mime: 'image/png', url: 'file:///a.png', filename: ' a.png' };
-  await call(
-    'sendPrompt',
-    TEST_PROJECT,
-    't',
-    { harnessId: 'pi', unknown: 1 },
-    ' Hello ',
-    [{ ...file, more: 1 }],
-    null,
-    'm',
-    null,
-    null,
-    null,
-    null,
-    null,
-    'internal',
-  );
+  await call('sendPrompt', TEST_PROJECT, 't', { harnessId: 'pi', unknown: 1 }, ' Hello ', [{ ...file, more: 1 }], {
+    userMessageId: 'm',
+    promptReferences: null,
+    origin: 'internal',
+    visiblePrompt: true,
+  });
   expect(send).toHaveBeenCalledWith(TEST_PROJECT, 't', { harnessId: 'pi' }, ' Hello ', {
     attachments: [file],
     userMessageId: 'm',
@@ -50,7 +40,8 @@ test('a page speaks for the user alone, and what it sends is checked', async () 
     [['../x', 't', {}, ''], 'Project ID'],
     [[TEST_PROJECT, 't', {}, 'x'.repeat(200_001)], 'Prompt must be'],
     [[TEST_PROJECT, 't', {}, '', [{ mime: 'a' }]], 'Attachment 1 address'],
-    [[TEST_PROJECT, 't', {}, '', [], 'delete'], 'Planning action'],
+    [[TEST_PROJECT, 't', {}, '', [], { specAction: 'delete' }], 'Planning action'],
+    [[TEST_PROJECT, 't', {}, '', [], 'implement'], 'Message details must be an object'],
   ] as const)
     await expect(call('sendPrompt', ...args), complaint).rejects.toThrow(complaint);
   await expect(call('replyPermission', TEST_PROJECT, 'r', 'yes')).rejects.toThrow('Invalid permission reply');
@@ -65,7 +56,7 @@ test('a page that is loaded again hears what became of a message that is still o
     await engine.threadManager.upsertMessages(projectId, threadId, [message('kept')]);
     return message('kept');
   });
-  const steer = call('steerPrompt', TEST_PROJECT, 't', 'More', [], 'kept');
+  const steer = call('steerPrompt', TEST_PROJECT, 't', 'More', [], { userMessageId: 'kept' });
   const has = ['kept', 'lost'].map((id) => call('hasMessage', TEST_PROJECT, 't', id));
   expect(await has[1]).toBe(false);
   delivered.resolve();
@@ -84,7 +75,7 @@ test('the newest messages, a held steer, and answers of services that are not th
     );
 
   vi.spyOn(engine, 'steerPrompt').mockResolvedValue(message('steer'));
-  expect(await call('steerPrompt', TEST_PROJECT, 't', 'More', [], 'steer')).toEqual({
+  expect(await call('steerPrompt', TEST_PROJECT, 't', 'More', [], { userMessageId: 'steer' })).toEqual({
     message: message('steer'),
     held: false,
   });

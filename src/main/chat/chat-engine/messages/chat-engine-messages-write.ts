@@ -1,16 +1,9 @@
 import { capPartPayload } from '../../../../lib/conversation/agent-part-bounds.ts';
 import { fileParts } from '../../../../lib/conversation/file-parts.ts';
 import type { PartDeltaEvent, PartUpdatedEvent } from '../../../../lib/types/agent-event.ts';
-import type {
-  AgentMessage,
-  AgentPart,
-  MessageReference,
-  ReplyPart,
-  UnreadMark,
-  UserPresentation,
-} from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart, ReplyPart, UnreadMark } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
-import type { ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import type { MessageDetails } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
@@ -18,6 +11,21 @@ import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
 export type DispatchOrigin = 'user' | 'internal';
+
+/** What is said to an agent, as it comes to its conversation. */
+export interface OutboundMessage extends MessageDetails {
+  projectId: string;
+  threadId: string;
+  userMessageId: string;
+  text: string;
+  attachments?: readonly PromptAttachment[];
+  origin?: DispatchOrigin;
+  /** Shows the app's own words, too. */
+  visiblePrompt?: boolean;
+  /** What the words answer, as the conversation shows it. The context tells the agent. */
+  reply?: ReplyPart;
+}
+
 export type TurnStreamOwner = Pick<SessionRecord, 'projectId' | 'threadId'> &
   Partial<Pick<SessionRecord, 'activeTurnId' | 'lastTurnId'>>;
 
@@ -27,48 +35,47 @@ const MAX_DELTA_LENGTH = 16_384;
 /** What the engine writes down of a conversation while it runs. */
 export class ChatEngineMessagesWrite extends EngineUnit {
   /** Stored before any harness sees it; a message already stored under the id is answered as it is. */
-  async persistOutboundMessage(
-    projectId: string,
-    threadId: string,
-    messageId: string,
-    displayText: string,
-    transportText: string,
-    attachments: readonly PromptAttachment[],
-    references: readonly MessageReference[],
-    projectReferences: readonly ProjectPromptReference[],
-    presentation?: UserPresentation,
-    dispatchOrigin: DispatchOrigin = 'user',
+  async persistOutboundMessage({
+    projectId,
+    threadId,
+    userMessageId: id,
+    text,
+    transportText = text,
+    attachments = [],
+    promptReferences = [],
+    projectReferences = [],
+    presentation,
+    origin = 'user',
     visiblePrompt = false,
-    unread?: UnreadMark,
-    reply?: ReplyPart,
-    saidAt?: number,
-  ): Promise<AgentMessage> {
+    unread,
+    reply,
+    saidAt,
+  }: OutboundMessage & { transportText?: string; unread?: UnreadMark; saidAt?: number }): Promise<AgentMessage> {
     const { chatAttachmentAllowlists } = this.host.state;
     chatAttachmentAllowlists.delete(threadId);
-    const stored = await this.#storedRecord(projectId, threadId, messageId);
+    const stored = await this.#storedRecord(projectId, threadId, id);
     if (stored) return stored;
 
-    const visible = dispatchOrigin === 'user' || presentation !== undefined || visiblePrompt;
-    const files = fileParts(messageId, attachments);
-    const textPart = (suffix: string, text: string): AgentPart => ({
-      id: `${messageId}-${suffix}`,
-      messageID: messageId,
+    const visible = origin === 'user' || presentation !== undefined || visiblePrompt;
+    const files = fileParts(id, attachments);
+    const textPart = (suffix: string, words: string): AgentPart => ({
+      id: `${id}-${suffix}`,
+      messageID: id,
       type: 'text',
-      text,
+      text: words,
     });
     const createdAt = saidAt ?? Date.now();
     const message: AgentMessage = {
-      id: messageId,
+      id,
       role: 'user',
       origin: visible ? 'user' : 'orchestrator',
       visibility: visible ? 'conversation' : 'hidden',
       parts: presentation
-        ? [...files, { id: `${messageId}-presentation`, messageID: messageId, type: 'user-presentation', presentation }]
-        : [...(reply ? [reply] : []), textPart('text', displayText), ...files],
+        ? [...files, { id: `${id}-presentation`, messageID: id, type: 'user-presentation', presentation }]
+        : [...(reply ? [reply] : []), textPart('text', text), ...files],
       transportParts: [textPart('transport-text', transportText), ...files],
-      transportOrigin:
-        dispatchOrigin === 'user' && !presentation && displayText === transportText ? 'user' : 'orchestrator',
-      ...(visible && references.length > 0 && { references: [...references] }),
+      transportOrigin: origin === 'user' && !presentation && text === transportText ? 'user' : 'orchestrator',
+      ...(visible && promptReferences.length > 0 && { references: [...promptReferences] }),
       ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
       createdAt,
       completedAt: createdAt,

@@ -108,8 +108,8 @@ async function app(driver = harness()) {
 
 type Started = ReturnType<Awaited<ReturnType<typeof app>>['start']>;
 
-const prompt = (write: Started['write'], id: string, words: string) =>
-  write.persistOutboundMessage('p', 't', id, words, words, [], [], []);
+const prompt = (write: Started['write'], userMessageId: string, text: string) =>
+  write.persistOutboundMessage({ projectId: 'p', threadId: 't', userMessageId, text });
 
 /** Streams as harnesses do: a part opens and its text follows. */
 async function stream(write: Started['write'], messageId: string, words: readonly string[]) {
@@ -282,18 +282,20 @@ test('a prompt is stored once, with what the user sees apart from what the harne
   await using fixture = await app();
   const { write } = fixture.start();
   const file = { mime: 'text/plain', url: 'file:///a.txt', filename: 'a.txt' };
-  const shown = await write.persistOutboundMessage(
-    'p',
-    't',
-    'm',
-    'Fix it',
-    'hidden words',
-    [file],
-    [{ label: 'l', text: 't' }],
-    [],
-    { action: 'Retry' },
-    'internal',
-  );
+  const message = {
+    projectId: 'p',
+    threadId: 't',
+    promptReferences: [{ id: 'r', label: 'l', text: 't' }],
+    origin: 'internal',
+  } as const;
+  const shown = await write.persistOutboundMessage({
+    ...message,
+    userMessageId: 'm',
+    text: 'Fix it',
+    transportText: 'hidden words',
+    attachments: [file],
+    presentation: { action: 'Retry' },
+  });
   expect(shown).toMatchObject({
     origin: 'user',
     visibility: 'conversation',
@@ -303,20 +305,11 @@ test('a prompt is stored once, with what the user sees apart from what the harne
   expect(shown.parts.map(({ id }) => id)).toEqual(['m-file-0', 'm-presentation']);
   expect(shown.transportParts?.map(({ id }) => id)).toEqual(['m-transport-text', 'm-file-0']);
   expect((await prompt(write, 'm', 'another')).parts).toEqual(shown.parts);
-  expect(
-    await write.persistOutboundMessage(
-      'p',
-      't',
-      'h',
-      'a',
-      'a',
-      [],
-      [{ label: 'l', text: 't' }],
-      [],
-      undefined,
-      'internal',
-    ),
-  ).toMatchObject({ origin: 'orchestrator', visibility: 'hidden', transportOrigin: 'orchestrator' });
+  expect(await write.persistOutboundMessage({ ...message, userMessageId: 'h', text: 'a' })).toMatchObject({
+    origin: 'orchestrator',
+    visibility: 'hidden',
+    transportOrigin: 'orchestrator',
+  });
 });
 
 test('a conversation is what its harness says, merged into what is stored; a harness that fails hides nothing', async () => {

@@ -89,16 +89,12 @@ test('news about moved folders goes in front of the words, and the stored messag
   await using started = await testEngine([new ScriptedDriver()]);
   const { engine } = started;
   await started.createThread('t');
-  const message = await engine.units['messages-write'].persistOutboundMessage(
-    TEST_PROJECT,
-    't',
-    'm',
-    'Hi',
-    'Hi',
-    [],
-    [],
-    [],
-  );
+  const message = await engine.units['messages-write'].persistOutboundMessage({
+    projectId: TEST_PROJECT,
+    threadId: 't',
+    userMessageId: 'm',
+    text: 'Hi',
+  });
   const sent: string[] = [];
   const deliver = async (text: string) => void sent.push(text);
   await deliverWorkPrompt(engine, TEST_PROJECT, 't', message, 'Hi', deliver);

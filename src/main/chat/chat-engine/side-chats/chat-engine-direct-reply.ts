@@ -4,11 +4,11 @@ import { messageId } from '../../../../lib/ids.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage, ReplyPart } from '../../../../lib/types/agent-message.ts';
 import type { ReplyTarget } from '../../../../lib/types/direct-reply.ts';
+import type { MessageDetails } from '../../../../lib/types/prompt-reference.ts';
 import { assertRecord, validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { validatePromptAttachments } from '../../../ipc/validation/prompt-attachments.ts';
-import { validatePromptReferences, validateTaskReferences } from '../../../ipc/validation/prompt-input.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { validateProjectReferences } from '../prompts/project-references.ts';
+import { validateMessageDetails } from '../prompts/message-details.ts';
 import { answeredWords } from '../prompts/prompt-context.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { validateMessageId } from '../threads/chat-engine-threads-delete.ts';
@@ -21,49 +21,41 @@ export class ChatEngineDirectReply extends EngineUnit {
   /** Delivers the words to the thread that spoke. Answers the message that shows them where the user wrote. */
   async send(input: unknown): Promise<AgentMessage> {
     const reply = validateDirectReply(input);
-    const { replaces, fromProjectId, fromThreadId } = reply;
-    const deliver = (instead?: PromptOptions) => this.#deliver(reply, instead);
+    const { replaces, fromProjectId, fromThreadId, target } = reply;
+    const details = await validateMessageDetails(this.host, [target.projectId, target.threadId], input);
+    const deliver = (instead?: PromptOptions) => this.#deliver(reply, details, instead);
     if (replaces === undefined) return deliver();
     return this.host.units['threads-delete'].replaceFrom(
       fromProjectId,
       fromThreadId,
       replaces,
-      reply.userMessageId,
+      details.userMessageId,
       deliver,
     );
   }
 
-  async #deliver(reply: CheckedReply, instead?: PromptOptions): Promise<AgentMessage> {
-    const { fromProjectId, fromThreadId, target, text, attachments, selections, paths, tasks } = reply;
+  async #deliver(
+    { fromProjectId, fromThreadId, target, text, attachments, isNext }: CheckedReply,
+    details: MessageDetails,
+    instead?: PromptOptions,
+  ): Promise<AgentMessage> {
     if (text === '' && attachments.length === 0) throw new Error('A reply needs something to say.');
     const thread = this.host.threadManager.findThread(target.threadId);
     if (thread?.projectId !== target.projectId) throw new Error('That conversation no longer exists.');
     const { settings } = thread;
     if (!settings) throw new Error('That conversation has no model yet, so it cannot take a message.');
-    const { projectId, scopeBucketId } = thread;
-    const options = {
-      attachments,
-      promptContext: answeredWords(target),
-      promptReferences: selections,
-      projectReferences: await validateProjectReferences(this.host, projectId, paths, scopeBucketId),
-      taskReferences: tasks,
-    };
+    const { userMessageId = messageId() } = details;
+    const options = { ...details, userMessageId, attachments, promptContext: answeredWords(target) };
     const deliver = (own?: PromptOptions) => {
       const words = { ...options, ...own };
-      return reply.isNext
-        ? this.host.units['turns-steer'].sendNext(projectId, thread.id, text, words)
-        : this.host.sendPrompt(projectId, thread.id, settings, text, words);
+      return isNext
+        ? this.host.units['turns-steer'].sendNext(thread.projectId, thread.id, text, words)
+        : this.host.sendPrompt(thread.projectId, thread.id, settings, text, words);
     };
 
-    if (target.projectId === fromProjectId && target.threadId === fromThreadId) {
-      const { userMessageId = messageId() } = reply;
-      return deliver({
-        ...instead,
-        userMessageId,
-        reply: replyPart(target, userMessageId, `direct-reply-${userMessageId}`),
-      });
-    }
-    await this.#withoutReport(target.threadId, () => deliver({ userMessageId: reply.userMessageId }));
+    if (target.projectId === fromProjectId && target.threadId === fromThreadId)
+      return deliver({ ...instead, reply: replyPart(target, userMessageId, `direct-reply-${userMessageId}`) });
+    await this.#withoutReport(target.threadId, deliver);
     const message = groupReply(target, text, options);
     await this.host.threadManager.upsertMessages(fromProjectId, fromThreadId, [message]);
     return message;
@@ -125,11 +117,7 @@ function validateDirectReply(input: unknown) {
     fromThreadId,
     target: value,
     text,
-    attachments = [],
-    userMessageId,
-    selections,
-    paths,
-    tasks,
+    attachments,
     replaces,
     isNext,
   } = assertRecord(input, 'Reply');
@@ -147,11 +135,7 @@ function validateDirectReply(input: unknown) {
     },
     text: validateBoundedString(text, 'Text', 0, MAX_TEXT_LENGTH).trim(),
     attachments: validatePromptAttachments(attachments),
-    selections: validatePromptReferences(selections),
-    paths,
-    tasks: validateTaskReferences(tasks),
     isNext: isNext === true,
     replaces: replaces === undefined ? undefined : validateMessageId(replaces),
-    ...(userMessageId !== undefined && { userMessageId: validateEntityId(userMessageId, 'User message ID') }),
   };
 }

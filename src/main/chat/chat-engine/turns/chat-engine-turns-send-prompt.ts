@@ -75,12 +75,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     text: string,
     {
       attachments = [],
-      promptReferences = [],
-      projectReferences = [],
-      taskReferences = [],
       userMessageId = messageId(),
       origin = 'user',
-      visiblePrompt = false,
       since = origin === 'user' ? writtenAt(userMessageId) : lastStop(this.host, threadId),
       ...options
     }: PromptOptions = {},
@@ -93,11 +89,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       settings,
       text,
       attachments,
-      promptReferences,
-      projectReferences,
-      taskReferences,
       origin,
-      visiblePrompt,
       since,
     };
     validateEntityId(projectId, 'Project ID');
@@ -116,7 +108,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     }
   }
 
-  async #send(request: DispatchRequest & { userMessageId: string }): Promise<AgentMessage> {
+  async #send(request: DispatchRequest): Promise<AgentMessage> {
     const { projectId, threadId, userMessageId, origin } = request;
     await this.#refuseBusyVantle(projectId, threadId);
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
@@ -191,8 +183,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   async #dispatch(request: DispatchRequest): Promise<AgentMessage> {
     const { host } = this;
-    const { projectId, threadId, origin } = request;
-    const userMessageId = (request.userMessageId ??= messageId());
+    const { projectId, threadId, userMessageId, origin } = request;
     if (origin === 'internal') this.#unheard.set(userMessageId, threadId);
     const timer = new TurnDispatchTimer(projectId, threadId, host.log);
     await host.threadCreation.awaitReady(threadId);
@@ -437,7 +428,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       state.pendingMemoryDecisions.set(sessionId, {
         userMessage: request.text,
         settings,
-        references: request.promptReferences,
+        references: request.promptReferences ?? [],
       });
     }
     markSessionWorking(host, sessionId);

@@ -88,7 +88,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       return sendAsTurn();
     }
 
-    turn.assignmentContext ??= await assignmentContextOf(host, thread, text, turn.taskReferences ?? []);
+    turn.assignmentContext ??= await assignmentContextOf(host, thread, text, turn.taskReferences);
     const { evidence, note } = await describeImages(
       host,
       { projectId, threadId, settings, attachments: turn.attachments ?? [] },
@@ -358,21 +358,15 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   /** With what the user pointed at in front of the words, for the agent alone. */
   #store({ projectId, id }: Thread, text: string, words: Words, unread?: UnreadMark): Promise<AgentMessage> {
     const context = promptContextText(words);
-    return this.host.units['messages-write'].persistOutboundMessage(
+    return this.host.units['messages-write'].persistOutboundMessage({
+      ...words,
       projectId,
-      id,
-      words.userMessageId ?? messageId(),
+      threadId: id,
+      userMessageId: words.userMessageId ?? messageId(),
       text,
-      context ? `${context}${BEFORE_WORDS}${text}` : text,
-      words.attachments ?? [],
-      words.promptReferences ?? [],
-      words.projectReferences ?? [],
-      words.presentation,
-      'user',
-      false,
+      transportText: context ? `${context}${BEFORE_WORDS}${text}` : text,
       unread,
-      words.reply,
-    );
+    });
   }
 
   async #deliver({ record, driver, settings, message, sendAsTurn }: Steer): Promise<void> {

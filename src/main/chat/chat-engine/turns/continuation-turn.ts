@@ -79,7 +79,7 @@ export async function askAgain(host: ChatEngine, { projectId, id, settings = {} 
 function wentWith({ attachments, references, projectReferences }: ContinuationRequest): PromptOptions {
   return {
     attachments,
-    promptReferences: references,
+    promptReferences: references?.map((reference, index) => ({ id: `reference-${index}`, ...reference })),
     projectReferences: projectReferences?.map(({ path, kind = 'file' }) => ({
       id: path,
       name: basename(path),

@@ -2,20 +2,13 @@ import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import { messageId } from '../../../../lib/ids.ts';
 import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
 import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
-import type {
-  AgentMessage,
-  MessageReference,
-  ReplyPart,
-  UserPresentation,
-} from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
-import type { AssignmentTaskReference, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -24,7 +17,7 @@ import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
-import type { DispatchOrigin } from '../messages/chat-engine-messages-write.ts';
+import type { DispatchOrigin, OutboundMessage } from '../messages/chat-engine-messages-write.ts';
 import type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
 import type { CalledCommand } from '../processes/chat-engine-runtime-agents.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
@@ -62,31 +55,17 @@ const RECENT_MESSAGES = 20;
 const BLIND_MODEL_NOTE =
   'The user attached an image, and the selected model may not be able to see it. Say so if the answer depends on it, and do not guess what it shows.';
 
-export type SpecAction = 'implement';
-
 /** One prompt on its way to become a turn. */
-export interface DispatchRequest extends OnItsWay {
-  projectId: string;
+export interface DispatchRequest extends OnItsWay, OutboundMessage {
   settings: ThreadSettings;
-  text: string;
   attachments: readonly PromptAttachment[];
   /** Those of the attachments that the context has in words. */
   described?: readonly PromptAttachment[] | undefined;
-  specAction?: SpecAction;
-  userMessageId?: string;
-  promptContext?: string;
-  promptReferences: readonly MessageReference[];
-  projectReferences: readonly ProjectPromptReference[];
   origin: DispatchOrigin;
-  presentation?: UserPresentation;
-  /** What the words answer, as the conversation shows it. The context tells the agent. */
-  reply?: ReplyPart;
-  taskReferences: readonly AssignmentTaskReference[];
   /** Absent until the tagged tasks were seen to. */
   assignmentContext?: string;
   /** What the user has read of an answer that was cut off. */
   unfinishedAnswer?: string;
-  visiblePrompt: boolean;
   contract?: AnswerContract;
   /** One of the harness's own, which runs in place of the text. */
   command?: CalledCommand | undefined;
@@ -310,8 +289,7 @@ export async function titleByFirstMessage(
   request: DispatchRequest,
   thread: Thread,
 ): Promise<PreparedTurn['startTitle']> {
-  const { projectId, threadId, origin, settings, text, userMessageId = messageId() } = request;
-  request.userMessageId = userMessageId;
+  const { projectId, threadId, origin, settings, text, userMessageId } = request;
   if (
     origin !== 'user' ||
     thread.status !== 'created' ||
@@ -352,35 +330,7 @@ export async function claimThread(
 }
 
 export async function storeMessage(host: ChatEngine, request: DispatchRequest): Promise<AgentMessage> {
-  const {
-    projectId,
-    threadId,
-    text,
-    attachments,
-    userMessageId = messageId(),
-    promptReferences,
-    projectReferences,
-    presentation,
-    origin,
-    visiblePrompt,
-    reply,
-  } = request;
-  const store = () =>
-    host.units['messages-write'].persistOutboundMessage(
-      projectId,
-      threadId,
-      userMessageId,
-      text,
-      text,
-      attachments,
-      promptReferences,
-      projectReferences,
-      presentation,
-      origin,
-      visiblePrompt,
-      undefined,
-      reply,
-    );
+  const store = () => host.units['messages-write'].persistOutboundMessage(request);
   const message = await store();
   if (!request.stored) return message;
   await request.stored();

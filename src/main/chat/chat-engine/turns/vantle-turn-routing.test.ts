@@ -37,8 +37,8 @@ test('a Vantle runs a whole turn by itself, and is told of everything the user p
     userMessageId: 'm1',
     promptContext: 'Be quick',
     promptReferences: [
-      { label: 'Notes', text: 'It leaks', comment: 'There' },
-      { label: 'Plan', text: 'Nails' },
+      { id: 'n', label: 'Notes', text: 'It leaks', comment: 'There' },
+      { id: 'p', label: 'Plan', text: 'Nails' },
     ],
     projectReferences: [{ id: 'f', name: 'roof.md', path: 'docs/roof.md', kind: 'file' }],
   });

@@ -132,7 +132,14 @@ export async function sendVantleTurn(
 /** What an agent there must know besides the user's words. */
 async function remoteContext(
   host: ChatEngine,
-  { projectId, threadId, unfinishedAnswer, promptContext, promptReferences, projectReferences }: DispatchRequest,
+  {
+    projectId,
+    threadId,
+    unfinishedAnswer,
+    promptContext,
+    promptReferences = [],
+    projectReferences = [],
+  }: DispatchRequest,
   thread: Thread,
 ): Promise<string> {
   const [origin, assistant] = await Promise.all([

@@ -11,7 +11,7 @@ export async function assignmentContextOf(
   host: ChatEngine,
   thread: Thread,
   text: string,
-  taskReferences: readonly AssignmentTaskReference[],
+  taskReferences: readonly AssignmentTaskReference[] = [],
 ): Promise<string> {
   const workers = host.units['assignment-workers'];
   if (thread.assignmentRole === 'worker') return (await workers?.workerAssignmentTurnDirective(thread)) ?? '';
