@@ -340,7 +340,7 @@ export function createServices({
   });
   startFilePreviews({ shell, pipeline, configRoot: root, projectFilesService, openWith, validator });
 
-  chatEngine.units['lifecycle-boot'].registerChannels(gatedIpc);
+  chatEngine.units.channels.registerChannels(gatedIpc);
   instanceServices.registerChannels(gatedIpc);
   const providerConnection = registerHarnessServices({
     shell,

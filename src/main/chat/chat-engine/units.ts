@@ -4,7 +4,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
 import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continue.ts';
 import { ChatEngineDirectReply } from './side-chats/chat-engine-direct-reply.ts';
-import { ChatEngineLifecycleBoot } from './lifecycle/chat-engine-lifecycle-boot.ts';
+import { ChatEngineChannels } from './lifecycle/engine-channels.ts';
 import { ChatEngineMediaVisual } from './media/chat-engine-media-visual.ts';
 import { ChatEngineMessagesLoad } from './messages/chat-engine-messages-load.ts';
 import { ChatEngineMessagesWrite } from './messages/chat-engine-messages-write.ts';
@@ -69,7 +69,7 @@ export function buildChatEngineUnits(host: ChatEngine) {
     turns: new ChatEngineTurns(host),
     'threads-title': new ChatEngineThreadsTitle(host),
     'threads-delete': new ChatEngineThreadsDelete(host),
-    'lifecycle-boot': new ChatEngineLifecycleBoot(host),
+    channels: new ChatEngineChannels(host),
     'questions-ask': new ChatEngineQuestionsAsk(host),
     questions: new ChatEngineQuestions(host),
     secrets: new ChatEngineSecrets(host),

@@ -11,7 +11,7 @@ async function app() {
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const register = (channel: string, handler: (...args: never[]) => unknown) =>
     void handlers.set(channel, handler as (...args: unknown[]) => unknown);
-  fixture.engine.units['lifecycle-boot'].registerChannels({ handle: register, on: register });
+  fixture.engine.units.channels.registerChannels({ handle: register, on: register });
   await fixture.createThread('t');
   return Object.assign(fixture, {
     call: async (channel: string, ...args: unknown[]) => handlers.get(`agent:${channel}`)!({}, ...args),

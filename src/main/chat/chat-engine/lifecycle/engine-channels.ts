@@ -38,8 +38,8 @@ type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
 
 const DELETE_MODES = ['down', 'single', 'up'] as const;
 
-/** The engine's request channels and the registration of sessions. */
-export class ChatEngineLifecycleBoot extends EngineUnit {
+/** What pages ask of the engine. */
+export class ChatEngineChannels extends EngineUnit {
   /** By their ids: what pages have sent or take back, until it is known whether a conversation has it. */
   readonly #arriving = new Map<unknown, Promise<unknown>>();
 
