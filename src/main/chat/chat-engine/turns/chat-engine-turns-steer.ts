@@ -1,3 +1,23 @@
+// What can happen to a message that the user writes while the thread's agent works, in this order:
+//
+// 1. It is stored in the conversation with a mark that says what it waits for: the end of the agent's `step`, or of its `turn`
+//    if the user wants that left alone.
+// 2. The agent gets it between two steps. A step is a call of a tool, or of an agent below it. A question to the user is none:
+//    the message takes the place of the answer.
+// 3. If the turn ends first, the message begins the next one, together with all that wait; only a command of the agent's has a
+//    turn to itself. What waits for the end of a turn needs that to have ended well.
+// 4. Once an agent has the message, the mark goes.
+//
+// Until then the user can take it back, which deletes it. When the user stops the agent, or the message can't be delivered,
+// the mark becomes `stopped`, and from then on only the user sends it.
+//
+// What always holds:
+// - Nothing but the marks says what waits, so it outlives the app.
+// - Whatever fails, the message stays in the conversation. A full disk only delays it.
+// - While a message is being sent it keeps its mark, and nobody else takes it.
+// - Earlier messages go first, and the user's before the app's own.
+// - A stop reaches every message that was written before it.
+
 import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
@@ -29,7 +49,6 @@ const RETRY_MS = 5_000;
 /** Stands between what the user pointed at and their words. */
 const BEFORE_WORDS = '\n\nUser message:\n';
 
-/** Words on their way into a running turn. They are part of the conversation already. */
 interface Steer {
   record: SessionRecord;
   driver: AgentDriver;
@@ -42,20 +61,13 @@ interface Steer {
 /** What a message may say and point at. */
 type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
 
-/**
- * Words of the user that join a running turn, or wait for one to take them in. What waits is marked in the conversation
- * itself, so it outlives the app; nothing else remembers it.
- */
 export class ChatEngineTurnsSteer extends EngineUnit {
-  /** Messages on their way to an agent. They keep their marks until it has them, and nobody else takes them. */
-  readonly #leaving = new Set<string>();
+  /** Ids of messages. */
+  readonly #sending = new Set<string>();
   /** By thread: settles once what had waited opens a turn, or waits again. */
   readonly #opening = new Map<string, Promise<void>>();
 
-  /**
-   * Resolves with the user's message, which may still be held back then. Without a running turn the words open one, and
-   * only that takes other settings and a step of the planning.
-   */
+  /** Without a running turn the message begins one, and only that takes other settings and a step of the planning. */
   async steerPrompt(
     projectId: string,
     threadId: string,
@@ -79,7 +91,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const settings = thread.settings ?? {};
     const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, chosen ?? settings, text, turn);
     const record = runningTurn(host, thread.sessionId);
-    // A document is being written for the thread in another session, which hears nothing of them.
+    // A document is being written for the thread, in another session.
     if (!record && thread.status === 'planning') return this.sendNext(projectId, threadId, text, turn);
     const driver = record && units.turns.sessionDriver(record.sessionId);
     if (!record || !driver) return sendAsTurn();
@@ -98,11 +110,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     turn.promptContext = joined([turn.promptContext, evidence, note]);
     // The words may still become a turn of their own.
     if (evidence) turn.described = turn.attachments;
-    this.#leaving.add(userMessageId);
+    this.#sending.add(userMessageId);
     try {
       const { unread: _unread, ...message } = await this.#store(thread, text, turn, 'step');
       const root = this.rootSessionIdForSteer(record.sessionId);
-      // A step that waits for the user's answer ends with whatever the user says. Not every agent shows it as a tool's.
       const questions = units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred);
       const isBusy = hasOpenTool(host, root) && questions.length === 0;
       try {
@@ -116,11 +127,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       for (const question of questions) await units['questions-ask'].giveWay(question);
       return message;
     } finally {
-      this.#leaving.delete(userMessageId);
+      this.#sending.delete(userMessageId);
     }
   }
 
-  /** The running turn is left alone: the next one begins with these words. A turn that breaks off gives them back. */
   async sendNext(projectId: string, threadId: string, text: string, words: Words): Promise<AgentMessage> {
     const { host } = this;
     const thread = await requireActiveThread(host, projectId, threadId);
@@ -130,13 +140,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return message;
   }
 
-  /** A thread at rest has no message that still waits for the end of its turn. Never rejects. */
+  /** For a thread whose turn may be over: what waited begins the next one. Never rejects. */
   async settleWaiting({ id, sessionId = '' }: Thread): Promise<void> {
     await this.host.state.sessionIdleFinalizations.get(sessionId);
     await this.#beginNextTurn(id);
   }
 
-  /** What a stop had left unread is sent after all. */
   async sendUnread(projectId: string, threadId: string, userMessageId: string): Promise<void> {
     const thread = await requireActiveThread(this.host, projectId, threadId);
     const message = this.#unread(threadId, userMessageId);
@@ -144,8 +153,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   /**
-   * Settles when the step is over that the session's agent is at; undefined between two steps. The app's own words would cut a
-   * step off, and take a question away that the user has yet to answer.
+   * For the app's own messages, which would cut a step off, and take a question away that the user has yet to answer. Undefined
+   * between two steps.
    */
   endOfStep(sessionId: string): Promise<void> | undefined {
     const root = this.rootSessionIdForSteer(sessionId);
@@ -176,21 +185,19 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   /** Whether the turn that begins right now is told this message as its own words. */
   opensTurn(userMessageId: string): boolean {
-    return this.#leaving.has(userMessageId);
+    return this.#sending.has(userMessageId);
   }
 
-  /** What is held already goes first. */
   #trackHeldSteer(rootSessionId: string, thread: Pick<Thread, 'projectId' | 'id'>, message: AgentMessage): void {
     this.host.threadManager.transcripts.setUnread(thread, [message], 'step');
-    this.#leaving.delete(message.id);
+    this.#sending.delete(message.id);
     this.#announce('steer.held', rootSessionId, message);
   }
 
-  /** Nothing happens when none is held. Never rejects: the words stay in the conversation whatever becomes of them. */
+  /** Never rejects. */
   async flushHeldSteers(sessionId: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const root = this.rootSessionIdForSteer(sessionId);
     await this.#deliverHeld(root, mode);
-    // The user's words go first.
     this.endStep(root);
   }
 
@@ -204,7 +211,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // A turn that a refusal ends reads nothing more: the words open the next one.
     if (!record || !driver?.steerPrompt || isStopped(this.host, root)) return;
     const due = this.#waiting(thread.id, 'step');
-    for (const { id } of due) this.#leaving.add(id);
+    for (const { id } of due) this.#sending.add(id);
     for (const message of due) {
       try {
         refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
@@ -216,12 +223,12 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         this.#leaveUnread(thread, message);
         this.#announce('steer.released', root, message);
       } finally {
-        this.#leaving.delete(message.id);
+        this.#sending.delete(message.id);
       }
     }
   }
 
-  /** The message goes back to whoever wrote it. False when an agent has it already. */
+  /** False when an agent has it already. */
   async discardSteer(projectId: string, threadId: string, userMessageId: string): Promise<boolean> {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
@@ -233,7 +240,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return true;
   }
 
-  /** Nobody delivers them by themselves any more. They stay in the conversation, marked as unread. */
   clearHeldSteers(sessionId: string): void {
     const root = this.rootSessionIdForSteer(sessionId);
     const record = this.host.sessionRegistry.get(root);
@@ -250,10 +256,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { transcripts } = this.host.threadManager;
     const held = transcripts.unread(id, mark);
     // Until there is room for it on a full disk, they would seem to wait.
-    for (const message of held) this.#leaving.add(message.id);
+    for (const message of held) this.#sending.add(message.id);
     storeOnceThereIsRoom(this.host, sessionId, async () => transcripts.setUnread({ projectId, id }, held, 'stopped'))
       .catch((error: unknown) => this.host.log.error('A stop could not be noted:', { threadId: id }, error))
-      .finally(() => held.forEach((message) => this.#leaving.delete(message.id)));
+      .finally(() => held.forEach((message) => this.#sending.delete(message.id)));
     for (const message of held) this.#announce('steer.released', sessionId, message);
   }
 
@@ -262,10 +268,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.host.state.childSessions.get(sessionId)?.parentSessionId ?? sessionId;
   }
 
-  /**
-   * Everything that waits opens one turn, but for commands, which have one each. What was to leave the turn before alone
-   * needs that to have ended well.
-   */
   async #beginNextTurn(threadId: string): Promise<void> {
     const { threadManager } = this.host;
     const thread = threadManager.findThread(threadId);
@@ -292,7 +294,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   #beginLater(threadId: string): void {
     const again = (): void => {
       const thread = this.host.threadManager.findThread(threadId);
-      // Until its rest can be written, it looks at work.
+      // Until its final status can be written, it seems to be at work.
       const isUnsettled = thread && isThreadBusyStatus(thread.status) && !runningTurn(this.host, thread.sessionId);
       if (isUnsettled) this.#beginLater(threadId);
       else void this.#beginNextTurn(threadId);
@@ -312,7 +314,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { transcripts } = host.threadManager;
     const { projectId, id, settings = {}, sessionId = '' } = thread;
     const prompts = messages.map(promptOf);
-    for (const message of messages) this.#leaving.add(message.id);
+    for (const message of messages) this.#sending.add(message.id);
     const { promise: opening, resolve: settle } = Promise.withResolvers<void>();
     this.#opening.set(id, opening);
     let isUnderWay = false;
@@ -327,16 +329,15 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         since: lastStop(host, id),
       });
     } catch (error) {
-      // It may have begun its turn with these very words, and otherwise takes them at its end.
+      // Another process runs the thread. It has these messages already, or takes them at the end of its turn.
       if (error instanceof ForeignTurnError) throw error;
       isUnderWay = error instanceof TurnUnderWayError;
-      // On a full disk they are as due as before.
       const mark = isUnderWay || mayPass(error) ? 'step' : 'stopped';
       await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark));
       if (!isUnderWay && mayPass(error)) this.#beginLater(id);
       if (!isUnderWay) throw error;
     } finally {
-      for (const message of messages) this.#leaving.delete(message.id);
+      for (const message of messages) this.#sending.delete(message.id);
       if (this.#opening.get(id) === opening) this.#opening.delete(id);
       settle();
     }
@@ -344,7 +345,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   #waiting(threadId: string, ...marks: readonly UnreadMark[]): AgentMessage[] {
-    return this.host.threadManager.transcripts.unread(threadId, ...marks).filter(({ id }) => !this.#leaving.has(id));
+    return this.host.threadManager.transcripts.unread(threadId, ...marks).filter(({ id }) => !this.#sending.has(id));
   }
 
   #unread(threadId: string, userMessageId: string): AgentMessage | undefined {
@@ -388,8 +389,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       });
     });
     if (!isTaken) await sendAsTurn();
-    // They may have had to wait once more.
-    if (this.#leaving.has(message.id))
+    // Otherwise it had to wait once more.
+    if (this.#sending.has(message.id))
       await storeOnceThereIsRoom(host, sessionId, async () =>
         host.threadManager.transcripts.setUnread({ projectId, id: threadId }, [message], null),
       );
@@ -427,7 +428,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     host.sessionStatuses.set(sessionId, { state: 'idle' });
     handleSessionIdleSignal(host, sessionId);
     await awaitSessionIdleFinalization(host, sessionId);
-    // The stop was meant for these words, too.
     if (isStopped(host, sessionId)) throw new StoppedEarlyError();
     return false;
   }
