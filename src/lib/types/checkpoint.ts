@@ -117,6 +117,15 @@ export interface ChangeBreakdown {
   kinds: { kind: ChangeKind; files: number }[];
 }
 
+/** Something that went or changed during a turn, and that no undo brings back. */
+export interface NotKept {
+  /** Ends in `/` for a folder. */
+  path: string;
+  reason: 'large' | 'ignored' | 'made' | 'link' | 'repository' | 'unreadable' | 'limit';
+  size?: number;
+  kind: CheckpointChangeKind;
+}
+
 /** What one agent turn did to a project. Field names are part of the stored format. */
 export interface TurnCheckpoint {
   /** The turn's id. */
@@ -143,6 +152,9 @@ export interface TurnCheckpoint {
   unattributedChanges?: number;
   /** Changed files in which other threads were at work, too. */
   sharedPaths?: string[];
+  /** Changed files that somebody else may have written: no tool of the turn named them, or they also changed while none ran. */
+  unnamedPaths?: string[];
+  notKept?: NotKept[];
   provenanceCheckedAt?: number;
   createdAt: number;
   completedAt?: number;
@@ -180,6 +192,8 @@ export interface TurnCheckpointSummary {
   changes: CheckpointChangeSummary[];
   unattributedChanges?: number;
   sharedPaths?: string[];
+  unnamedPaths?: string[];
+  notKept?: NotKept[];
   stopReason?: CheckpointStopReason;
   createdAt: number;
   completedAt?: number;

@@ -110,6 +110,8 @@ export function toTurnCheckpointSummary(record: TurnCheckpoint): TurnCheckpointS
     changes: record.changes.map((change) => summarizeChange(record, change)),
     ...(record.unattributedChanges && { unattributedChanges: record.unattributedChanges }),
     ...(record.sharedPaths && { sharedPaths: record.sharedPaths }),
+    ...(record.unnamedPaths && { unnamedPaths: record.unnamedPaths }),
+    ...(record.notKept && { notKept: record.notKept }),
     ...(stopReason && { stopReason }),
     createdAt: record.createdAt,
     ...(completedAt !== undefined && { completedAt }),
