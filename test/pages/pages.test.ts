@@ -601,6 +601,39 @@ describe('cards', () => {
     ]);
   });
 
+  test('take no press that was meant for the one before', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.evaluate(() => {
+      const { world } = standIn;
+      const [request] = world.permissions['drop'] ?? [];
+      if (!request) throw new Error('Nobody asks.');
+      world.questions = {};
+      for (const id of ['drop', 'table', 'rotate']) world.permissions[id] = [{ ...request, id }];
+      standIn.save();
+    });
+    await page.reload();
+    await page.getByRole('button', { name: 'need you' }).click();
+    await open(page, 'Upgrade Fastify');
+    const answers = async () => (await callsOf(page, 'agent:replyPermission')).length;
+    const allow = page.getByRole('complementary', { name: 'Needs you' }).getByRole('button', { name: 'Allow once' });
+    const { x = 0, y = 0 } = (await allow.first().boundingBox()) ?? {};
+    await allow.first().click({ position: { x: 5, y: 5 } });
+    await soon(() => allow.count()).toBe(2);
+    // The second one stands there now.
+    for (const [slip, gap] of [
+      [0, 0],
+      [2, 600],
+      [0, 600],
+    ] as const) {
+      await page.waitForTimeout(gap);
+      await page.mouse.click(x + 5 + slip, y + 5);
+    }
+    expect(await answers()).toBe(1);
+    await page.waitForTimeout(1_000);
+    await page.mouse.click(x + 5, y + 5);
+    await soon(answers).toBe(2);
+  });
+
   test('stand on a rail that lies over the conversation, and then not below it', async () => {
     const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
     await page.getByRole('button', { name: 'need you' }).click();

@@ -4,6 +4,10 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/patterns/frame.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { useKeys } from '../ui/use-keys.ts';
+import { useMeant } from './use-meant.ts';
+
+/** A key this soon after a letter is part of a sentence. */
+const TYPING_MS = 1_000;
 
 /** A thick rule, a tile, a question, the answers. Its keys act while the card has the focus and nobody is typing. */
 export function CardFrame({
@@ -28,6 +32,8 @@ export function CardFrame({
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
+  const isMeant = useMeant(section);
+  const typedAt = useRef(-Infinity);
   const keys = useKeys();
   const workspace = useWorkspace();
   const { cardFocus } = workspace.navigation;
@@ -55,13 +61,15 @@ export function CardFrame({
     if (onConfirm && !typing && !event.repeat && event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       event.stopPropagation();
-      return onConfirm();
+      return isMeant() && onConfirm();
     }
     const pressing = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
-    if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey || !onKey?.(event.key.toLowerCase()))
-      return;
-    event.preventDefault();
-    event.stopPropagation();
+    if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey) return;
+    const isOwn = isMeant() && performance.now() - typedAt.current > TYPING_MS;
+    if (isOwn && onKey?.(event.key.toLowerCase())) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else if (event.key.length === 1) typedAt.current = performance.now();
   };
   const onClickCapture = (event: MouseEvent) => {
     if (event.target instanceof Element && event.target.closest('.answers')) dropSecondClick(event);

@@ -1,4 +1,4 @@
-import { useRef, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { cutText } from '../../lib/text-bounds.ts';
 import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
 import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
@@ -17,10 +17,6 @@ import { Deadline } from './deadline.tsx';
 
 /** A whole file among a tool's arguments would push the answers out of sight. */
 const LONGEST_ARGUMENT = 1_000;
-/** A key that comes this soon after the card was meant for something else. */
-const UNSEEN_MS = 400;
-/** A letter this soon after another is part of a sentence. */
-const TYPING_MS = 1_000;
 
 export function PermissionCard({
   request,
@@ -52,14 +48,9 @@ export function PermissionCard({
       .then((isTaken) => isTaken && setInstead(null))
       .finally(() => setBusy(false));
   };
-  const [shownAt] = useState(() => performance.now());
-  const typedAt = useRef(-Infinity);
-  const wasSeen = () => performance.now() - shownAt > UNSEEN_MS;
   const onKey = (key: string): boolean => {
-    const rejects = key === 'r' && wasSeen() && performance.now() - typedAt.current > TYPING_MS;
-    if (rejects) reply('reject');
-    else if (key.length === 1) typedAt.current = performance.now();
-    return rejects;
+    if (key === 'r') reply('reject');
+    return key === 'r';
   };
 
   return (
@@ -69,7 +60,7 @@ export function PermissionCard({
       title={single?.title ?? title}
       focus={focus}
       onKey={onKey}
-      onConfirm={() => wasSeen() && reply('once')}
+      onConfirm={() => reply('once')}
       aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
     >
       {about && <p className="why">{about}</p>}
