@@ -98,10 +98,10 @@ export function requireString(value: unknown, label: string, allowEmpty = false)
 }
 
 /** A list of texts as they came. */
-export function validateStringList(value: unknown, label: string): string[] {
+export function validateStringList(value: unknown, label: string, maximumEntries = MAX_LIST_ENTRIES): string[] {
   const valid =
     Array.isArray(value) &&
-    value.length <= MAX_LIST_ENTRIES &&
+    value.length <= maximumEntries &&
     value.every((entry) => typeof entry === 'string' && entry.length <= MAX_LIST_ENTRY_LENGTH && !entry.includes('\0'));
   if (!valid) throw new TypeError(`${label} must be a list of texts`);
   return value.map(String);

@@ -10,6 +10,7 @@ import type {
   ThreadStatus,
   ThreadUpdateInput,
 } from '../types/thread.ts';
+import type { UndoPlan, UndoRequest } from '../types/turn-undo.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../types/thread-search.ts';
 import type { ForeignRun, ThreadTransferResult } from '../types/thread-transfer.ts';
 import type { EfficiencyKpis, HarnessUsage } from '../types/providers/usage-report.ts';
@@ -48,8 +49,26 @@ export const invokeThreadContract = {
     channel<(projectId: string, threadId: string, checkpointId: string, path: string) => CheckpointFileDiff>(),
   'checkpoint:diff':
     channel<(projectId: string, threadId: string, checkpointId: string, path: string) => CheckpointFileDiff>(),
+  /** What an undo (`before`) or a redo (`after`) would do now. */
+  'checkpoint:planUndo':
+    channel<
+      (
+        projectId: string,
+        threadId: string,
+        checkpointId: string,
+        side: 'before' | 'after',
+        request?: UndoRequest,
+      ) => UndoPlan
+    >(),
+  /** Undoes all that the turn's message led to. What can't go back stays, and is told as `left`. */
   'checkpoint:rollback':
-    channel<(projectId: string, threadId: string, checkpointId: string) => TurnCheckpointSummary[]>(),
+    channel<
+      (projectId: string, threadId: string, checkpointId: string, request?: UndoRequest) => TurnCheckpointSummary[]
+    >(),
+  'checkpoint:redo':
+    channel<
+      (projectId: string, threadId: string, checkpointId: string, request?: UndoRequest) => TurnCheckpointSummary[]
+    >(),
   'checkpoint:rollbackPaths':
     channel<(projectId: string, threadId: string, checkpointId: string, paths: string[]) => TurnCheckpointSummary[]>(),
   'checkpoint:redoPaths':

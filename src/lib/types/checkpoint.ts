@@ -1,3 +1,5 @@
+import type { LeftFile } from './turn-undo.ts';
+
 export type CheckpointStatus = 'active' | 'completed' | 'failed' | 'interrupted' | 'rolled_back';
 
 /** Why a turn stopped before its harness reported completion. */
@@ -165,6 +167,8 @@ export interface TurnCheckpoint {
   rolledBackPaths?: string[];
 }
 
+  /** By path: what an undo or a redo replaced although it had changed since. That end of the turn is this now, null for no file. */
+  replaced?: Record<string, { before?: CheckpointFile | null; after?: CheckpointFile | null }>;
 export interface CheckpointChangeSummary {
   path: string;
   /** A change without sources was only detected, not proven to be the turn's. */
@@ -201,6 +205,8 @@ export interface TurnCheckpointSummary {
   rolledBackPaths?: string[];
   failure?: string;
   skippedFiles?: string[];
+  /** In the answer to an undo or a redo of the turn. */
+  left?: LeftFile[];
   gitHead?: string | null;
   /** The repository stood at another commit when the turn ended. */
   gitHeadMoved?: true;

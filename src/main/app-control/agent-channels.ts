@@ -59,6 +59,7 @@ const OPEN_CHANNELS: readonly InvokeChannel[] = [
   'checkpoint:latestSummary',
   'checkpoint:diff',
   'checkpoint:rollback',
+  'checkpoint:redo',
   'checkpoint:rollbackPaths',
   'checkpoint:redoPaths',
   'projectFiles:list',
@@ -157,6 +158,9 @@ export const CHANNEL_ARGUMENT_HINTS: Readonly<Record<string, string>> = {
   'agent:abort': '[projectId, threadId]',
   'scope:getBoard': '[projectId]',
   'checkpoint:list': '[projectId, threadId]',
+  'checkpoint:rollback':
+    '[projectId, threadId, checkpointId]; undoes all that its message led to and answers the turns; `left` names the files that stay',
+  'checkpoint:redo': '[projectId, threadId, checkpointId]; brings back what was undone of it',
   'config:update': '[patch]; only the look of the app and its conveniences can be changed',
 } satisfies Partial<Record<InvokeChannel, string>>;
 

@@ -27,6 +27,14 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
     },
     getThread: async (_project, id) => ({ title: 'Retries', settings: { permissionLevel: levels[id] } }) as Thread,
     getProject: async () => ({ name: 'ledger-api' }),
+    planUndo: async () => ({
+      paths: ['a.ts', 'b.ts'],
+      left: [],
+      shared: ['b.ts'],
+      others: ['Webhooks'],
+      unnamed: [],
+      notKept: [{ path: 'data/all.csv', reason: 'large', size: 300 * 1_024 ** 2, kind: 'deleted' }],
+    }),
     openBrowser: () => openBrowser,
   });
   const context = { projectId: 'p', projectPath: '/p', threadId: 'own', permissionLevel };
@@ -112,12 +120,15 @@ test('at Auto Review the person is asked, whatever the agent says of their word'
     { channel: 'thread:delete', args: ['p', 't'] },
     { channel: 'git:discard', args: ['p', ['src/a.ts', 'b.ts']] },
     { channel: 'project:delete', args: ['p', true] },
+    { channel: 'checkpoint:rollback', args: ['p', 't', 'turn'] },
   ])
     await expect(call({ ...input, destructiveConfirmed: true })).rejects.toThrow('The user rejected');
   expect(asked).toEqual([
     'The conversation “Retries” of “ledger-api” is deleted.',
     'Changes of “ledger-api” that are not committed are lost: src/a.ts, b.ts',
     'The project “ledger-api”, its conversations and its folder on the disk are deleted.',
+    'Files of “ledger-api” go back to an earlier state: a.ts, b.ts. “Webhooks” worked on b.ts, too: what it wrote there ' +
+      'since the turn began goes with it. all.csv (300 MB, too large to keep) can’t be brought back.',
   ]);
   expect(reached).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { isUnrestrictedLevel, type PermissionLevel } from '../../lib/permission-level.ts';
+import type { UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import type { UiActionDescriptor } from '../../lib/types/tools/app-control.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { recordOf, textOf } from '../../lib/wire-readers.ts';
@@ -16,6 +17,13 @@ import { assertKeepsPermissionLevel, type ThreadLookup } from './permission-guar
 
 const BROWSER_OPEN = 'browser.open';
 const ACTIONS_TIMEOUT_MS = 5_000;
+
+/** The calls that change the files of a turn, and to which end of it. */
+const MOVES_TO: Readonly<Record<string, 'before' | 'after'>> = {
+  'checkpoint:rollback': 'before',
+  'checkpoint:rollbackPaths': 'before',
+  'checkpoint:redo': 'after',
+};
 
 const GUIDANCE = {
   controlPolicy:
@@ -47,6 +55,13 @@ interface AppControlServices {
   bridge: Pick<AppControlBridge, 'requestAppControl' | 'captureAppWindow'>;
   getThread: ThreadLookup;
   getProject: (projectId: string) => Promise<{ name: string } | undefined>;
+  planUndo: (
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    side: 'before' | 'after',
+    request?: UndoRequest,
+  ) => Promise<UndoPlan>;
   /** The in-app browser's own way to open a tab for an agent, while there is one. */
   openBrowser: () => OpenBrowser | undefined;
 }
@@ -119,13 +134,18 @@ export class AppControlExecutor {
     askUser: AskUser,
   ): Promise<void> {
     if (!isDestructive(operation) || isUnrestrictedLevel(permissionLevel)) return;
-    const [projectId = '', threadId = ''] = args.map((value) => (typeof value === 'string' ? value.trim() : ''));
+    const [projectId = '', threadId = '', turnId = ''] = args.map((value) =>
+      typeof value === 'string' ? value.trim() : '',
+    );
     // An id that names nothing is refused by the channel itself.
-    const [project, thread] = await Promise.all([
-      this.#services.getProject(projectId).catch(() => undefined),
-      threadId ? this.#services.getThread(projectId, threadId).catch(() => undefined) : undefined,
+    const { getProject, getThread, planUndo } = this.#services;
+    const side = MOVES_TO[operation];
+    const [project, thread, undo] = await Promise.all([
+      getProject(projectId).catch(() => undefined),
+      threadId ? getThread(projectId, threadId).catch(() => undefined) : undefined,
+      side && planUndo(projectId, threadId, turnId, side, undoRequestOf(args[3])).catch(() => undefined),
     ]);
-    const names = { project: quoted(project?.name), thread: quoted(thread?.title) };
+    const names = { project: quoted(project?.name), thread: quoted(thread?.title), undo };
     await askUser(destructiveCall(operation, names, args));
   }
 
@@ -148,6 +168,15 @@ export class AppControlExecutor {
 
 function named(input: UnknownRecord, field: string): string | undefined {
   return textOf(input, field)?.trim() || undefined;
+}
+
+/** The channels take the paths alone, or with how to treat them. */
+function undoRequestOf(value: unknown): UndoRequest {
+  const request = isRecord(value) ? value : { paths: value };
+  return {
+    anyway: request['anyway'] === true,
+    ...(Array.isArray(request['paths']) && { paths: request['paths'].filter((path) => typeof path === 'string') }),
+  };
 }
 
 function quoted(name: string | undefined): string {

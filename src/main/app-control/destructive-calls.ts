@@ -1,10 +1,14 @@
+import { warningsOf } from '../../lib/conversation/undo-words.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
+import type { UndoPlan } from '../../lib/types/turn-undo.ts';
 
 /** What the ids in a call's arguments stand for. */
 export interface NamedTargets {
   project: string;
   thread: string;
+  /** What the call would do to the files of a turn, as far as that is known. */
+  undo?: UndoPlan | undefined;
 }
 
 const MAX_LISTED = 300;
@@ -23,10 +27,11 @@ const CALLS: Partial<Record<InvokeChannel, (names: NamedTargets, args: readonly 
     `The conversation ${thread} of ${project} is deleted.`,
   ],
   'agent:deleteMessages': ({ thread }) => ['delete messages', `Messages of the conversation ${thread} are deleted.`],
-  'checkpoint:rollback': ({ project }) => ['undo changes', `The files of ${project} go back to an earlier state.`],
-  'checkpoint:rollbackPaths': ({ project }, [, , , paths]) => [
-    'undo changes',
-    `Files of ${project} go back to an earlier state${listed(paths)}`,
+  'checkpoint:rollback': ({ project, undo }) => ['undo changes', goBack(project, undo?.paths, undo)],
+  'checkpoint:rollbackPaths': ({ project, undo }, [, , , paths]) => ['undo changes', goBack(project, paths, undo)],
+  'checkpoint:redo': ({ project, undo }) => [
+    'redo changes',
+    `Files of ${project} get undone changes back${listed(undo?.paths)}`,
   ],
   'checkpoint:redoPaths': ({ project }, [, , , paths]) => [
     'redo changes',
@@ -44,6 +49,12 @@ const CALLS: Partial<Record<InvokeChannel, (names: NamedTargets, args: readonly 
 /** What a call of the app does for good, as the person who must allow it reads it. */
 export function destructiveCall(operation: string, names: NamedTargets, args: readonly unknown[]): DestructiveCall {
   return CALLS[operation as InvokeChannel]?.(names, args) ?? ['steer the app', `The agent carries out “${operation}”.`];
+}
+
+function goBack(project: string, paths: unknown, undo: UndoPlan | undefined): string {
+  const deed = `Files of ${project} go back to an earlier state${listed(paths)}`;
+  const warnings = undo && warningsOf(undo);
+  return warnings ? `${deed.replace(/\.$/, '')}. ${warnings}` : deed;
 }
 
 function listed(paths: unknown): string {

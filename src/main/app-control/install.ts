@@ -20,6 +20,7 @@ export function installAppControl(core: Core, { gateway }: Utilities): AppContro
       bridge,
       openBrowser: () => control.openBrowser,
       getProject: (projectId) => core.projectManager.getProject(projectId),
+      planUndo: (...turn) => core.checkpointManager.planUndo(...turn),
       getThread: async (projectId, threadId) => {
         await core.threadCreation.awaitReady(threadId);
         return core.threadManager.getThreadViaWorker(projectId, threadId);

@@ -429,6 +429,8 @@ export function createServices({
     retainTemporaryAttachment,
     checkpointManager,
     activeTurns: chatEngine.units['threads-title'],
+    announceCheckpoint: (projectId, threadId, checkpointId) =>
+      chatEngine.broadcast({ type: 'checkpoint.updated', sessionId: '', projectId, threadId, checkpointId }),
     threadManager,
     threadBroadcast,
     threadCreation,

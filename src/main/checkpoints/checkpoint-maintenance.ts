@@ -200,6 +200,8 @@ async function referencedHashes(store: CheckpointStore, projectId: string): Prom
     select('$.hash', '$.after.files'),
     select('$.before.hash', '$.changes'),
     select('$.after.hash', '$.changes'),
+    select('$.before.hash', '$.replaced'),
+    select('$.after.hash', '$.replaced'),
   ].join(' UNION ');
   try {
     for (const { turnId } of store.openings.list(projectId)) {

@@ -10,6 +10,7 @@ import type {
 } from '../../lib/types/checkpoint.ts';
 import type { StatementExecutor } from '../../lib/types/database.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
+import type { UndoOutcome, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import type {
   CompleteTurnOptions,
   LiveForeignClaims,
@@ -146,6 +147,28 @@ export class CheckpointManager implements TurnCheckpoints {
   }
 
   // Undo, redo and what pages show
+
+  /** What an undo (`before`) or a redo (`after`) of all that a message led to would do now. */
+  planUndo(
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    side: 'before' | 'after',
+    request?: UndoRequest,
+  ): Promise<UndoPlan> {
+    return this.#run('planUndo', projectId, threadId, turnId, side, request);
+  }
+
+  /** Leaves alone what can't go back or come again, and answers what that is. */
+  undoTurn(
+    projectId: string,
+    threadId: string,
+    turnId: string,
+    side: 'before' | 'after',
+    request?: UndoRequest,
+  ): Promise<UndoOutcome> {
+    return this.#run('undoTurn', projectId, threadId, turnId, side, request);
+  }
 
   rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
     return this.#run('rollback', projectId, threadId, turnId);

@@ -29,6 +29,7 @@ import {
   reopenTurn,
   settleOrphanedThreadCheckpoints,
 } from './turn-lifecycle.ts';
+import { planUndo, undoTurn } from './undo-turn.ts';
 
 /** The operations that grow with a project. Records leave them with the files of their changes only. */
 export const CHECKPOINT_OPERATIONS = {
@@ -52,6 +53,8 @@ export const CHECKPOINT_OPERATIONS = {
   rollback,
   rollbackPaths,
   redoPaths,
+  planUndo,
+  undoTurn,
   finishRestores,
   getFileDiff,
   getLiveFileDiff,

@@ -6,21 +6,29 @@ import type {
   CheckpointSnapshot,
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
+import type { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { describeContent, isBinary } from '../git/file-capture.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
 import { mayStillRun } from '../base/process-exists.ts';
 import { isFolder } from '../base/stored-files.ts';
-import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore, RestoreUnderWay } from './checkpoint-store.ts';
 import { assertId, comparePaths, fileAt } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
-import { olderFiles } from './older-files.ts';
+import { withoutOlderFiles } from './older-files.ts';
 
 const MAX_DIFF_WINDOW_BYTES = 262_144;
 const DIFF_WINDOW_CONTEXT_BYTES = 8_192;
+const TOO_LARGE = 'it was too large to be recorded';
 
-type Side = 'before' | 'after';
+/** To which end of a turn its files go: an undo leads to `before`, a redo to `after`. */
+export type Side = 'before' | 'after';
+
+/** What is to be found at a path; `other` is never read. */
+export type Standing = Pick<CheckpointFile, 'hash' | 'size' | 'binary'> | 'absent' | 'other';
+
+/** Takes what can't go back, with a reason unless it changed since. */
+export type Leave = (path: string, reason?: string) => void;
 
 export async function rollback(
   store: CheckpointStore,
@@ -47,18 +55,16 @@ export async function rollbackPaths(
   paths: readonly string[],
 ): Promise<TurnCheckpoint> {
   return store.withBlobLock(projectId, async () => {
-    let record = await requireRecord(store, projectId, threadId, turnId);
-    if (!record.after) throw new Error('Checkpoint has no completed after-state');
-    const selected = selectedChanges(record, paths, 'Select at least one checkpoint path to restore').filter(
-      ({ path }) => !record.rolledBackPaths?.includes(path),
+    const stored = await requireRecord(store, projectId, threadId, turnId);
+    if (!stored.after) throw new Error('Checkpoint has no completed after-state');
+    const undone = new Set(stored.rolledBackPaths);
+    const selected = selectedChanges(stored, paths, 'Select at least one checkpoint path to restore').filter(
+      ({ path }) => !undone.has(path),
     );
-    if (selected.length === 0) return record;
-    const older = await olderFiles(store, record, selected);
-    const changes = selected.filter(({ path }) => !older.has(path));
-    if (older.size > 0) {
-      record = await withoutPaths(store, record, older);
-      await store.save(record);
-    }
+    if (selected.length === 0) return stored;
+    const record = await withoutOlderFiles(store, stored, selected);
+    if (record !== stored) await store.save(record);
+    const changes = selected.filter((change) => record === stored || record.changes.includes(change));
     if (changes.length === 0) throw new Error('Nothing was undone: these files are older than the turn.');
     return restore(store, record, changes, 'before');
   });
@@ -75,8 +81,8 @@ export async function redoPaths(
     const record = await requireRecord(store, projectId, threadId, turnId);
     if (!record.after) throw new Error('Checkpoint has no completed after-state');
     const changes = selectedChanges(record, paths, 'Select at least one checkpoint path to redo');
-    const undone = record.rolledBackPaths ?? [];
-    const never = changes.find(({ path }) => !undone.includes(path));
+    const undone = new Set(record.rolledBackPaths);
+    const never = changes.find(({ path }) => !undone.has(path));
     if (never) throw new Error(`Path has not been undone: ${never.path}`);
     return restore(store, record, changes, 'after');
   });
@@ -100,8 +106,14 @@ async function finishRestore(store: CheckpointStore, turnId: string): Promise<vo
   if (!record) return store.forgetRestore(turnId);
   // It may lie on a disk that is not there now.
   if (!(await isFolder(record.before.projectRoot)) || !store.claimRestore(left)) return;
-  const changes = record.changes.filter(({ path }) => paths.includes(path));
-  await restore(store, record, changes, side, true);
+  const begun = new Set(paths);
+  await restore(
+    store,
+    record,
+    record.changes.filter(({ path }) => begun.has(path)),
+    side,
+    () => {},
+  );
 }
 
 /** One of this process would have ended by now. */
@@ -127,7 +139,7 @@ function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<
   };
 }
 
-async function requireRecord(
+export async function requireRecord(
   store: CheckpointStore,
   projectId: string,
   threadId: string,
@@ -148,22 +160,38 @@ function selectedChanges({ changes }: TurnCheckpoint, paths: readonly string[], 
   });
 }
 
-/**
- * Brings the changed files to one side of the turn, unless one of them is as neither side left it. What was begun before
- * leaves such a file alone.
- */
-async function restore(
+/** Where a change begins and ends on the way to one side of its turn. */
+export function waysOf(
+  { replaced = {} }: TurnCheckpoint,
+  { path, before, after }: CheckpointChange,
+  side: Side,
+): [from: CheckpointFile | undefined, to: CheckpointFile | undefined] {
+  const instead = Object.hasOwn(replaced, path) ? replaced[path] : undefined;
+  const ends = {
+    before: instead?.before === undefined ? before : (instead.before ?? undefined),
+    after: instead?.after === undefined ? after : (instead.after ?? undefined),
+  };
+  return side === 'before' ? [ends.after, ends.before] : [ends.before, ends.after];
+}
+
+export async function standingAt(tracker: ChangeTrackingService, root: string, path: string): Promise<Standing> {
+  const content = await tracker.readPath(root, path);
+  return typeof content === 'string' ? content : describeContent(content);
+}
+
+export const isAt = (now: Standing, file: CheckpointFile | undefined): boolean =>
+  typeof now === 'string' ? now === 'absent' && !file : now.hash === file?.hash;
+
+/** Brings the changed files to one side of the turn. One that is as neither side left it keeps all as they are, or is left alone. */
+export async function restore(
   store: CheckpointStore,
   record: TurnCheckpoint,
   changes: readonly CheckpointChange[],
   side: Side,
-  wasBegun = false,
+  leave?: Leave,
 ): Promise<TurnCheckpoint> {
-  const {
-    projectId,
-    before: { projectRoot },
-  } = record;
-  if (!(await isFolder(projectRoot))) throw new Error(goneFolder(projectId, projectRoot));
+  const { projectId } = record;
+  const projectRoot = await requireFolder(record);
   const tracker = store.tracker(projectId);
   const [verb, complaint] =
     side === 'before'
@@ -174,22 +202,23 @@ async function restore(
   const restored = new Set<string>();
   for (const change of changes) {
     const { path } = change;
-    const [expected, target] = side === 'before' ? [change.after, change.before] : [change.before, change.after];
-    if (change.kind === 'modified' && !(expected && target))
-      throw new Error(`Refusing to ${verb} ${path}: it was too large to be recorded`);
-    const content = await tracker.readPath(projectRoot, path);
-    const now = typeof content === 'string' ? content : describeContent(content);
-    // So it may lie there since a restore that the app did not live to finish.
-    if (typeof now === 'string' ? now === 'absent' && !target : now.hash === target?.hash) {
-      restored.add(path);
+    const [expected, target] = waysOf(record, change, side);
+    const refuse = (why: string, reason?: string) => {
+      if (!leave) throw new Error(`Refusing to ${verb} ${path}: ${why}`);
+      leave(path, reason);
+    };
+    if (change.kind === 'modified' && !(change.before && change.after)) {
+      refuse(TOO_LARGE, TOO_LARGE);
       continue;
     }
-    if (typeof now === 'string' ? now === 'other' || expected : now.hash !== expected?.hash) {
-      if (wasBegun) continue;
-      throw new Error(`Refusing to ${verb} ${path}: ${complaint}`);
+    const now = await standingAt(tracker, projectRoot, path);
+    // So it may lie there since a restore that the app did not live to finish.
+    if (isAt(now, target)) restored.add(path);
+    else if (!isAt(now, expected)) refuse(complaint);
+    else {
+      if (typeof now === 'object') present[path] = { path, ...now };
+      if (target) wanted[path] = target;
     }
-    if (typeof now === 'object') present[path] = { path, ...now };
-    if (target) wanted[path] = target;
   }
 
   const at = (files: Record<string, CheckpointFile>): CheckpointSnapshot => ({
@@ -220,6 +249,12 @@ async function restore(
   await store.saveRestored(updated);
   await store.keepUserRestores(projectId, projectRoot);
   return updated;
+}
+
+/** The folder that the turn worked in. */
+export async function requireFolder({ projectId, before: { projectRoot } }: TurnCheckpoint): Promise<string> {
+  if (!(await isFolder(projectRoot))) throw new Error(goneFolder(projectId, projectRoot));
+  return projectRoot;
 }
 
 function goneFolder(projectId: string, folder: string): string {

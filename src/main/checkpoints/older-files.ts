@@ -2,16 +2,27 @@ import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CheckpointChange, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { filesAt } from '../git/project-listing.ts';
+import { withoutPaths } from './checkpoint-repairs.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 
 /** A file that the turn wrote at once may seem a little older, for the file system's clock lags behind. */
 const CLOCK_STEP_MS = 20;
 
+/** The record without what its turn is wrongly said to have created. */
+export async function withoutOlderFiles(
+  store: CheckpointStore,
+  record: TurnCheckpoint,
+  changes: readonly CheckpointChange[],
+): Promise<TurnCheckpoint> {
+  const older = await olderFiles(store, record, changes);
+  return older.size > 0 ? withoutPaths(store, record, older) : record;
+}
+
 /**
  * The files that a turn is said to have created although git or an earlier turn shows that they were there before. Earlier
  * versions could credit a turn with every file of its project, and its undo would delete them.
  */
-export async function olderFiles(
+async function olderFiles(
   store: CheckpointStore,
   { id, projectId, before }: TurnCheckpoint,
   changes: readonly CheckpointChange[],

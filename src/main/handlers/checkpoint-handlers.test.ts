@@ -19,12 +19,14 @@ test('a page lists the changes of turns, looks at them, undoes and redoes them',
     handle: (channel, handler) =>
       void handlers.set(channel, (...args) => Reflect.apply(handler, undefined, [{}, ...args])),
   };
+  const announced: string[] = [];
   const active = { id: 'running', status: 'active' } as TurnCheckpointSummary;
   registerCheckpointHandlers({
     ipc,
     log,
     checkpointManager,
     activeTurns: { activeTurnChangeSummary: async (_project, thread) => (thread === 't' ? active : null) },
+    announceCheckpoint: (_project, _thread, checkpoint) => void announced.push(checkpoint),
   });
   const ask = async (channel: string, ...args: unknown[]) => handlers.get(`checkpoint:${channel}`)?.('p', 't', ...args);
   try {
@@ -55,6 +57,7 @@ test('a page lists the changes of turns, looks at them, undoes and redoes them',
     expect(await ask('rollback', id)).toMatchObject([{ status: 'rolled_back', rolledBackPaths: ['a.txt'] }]);
     expect(readFileSync(file, 'utf8')).toBe('one\n');
     expect(await ask('redoPaths', id, ['a.txt'])).toMatchObject([{ status: 'completed' }]);
+    expect(announced).toEqual([id, id]);
     await expect(ask('rollbackPaths', id, [])).rejects.toThrow('Select at least one checkpoint path to restore');
     await expect(ask('rollbackPaths', '../x', ['a.txt'])).rejects.toThrow('Checkpoint ID');
     expect(readFileSync(file, 'utf8')).toBe('two\n');

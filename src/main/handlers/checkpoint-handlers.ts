@@ -1,5 +1,15 @@
+import { leftInWords } from '../../lib/conversation/undo-words.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
-import { requireString, validateEntityId, validateStringList } from '../../lib/validation.ts';
+import type { UndoOutcome, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
+import {
+  assertEnum,
+  assertRecord,
+  given,
+  requireString,
+  validateBoolean,
+  validateEntityId,
+  validateStringList,
+} from '../../lib/validation.ts';
 import type { Log } from '../base/logger.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { threadIds } from '../ipc/validation/fields.ts';
@@ -12,10 +22,19 @@ interface CheckpointHistory {
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null>;
   getFileDiff(projectId: string, threadId: string, checkpointId: string, path: string): Promise<CheckpointFileDiff>;
   getLiveFileDiff(projectId: string, threadId: string, checkpointId: string, path: string): Promise<CheckpointFileDiff>;
-  rollback(projectId: string, threadId: string, checkpointId: string): Promise<unknown>;
+  planUndo(...turn: TurnToMove): Promise<UndoPlan>;
+  undoTurn(...turn: TurnToMove): Promise<UndoOutcome>;
   rollbackPaths(projectId: string, threadId: string, checkpointId: string, paths: readonly string[]): Promise<unknown>;
   redoPaths(projectId: string, threadId: string, checkpointId: string, paths: readonly string[]): Promise<unknown>;
 }
+
+type TurnToMove = [
+  projectId: string,
+  threadId: string,
+  checkpointId: string,
+  side: 'before' | 'after',
+  request?: UndoRequest,
+];
 
 export interface CheckpointHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -25,6 +44,8 @@ export interface CheckpointHandlerContext {
   activeTurns: {
     activeTurnChangeSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null | undefined>;
   };
+  /** Every window shows what was undone, whoever did it. */
+  announceCheckpoint(projectId: string, threadId: string, checkpointId: string): void;
 }
 
 export function registerCheckpointHandlers({
@@ -32,6 +53,7 @@ export function registerCheckpointHandlers({
   log,
   checkpointManager,
   activeTurns,
+  announceCheckpoint,
 }: CheckpointHandlerContext): void {
   ipc.handle('checkpoint:list', async (_event, project, thread, limit) => {
     const ids = threadIds(project, thread);
@@ -68,21 +90,48 @@ export function registerCheckpointHandlers({
     ),
   );
 
-  ipc.handle('checkpoint:rollback', async (_event, project, thread, checkpoint) => {
-    const ids = checkpointIds(project, thread, checkpoint);
-    await checkpointManager.rollback(...ids);
-    return checkpointManager.listSummaries(ids[0], ids[1]);
-  });
+  ipc.handle('checkpoint:planUndo', (_event, project, thread, checkpoint, side, request) =>
+    checkpointManager.planUndo(
+      ...checkpointIds(project, thread, checkpoint),
+      assertEnum(side, ['before', 'after'], 'Side'),
+      undoRequest(request),
+    ),
+  );
+  for (const [channel, side] of [
+    ['checkpoint:rollback', 'before'],
+    ['checkpoint:redo', 'after'],
+  ] as const) {
+    ipc.handle(channel, async (_event, project, thread, checkpoint, request) => {
+      const ids = checkpointIds(project, thread, checkpoint);
+      const { paths, left } = await checkpointManager.undoTurn(...ids, side, undoRequest(request));
+      if (paths.length === 0 && left.length > 0) throw new Error(leftInWords(left, 'this turn'));
+      announceCheckpoint(...ids);
+      const turns = await checkpointManager.listSummaries(ids[0], ids[1]);
+      return turns.map((turn) => (turn.id === ids[2] && left.length > 0 ? { ...turn, left } : turn));
+    });
+  }
   for (const [channel, change] of [
     ['checkpoint:rollbackPaths', 'rollbackPaths'],
     ['checkpoint:redoPaths', 'redoPaths'],
   ] as const) {
     ipc.handle(channel, async (_event, project, thread, checkpoint, paths) => {
       const ids = checkpointIds(project, thread, checkpoint);
-      await checkpointManager[change](...ids, validateStringList(paths, 'Checkpoint paths'));
+      await checkpointManager[change](...ids, validateStringList(paths, 'Checkpoint paths', MAX_PATHS));
+      announceCheckpoint(...ids);
       return checkpointManager.listSummaries(ids[0], ids[1]);
     });
   }
+}
+
+/** As many files as a turn may change. */
+const MAX_PATHS = 1_000_000;
+
+function undoRequest(value: unknown): UndoRequest {
+  const { paths, anyway } = given(value, (request) => assertRecord(request, 'Undo request')) ?? {};
+  return {
+    paths: given(paths, (list) => validateStringList(list, 'Checkpoint paths', MAX_PATHS)),
+    anyway: given(anyway, (flag) => validateBoolean(flag, 'Anyway')),
+  };
 }
 
 function checkpointIds(

@@ -1,0 +1,66 @@
+import type { NotKept } from '../types/checkpoint.ts';
+import { size as sizeOf } from '../sizes.ts';
+import type { LeftFile, UndoPlan } from '../types/turn-undo.ts';
+
+// What people and agents read of the files of a turn that goes back, or comes again.
+
+const WHY: Record<NotKept['reason'], string> = {
+  large: 'too large to keep',
+  ignored: 'ignored by git',
+  made: 'made by a build',
+  link: 'a link',
+  repository: 'a repository of its own',
+  unreadable: 'not readable',
+  limit: 'one too many to keep',
+};
+
+/** What stays as it is: `since` names what it changed after. */
+export function leftInWords(left: readonly LeftFile[], since: string): string {
+  const reasons = Map.groupBy(left, ({ reason }) => reason);
+  return [...reasons]
+    .map(([reason, files]) => {
+      const paths = files.map(({ path }) => path);
+      const stays = files.length === 1 ? 'stays as it is' : 'stay as they are';
+      return reason === undefined
+        ? `${named(paths)} changed after ${since} and ${stays}.`
+        : `${named(paths)} ${stays}: ${reason}.`;
+    })
+    .join(' ');
+}
+
+/** What somebody should know before they undo a turn. */
+export function warningsOf({ shared, others, unnamed, notKept }: Omit<UndoPlan, 'paths' | 'left'>): string {
+  const who = others.length > 0 ? others.map((title) => `“${title}”`).join(' and ') : 'Other threads';
+  const they = others.length === 1 ? 'it' : 'they';
+  return [
+    shared.length > 0 &&
+      `${who} worked on ${named(shared)}, too: what ${they} wrote there since the turn began goes with it.`,
+    unnamed.length > 0 &&
+      `${named(unnamed)} only changed while the agent was at work: somebody else may have written ${unnamed.length === 1 ? 'it' : 'them'}.`,
+    notKept.length > 0 && `${notKeptInWords(notKept)} can’t be brought back.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+const MOST_NAMED = 2;
+
+function named(paths: readonly string[]): string {
+  return listed(paths.map(nameOf), paths.length, 'files');
+}
+
+function notKeptInWords(lost: readonly NotKept[]): string {
+  const names = lost
+    .slice(0, MOST_NAMED)
+    .map(
+      ({ path, reason, size }) => `${nameOf(path)} (${[size && sizeOf(size), WHY[reason]].filter(Boolean).join(', ')})`,
+    );
+  return listed(names, lost.length, 'files and folders');
+}
+
+function listed(names: readonly string[], number: number, many: string): string {
+  return number <= MOST_NAMED ? names.join(' and ') : `${number.toLocaleString('en')} ${many}`;
+}
+
+/** The last part of a path; a folder keeps its stroke. */
+const nameOf = (path: string): string => path.slice(path.lastIndexOf('/', path.length - 2) + 1);

@@ -1,0 +1,34 @@
+import type { NotKept } from './checkpoint.ts';
+
+/** Which files of a turn go back, or come again. */
+export interface UndoRequest {
+  /** All of the turn otherwise. */
+  paths?: readonly string[] | undefined;
+  /** Also what somebody changed since. What stands there now is kept, and comes back with the way back. */
+  anyway?: boolean | undefined;
+}
+
+/** A file that an undo or a redo leaves as it is. */
+export interface LeftFile {
+  path: string;
+  /** Absent where somebody changed it since: only then it can go back anyway. */
+  reason?: string;
+}
+
+/** What undoing or redoing a turn did to its files. */
+export interface UndoOutcome {
+  paths: string[];
+  left: LeftFile[];
+}
+
+/** What undoing or redoing a turn would do to its files, and what speaks against it. */
+export interface UndoPlan extends UndoOutcome {
+  /** Of `paths`, those in which other threads were at work, too. */
+  shared: string[];
+  /** Those threads, by their titles. */
+  others: string[];
+  /** Of `paths`, those that somebody else may have written. */
+  unnamed: string[];
+  /** What the turn changed besides, and no undo brings back. */
+  notKept: NotKept[];
+}

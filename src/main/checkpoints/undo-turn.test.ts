@@ -1,0 +1,72 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Database } from '../database/database.ts';
+import { testDatabase } from '../database/test-database.ts';
+import { CheckpointManager } from './checkpoint-manager.ts';
+
+const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+
+let root: string;
+let database: Database & Disposable;
+let manager: CheckpointManager;
+beforeEach(async () => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'undo-')));
+  vi.stubEnv('RERORUV_CONFIG_ROOT', join(root, 'config'));
+  mkdirSync(join(root, 'project'));
+  database = await testDatabase();
+  manager = new CheckpointManager(database, SILENT);
+});
+afterEach(() => {
+  database[Symbol.dispose]();
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const at = (path: string) => join(root, 'project', path);
+const read = (path: string) => (existsSync(at(path)) ? readFileSync(at(path), 'utf8') : undefined);
+function write(files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) writeFileSync(at(path), text);
+}
+
+/** One time that the agent was at work for a message. */
+async function work(sourceMessageId: string, files: Record<string, string>): Promise<string> {
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId });
+  write(files);
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
+  return id;
+}
+
+test('all that a message led to goes back, but for what changed since, which is named', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  await work('message', { 'a.txt': 'half', 'c.txt': 'c' });
+  const last = await work('message', { 'a.txt': 'whole', 'b.txt': 'B' });
+  write({ 'b.txt': 'mine' });
+  const done = { paths: ['a.txt', 'c.txt'], left: [{ path: 'b.txt' }] };
+  expect(await manager.planUndo('p', 't', last, 'before')).toMatchObject(done);
+  expect(await manager.undoTurn('p', 't', last, 'before')).toEqual(done);
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['a', 'mine', undefined]);
+  expect((await manager.undoTurn('p', 't', last, 'after')).paths).toEqual(['a.txt', 'c.txt']);
+  expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
+});
+
+test('an old version comes back over a later one, which is kept and can be had again', async () => {
+  write({ 'chapter.md': 'first' });
+  const turn = await work('message', { 'chapter.md': 'second', 'notes.md': 'notes' });
+  write({ 'chapter.md': 'third' });
+  rmSync(at('notes.md'));
+  const anyway = { paths: ['chapter.md'], anyway: true };
+  expect(await manager.undoTurn('p', 't', turn, 'before', anyway)).toEqual({ paths: ['chapter.md'], left: [] });
+  expect(read('chapter.md')).toBe('first');
+  // It outlives a clean-up and the app.
+  manager = new CheckpointManager(database, SILENT);
+  await manager.pruneUnusedBlobs('p');
+  write({ 'chapter.md': 'first, with a line of mine' });
+  expect((await manager.undoTurn('p', 't', turn, 'after')).left).toEqual([{ path: 'chapter.md' }]);
+  await manager.undoTurn('p', 't', turn, 'after', anyway);
+  expect(read('chapter.md')).toBe('third');
+  await manager.undoTurn('p', 't', turn, 'before', anyway);
+  expect(read('chapter.md')).toBe('first, with a line of mine');
+});

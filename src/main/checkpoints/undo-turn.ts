@@ -1,0 +1,187 @@
+import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { LeftFile, UndoOutcome, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
+import {
+  isAt,
+  requireFolder,
+  requireRecord,
+  restore,
+  standingAt,
+  waysOf,
+  type Side,
+  type Standing,
+} from './checkpoint-rollback.ts';
+import type { CheckpointStore } from './checkpoint-store.ts';
+import { describeContent } from '../git/file-capture.ts';
+import { withoutOlderFiles } from './older-files.ts';
+
+// All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
+
+type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Side, request?: UndoRequest];
+
+const NOT_KEPT = 'what is there now could not be kept';
+
+/** What an undo or a redo would do now. */
+export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoPlan> {
+  const [projectId, , , side, { paths } = {}] = turn;
+  return store.withBlobLock(projectId, async () => {
+    const { parts, ready, left } = await lookAt(store, ...turn);
+    const ofReady = (found: (part: TurnCheckpoint) => readonly string[] | undefined) =>
+      side === 'before'
+        ? [...new Set(parts.flatMap((part) => found(part) ?? []))].filter((path) => ready.has(path))
+        : [];
+    const shared = ofReady(({ sharedPaths }) => sharedPaths);
+    return {
+      paths: [...ready],
+      left: [...left.values()],
+      shared,
+      others: await othersAtWork(store, parts, shared),
+      unnamed: ofReady(({ unnamedPaths }) => unnamedPaths),
+      notKept: side === 'before' && !paths ? parts.flatMap(({ notKept = [] }) => notKept) : [],
+    };
+  });
+}
+
+/** Does what can be done, and answers what that was. */
+export function undoTurn(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoOutcome> {
+  const [projectId, , , side, { anyway } = {}] = turn;
+  return store.withBlobLock(projectId, async () => {
+    const { parts, ready, left } = await lookAt(store, ...turn);
+    for (const part of parts) {
+      const changes = openChanges(part, side, ready);
+      if (changes.length === 0) continue;
+      const record = anyway ? await withReplaced(store, part, changes, side) : part;
+      await restore(store, record, changes, side, (path, reason = anyway && NOT_KEPT) => {
+        ready.delete(path);
+        left.set(path, { path, ...(reason && { reason }) });
+      });
+    }
+    return { paths: [...ready], left: [...left.values()] };
+  });
+}
+
+interface Look {
+  /** In the order in which they go back, or come again. */
+  parts: TurnCheckpoint[];
+  ready: Set<string>;
+  left: Map<string, LeftFile>;
+}
+
+async function lookAt(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  side: Side,
+  { paths, anyway }: UndoRequest = {},
+): Promise<Look> {
+  const wanted = paths && new Set(paths);
+  const parts: TurnCheckpoint[] = [];
+  const ready = new Set<string>();
+  const left = new Map<string, LeftFile>();
+  const standing = new Map<string, Standing>();
+  const tracker = store.tracker(projectId);
+  for (const stored of await partsOf(store, projectId, threadId, turnId, side)) {
+    const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
+    if (part !== stored) await store.save(part);
+    parts.push(part);
+    const changes = openChanges(part, side, wanted);
+    if (changes.length === 0) continue;
+    const root = await requireFolder(part);
+    for (const change of changes) {
+      const { path } = change;
+      if (left.has(path)) continue;
+      const [from, to] = waysOf(part, change, side);
+      const now = standing.get(path) ?? (await standingAt(tracker, root, path));
+      if (anyway || isAt(now, from) || isAt(now, to)) {
+        ready.add(path);
+        standing.set(path, to ?? 'absent');
+      } else {
+        ready.delete(path);
+        left.set(path, { path });
+      }
+    }
+  }
+  return { parts, ready, left };
+}
+
+/** Those that have an end. */
+async function partsOf(
+  store: CheckpointStore,
+  projectId: string,
+  threadId: string,
+  turnId: string,
+  side: Side,
+): Promise<TurnCheckpoint[]> {
+  const named = await requireRecord(store, projectId, threadId, turnId);
+  if (!named.after) throw new Error('Checkpoint has no completed after-state');
+  const others =
+    named.sourceMessageId === undefined
+      ? []
+      : await store.queryRows<{ id: string }>(
+          `SELECT turn_id AS id FROM turn_checkpoints
+           WHERE project_id = ? AND thread_id = ? AND turn_id <> ? AND json_extract(data, '$.sourceMessageId') = ?`,
+          [projectId, threadId, turnId, named.sourceMessageId],
+          0,
+        );
+  const parts = [named, ...(await Promise.all(others.map(({ id }) => store.require(projectId, threadId, id))))]
+    .filter(({ after }) => after)
+    .toSorted((one, other) => other.createdAt - one.createdAt);
+  return side === 'before' ? parts : parts.toReversed();
+}
+
+/** Those that have not gone to this side yet. */
+function openChanges(
+  { changes, rolledBackPaths }: TurnCheckpoint,
+  side: Side,
+  wanted: ReadonlySet<string> | undefined,
+): CheckpointChange[] {
+  const undone = new Set(rolledBackPaths);
+  return changes.filter(({ path }) => undone.has(path) === (side === 'after') && (!wanted || wanted.has(path)));
+}
+
+/** Keeps what stands where somebody changed a file since, and has the way back lead there. */
+async function withReplaced(
+  store: CheckpointStore,
+  part: TurnCheckpoint,
+  changes: readonly CheckpointChange[],
+  side: Side,
+): Promise<TurnCheckpoint> {
+  const { projectId } = part;
+  const root = await requireFolder(part);
+  const replaced = new Map(Object.entries(part.replaced ?? {}));
+  for (const change of changes) {
+    const { path } = change;
+    const content = await store.tracker(projectId).readPath(root, path);
+    if (content === 'other') continue;
+    const now = content === 'absent' ? content : describeContent(content);
+    if (waysOf(part, change, side).some((file) => isAt(now, file))) continue;
+    let kept: CheckpointFile | null = null;
+    if (typeof now === 'object' && typeof content === 'object') {
+      await store.blobs(projectId).put(now.hash, content);
+      kept = { path, ...now };
+    }
+    replaced.set(path, { ...replaced.get(path), [side === 'before' ? 'after' : 'before']: kept });
+  }
+  const record = { ...part, replaced: Object.fromEntries(replaced) };
+  // Before it goes from its place.
+  await store.save(record);
+  return record;
+}
+
+/** The other threads that worked on these files since the turn began, by their titles. */
+async function othersAtWork(
+  store: CheckpointStore,
+  parts: readonly TurnCheckpoint[],
+  shared: readonly string[],
+): Promise<string[]> {
+  const [part] = parts;
+  if (!part || shared.length === 0) return [];
+  const rows = await store.queryRows<{ title: string }>(
+    `SELECT DISTINCT threads.title FROM turn_checkpoints r JOIN threads ON threads.id = r.thread_id, json_each(r.data, '$.changes') entry
+     WHERE r.project_id = ? AND r.thread_id <> ? AND json_extract(r.data, '$.completedAt') >= ?
+       AND json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
+    [part.projectId, part.threadId, Math.min(...parts.map(({ createdAt }) => createdAt)), JSON.stringify(shared)],
+    0,
+  );
+  return rows.map(({ title }) => title);
+}
