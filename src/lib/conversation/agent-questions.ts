@@ -10,7 +10,6 @@ const FALLBACK_PROMPT = 'The agent needs your input to continue.';
 /** Half a document is a broken picture, so a longer source is dropped and never cut. */
 const VISUAL_SOURCE_BOUND = 256_000;
 const CAPTION_BOUND = 160;
-const RECOMMENDED = /\(\s*recommended\s*\)/i;
 const PATTERN_KEYS = [
   'command',
   'cwd',
@@ -22,6 +21,9 @@ const PATTERN_KEYS = [
   'blocked_path',
   'blockedPath',
 ];
+
+/** Some agents have no field for it. */
+export const isMarkedRecommended = (label: string): boolean => /\(\s*recommended\s*\)/i.test(label);
 
 /** The questions an agent asks, in whatever shape its harness sends them; never empty. */
 export function normalizeAgentQuestions(value: unknown, fallbackPrompt = FALLBACK_PROMPT): AgentQuestion[] {
@@ -105,7 +107,7 @@ function visualOf(source: string): QuestionVisual {
 function richOption(choice: unknown): QuestionOption | undefined {
   if (!isRecord(choice)) {
     const label = cleanLabel(choice);
-    return label ? { label, ...(RECOMMENDED.test(label) && { recommended: true }) } : undefined;
+    return label ? { label, ...(isMarkedRecommended(label) && { recommended: true }) } : undefined;
   }
   const label = cleanLabel(firstText(choice, ['label', 'name', 'value']));
   if (label === undefined) return undefined;
@@ -114,7 +116,7 @@ function richOption(choice: unknown): QuestionOption | undefined {
     description: firstText(choice, ['description', 'detail', 'help']),
     instruction: firstText(choice, ['instruction', 'instructions']),
     visual: normalizeQuestionVisual(choice['visual'] ?? choice['preview'] ?? choice['mockup'] ?? choice['diagram']),
-    recommended: choice['recommended'] === true || RECOMMENDED.test(label) || undefined,
+    recommended: choice['recommended'] === true || isMarkedRecommended(label) || undefined,
   });
 }
 

@@ -214,6 +214,8 @@ export interface AgentQuestion {
   secretUtilityId?: string;
   /** False forbids an answer of the user's own. */
   custom?: boolean;
+  /** A program reads the answer, such as a number or a name: words of another kind would be taken for it. */
+  isForProgram?: boolean;
   /** The question as the agent asked it, as JSON text. */
   rawInput?: string;
   /** The request that a question of a transcript was raised under. */
@@ -319,6 +321,8 @@ export interface CompactionSummaryPart extends PartBase {
 export interface UserPresentation {
   action: string;
   body?: string;
+  /** The app did it, because nobody was there. */
+  isUnattended?: boolean;
 }
 
 /** Shown in place of the raw prompt text. */

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { AgentQuestion, QuestionOption } from '../../lib/types/agent-message.ts';
+import { answersForNobody, NOBODY_ANSWERED, optionsOf } from '../../lib/conversation/unanswered-questions.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -173,7 +174,7 @@ export function QuestionCard({
           Dismiss
         </button>
         <span className="push" />
-        <Deadline expiresAt={card.expiresAt} end="Answered for you" />
+        <Deadline expiresAt={card.expiresAt} end={endOf(card)} />
       </div>
     </CardFrame>
   );
@@ -183,13 +184,16 @@ function given(answers: readonly string[]): string[] {
   return answers.map((answer) => answer.trim()).filter(Boolean);
 }
 
-function optionsOf(question: AgentQuestion): QuestionOption[] {
-  return question.richOptions ?? question.options?.map((label) => ({ label })) ?? [];
-}
-
 function recommended(question: AgentQuestion): string[] {
   const option = question.multiple ? undefined : optionsOf(question).find((each) => each.recommended);
   return option ? [option.label] : [];
+}
+
+/** What becomes of the card when nobody answers. */
+function endOf({ questions, answers }: PendingQuestionRequest): string {
+  const unattended = answersForNobody(questions, answers);
+  if (!unattended) return 'Dismissed';
+  return unattended.flat().includes(NOBODY_ANSWERED) ? 'Goes on without you' : 'Answered for you';
 }
 
 /** Only pictures are drawn: a picture of an option can run nothing. */

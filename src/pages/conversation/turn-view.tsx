@@ -252,7 +252,7 @@ const Item = memo(function Item({
     case 'agent':
       return <AgentRow part={item.part} folder={folder} running={running} />;
     case 'did':
-      return <DidRow action={item.action} body={item.body} />;
+      return <DidRow did={item.presentation} />;
     case 'tasks':
       return <Tasks tasks={item.tasks} running={running} />;
     case 'file':

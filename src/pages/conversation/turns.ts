@@ -12,6 +12,7 @@ import type {
   ReplyPart,
   SubagentPart,
   ToolPart,
+  UserPresentation,
 } from '../../lib/types/agent-message.ts';
 import { summarizeUserMessage } from '../../lib/conversation/user-message-summary.ts';
 import { pictureName } from './markdown/picture-address.ts';
@@ -33,7 +34,7 @@ export type TurnItem = { id: string; time: number } & (
   | { kind: 'file'; part: FilePart }
   | { kind: 'compacted'; summary: string; state: 'begun' | 'done' | 'failed' }
   /** What the person did on a card. */
-  | { kind: 'did'; action: string; body: string }
+  | { kind: 'did'; presentation: UserPresentation }
   | { kind: 'error'; text: string }
 );
 
@@ -312,7 +313,7 @@ function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
     case 'file':
       return [{ ...base, kind: 'file', part }];
     case 'user-presentation':
-      return [{ ...base, kind: 'did', action: part.presentation.action, body: part.presentation.body ?? '' }];
+      return [{ ...base, kind: 'did', presentation: part.presentation }];
     default:
       return [];
   }

@@ -5,7 +5,7 @@ import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
-import { normalizeQuestionVisual } from '../../../lib/conversation/agent-questions.ts';
+import { isMarkedRecommended, normalizeQuestionVisual } from '../../../lib/conversation/agent-questions.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
@@ -103,7 +103,7 @@ export function questionOption(label: string, option: UnknownRecord): QuestionOp
     description: textOf(option, 'description') || undefined,
     instruction: textOf(option, 'instruction', 'instructions'),
     visual: normalizeQuestionVisual(option['visual']),
-    recommended: option['recommended'] === true || /\(recommended\)/i.test(label) || undefined,
+    recommended: option['recommended'] === true || isMarkedRecommended(label) || undefined,
   });
 }
 

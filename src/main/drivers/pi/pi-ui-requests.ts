@@ -54,7 +54,9 @@ export class PiUiRequestBoard {
 
     const envelope = payloadOf(title, QUESTION_MARKER);
     const asked = listOf(envelope, 'questions');
-    const questions = normalizeAgentQuestions({ questions: asked ?? [ordinaryQuestion(record)] });
+    const questions = asked
+      ? normalizeAgentQuestions({ questions: asked })
+      : normalizeAgentQuestions(ordinaryQuestion(record)).map((question) => ({ ...question, isForProgram: true }));
     const tool = this.#callOf(sessionId, textOf(envelope, 'callId'));
     const request = withoutAbsent({ sessionId, requestId, questions, tool });
     this.#pending.set(requestId, { ...dialog, kind: asked ? 'envelope' : 'dialog', request });

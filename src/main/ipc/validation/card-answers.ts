@@ -1,3 +1,4 @@
+import { NOBODY_ANSWERED } from '../../../lib/conversation/unanswered-questions.ts';
 import type { QuestionResolution } from '../../../lib/types/agent-event.ts';
 import type { AgentQuestion, UserPresentation } from '../../../lib/types/agent-message.ts';
 import { isRecord, validateBoundedString } from '../../../lib/validation.ts';
@@ -80,16 +81,26 @@ export function inactiveQuestionDecision(
       presentation: { action: 'Dismissed agent question' },
     };
   }
+  const isUnattended = resolution === 'timed_out';
+  if (isUnattended && answers.length === 0) {
+    return {
+      prompt: `${opening}\n\n${NOBODY_ANSWERED} Continue the original task without an answer, using the persisted conversation context.`,
+      presentation: { action: 'Nobody answered', isUnattended },
+    };
+  }
   const decisions = questions.map(({ prompt }, index) => ({ question: prompt, answers: answers[index] ?? [] }));
   return {
     prompt: [
       opening,
-      'Continue the original task using the persisted conversation context and the user decisions below.',
+      isUnattended
+        ? "Nobody answered. Continue the original task using the persisted conversation context and the answers below, which were given in the user's place."
+        : 'Continue the original task using the persisted conversation context and the user decisions below.',
       JSON.stringify(decisions),
     ].join('\n\n'),
     presentation: {
-      action: 'Answered agent question',
+      action: isUnattended ? 'Answered for you' : 'Answered agent question',
       body: decisions.map((decision) => `${decision.question}: ${decision.answers.join(', ')}`).join('\n'),
+      ...(isUnattended && { isUnattended }),
     },
   };
 }

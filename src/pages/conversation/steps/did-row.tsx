@@ -1,6 +1,7 @@
 import { memo } from 'react';
 import { ASSISTANT_SETUP_TITLE } from '../../../lib/assistants/assistant.ts';
 import { ORVO_FIRST_RUN_ACTION } from '../../../lib/assistants/orvo.ts';
+import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import { openPlan } from '../../planning/open-plan.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { firstLine, Output, StepRow } from './step-row.tsx';
@@ -15,7 +16,7 @@ const OPENINGS = [ASSISTANT_SETUP_TITLE, ORVO_FIRST_RUN_ACTION];
 const AFTER_AUDIT = /^Rework after /;
 
 /** What the person answered, in one line; the questions are inside. */
-export const DidRow = memo(function DidRow({ action, body }: { action: string; body: string }) {
+export const DidRow = memo(function DidRow({ did: { action, body = '', isUnattended } }: { did: UserPresentation }) {
   const answers = body
     .split('\n')
     .filter((line) => line.startsWith('   - '))
@@ -25,8 +26,18 @@ export const DidRow = memo(function DidRow({ action, body }: { action: string; b
   const [, sender] = /^Task (from .+)/s.exec(action) ?? [];
   return (
     <StepRow
-      mark="done"
-      verb={sender ? 'Task' : GOES_ON.test(action) ? 'Next' : OPENINGS.includes(action) ? 'Began' : 'You'}
+      mark={isUnattended ? 'stop' : 'done'}
+      verb={
+        isUnattended
+          ? 'Unanswered'
+          : sender
+            ? 'Task'
+            : GOES_ON.test(action)
+              ? 'Next'
+              : OPENINGS.includes(action)
+                ? 'Began'
+                : 'You'
+      }
       note={<b>{said || (sender ?? action)}</b>}
     >
       {() => (!body && AFTER_AUDIT.test(action) ? <ShowAudit /> : <Output text={body} wrap />)}

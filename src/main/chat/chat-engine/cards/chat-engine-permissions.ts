@@ -379,27 +379,31 @@ export class ChatEnginePermissions extends EngineUnit {
       units['temporary-chats'].refreshTemporaryChatExpiry(sideChat);
       return;
     }
-    const transport =
-      decider === 'policy:timeout'
-        ? [
-            `The requested ${permission} action was automatically rejected:`,
-            'nobody answered the permission card before its deadline.',
-            'Find another way to finish the task without that action.',
-            'Automatic instruction:',
-          ]
-        : [
-            `The requested ${permission} action was rejected.`,
-            `Do not perform the requested ${permission} action.`,
-            'Continue seamlessly by following the user-provided alternative below.',
-            'User alternative:',
-          ];
+    const isUnattended = decider === 'policy:timeout';
+    const transport = isUnattended
+      ? [
+          `The requested ${permission} action was automatically rejected:`,
+          'nobody answered the permission card before its deadline.',
+          'Find another way to finish the task without that action.',
+          'Automatic instruction:',
+        ]
+      : [
+          `The requested ${permission} action was rejected.`,
+          `Do not perform the requested ${permission} action.`,
+          'Continue seamlessly by following the user-provided alternative below.',
+          'User alternative:',
+        ];
     await units['messages-write'].persistOutboundMessage({
       projectId: session.projectId,
       threadId: session.threadId,
       userMessageId: id,
       text: alternative,
       transportText: [...transport, alternative].join('\n\n'),
-      presentation: { action: `Alternative for ${permission}`, body: alternative },
+      presentation: {
+        action: `Alternative for ${permission}`,
+        body: alternative,
+        ...(isUnattended && { isUnattended }),
+      },
       saidAt: repliedAt,
     });
   }

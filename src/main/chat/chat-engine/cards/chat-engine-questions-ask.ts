@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
+import { answersForNobody } from '../../../../lib/conversation/unanswered-questions.ts';
 import { isBrainstormDocumentQuestion } from '../../../../lib/planning/brainstorm-question.ts';
 import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -14,12 +15,13 @@ import {
   validateStringList,
 } from '../../../../lib/validation.ts';
 import { validateQuestionAnswers } from '../../../ipc/validation/card-answers.ts';
-import { sideChatOf } from './card-thread.ts';
+import { autoAnswerEntries } from './card-services.ts';
+import { reportAutoAnswer, sideChatOf } from './card-thread.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-suggestion.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { keepForCards } from './moved-cards.ts';
-import { answeredText, expiredQuestionMessage, questionAnswerMessage, recommendedAnswers } from './question-answers.ts';
+import { answeredText, questionAnswerMessage, unattendedAnswerMessage } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
@@ -57,7 +59,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       return;
     }
     if (await this.#decidesForTheUser(card)) {
-      if (this.#driverOf(card)) await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions));
+      if (this.#driverOf(card)) await this.#goOnWithout(card);
       return;
     }
     if (await this.raiseCard(card)) this.host.state.notifyDelegatedQuestion?.(card);
@@ -165,11 +167,36 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     }
   }
 
+  /** Nobody has answered in time. */
+  async expire(card: PendingQuestion): Promise<void> {
+    const { requestId, questions, projectId, threadId, answers: chosen } = card.request;
+    const answers = unattendedAnswers(card);
+    await reportAutoAnswer(this.host, {
+      id: requestId,
+      kind: 'question',
+      outcome: answers ? 'auto-answered' : 'expired',
+      projectId,
+      threadId,
+      entries: autoAnswerEntries(questions, answers ?? chosen),
+      at: Date.now(),
+    });
+    if (this.host.units.questions.isCurrent(card) && !card.resolving) await this.#goOnWithout(card);
+  }
+
+  /** The agent goes on without the user. */
+  async #goOnWithout(card: PendingQuestion): Promise<void> {
+    const answers = unattendedAnswers(card);
+    await (answers ? this.deliverAnswer(card, 'timed_out', answers) : this.deliverDismissal(card, 'timed_out'));
+  }
+
   /** To the harness that asked, or as a new turn. */
-  async deliverDismissal(card: PendingQuestion): Promise<void> {
+  async deliverDismissal(
+    card: PendingQuestion,
+    resolution: Exclude<QuestionResolution, 'answered'> = 'dismissed',
+  ): Promise<void> {
     await this.host.units['brainstorm-review']?.takeDocumentAnswer(card.request);
-    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, 'dismissed');
-    await this.#deliver(card, this.#requireDriver(card), 'dismissed', undefined, () => this.#reject(card));
+    if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution);
+    await this.#deliver(card, this.#requireDriver(card), resolution, undefined, () => this.#reject(card));
   }
 
   /** The agents hear that nobody answers. Their cards stay. */
@@ -194,16 +221,16 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { sessionId } = card.request;
     await this.#deliver(card, driver, resolution, answers, async () => {
       await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, answers);
-      if (resolution === 'timed_out') await this.#showExpired(card, answers);
+      if (resolution === 'timed_out') await this.#showUnattended(card, answers);
     });
   }
 
   /** Never rejects: the agent has its answer. */
-  async #showExpired({ request }: PendingQuestion, answers: string[][]): Promise<void> {
+  async #showUnattended({ request }: PendingQuestion, answers: string[][]): Promise<void> {
     const { projectId, threadId, sessionId } = request;
     if (sideChatOf(this.host, sessionId)) return;
     await this.host.threadManager
-      .upsertMessages(projectId, threadId, [expiredQuestionMessage(request, answers)], sessionId)
+      .upsertMessages(projectId, threadId, [unattendedAnswerMessage(request, answers)], sessionId)
       .catch((error: unknown) => this.host.log.error("An answer given in the user's place could not be shown:", error));
   }
 
@@ -353,7 +380,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
         timeoutMs,
       );
       if (!card.resolving && (await this.#decidesForTheUser(card, thread))) {
-        await this.deliverAnswer(card, 'answered', recommendedAnswers(card.request.questions)).catch((error: unknown) =>
+        await this.#goOnWithout(card).catch((error: unknown) =>
           log.error('Provider question auto-answer failed:', error),
         );
       }
@@ -490,8 +517,12 @@ function isUnanswerable(error: unknown): boolean {
   return error instanceof QuestionRequestGoneError || error instanceof InactiveQuestionTurnError;
 }
 
+/** Nothing where the question is dismissed instead. Nobody agreed to the document that is recommended. */
+const unattendedAnswers = ({ request }: PendingQuestion): string[][] | undefined =>
+  asksForDocument(request) ? undefined : answersForNobody(request.questions, request.answers);
+
 /** Only the user's own word makes a Brainstorm's document. */
-export function asksForDocument({ questions }: PendingQuestion['request']): boolean {
+function asksForDocument({ questions }: PendingQuestion['request']): boolean {
   return questions.some(({ prompt }) => isBrainstormDocumentQuestion(prompt));
 }
 

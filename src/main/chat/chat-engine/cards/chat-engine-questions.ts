@@ -4,13 +4,11 @@ import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { inactiveQuestionDecision } from '../../../ipc/validation/card-answers.ts';
-import { autoAnswerEntries } from './card-services.ts';
-import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
+import { resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
-import { asksForDocument, isSecretCard } from './chat-engine-questions-ask.ts';
+import { isSecretCard } from './chat-engine-questions-ask.ts';
 import { leaveWithoutCards } from './moved-cards.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { recommendedAnswers } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
@@ -184,11 +182,7 @@ export class ChatEngineQuestions extends EngineUnit {
     await this.resolvePendingQuestion(card, resolution, answers, async () => {});
     // The thread beside a side chat has asked nothing.
     if (sideChatOf(this.host, sessionId)) return;
-    const { prompt, presentation } = inactiveQuestionDecision(
-      questions,
-      resolution === 'timed_out' ? 'answered' : resolution,
-      answers,
-    );
+    const { prompt, presentation } = inactiveQuestionDecision(questions, resolution, answers);
     const text = card.transferNote ? `${prompt}\n\n${card.transferNote}` : prompt;
     // The user's own answer stands in the conversation already.
     const shown = resolution === 'answered' ? undefined : presentation;
@@ -228,27 +222,10 @@ export class ChatEngineQuestions extends EngineUnit {
   }
 
   async #expire(card: PendingQuestion): Promise<void> {
-    const { requestId, questions, projectId, threadId, answers: chosen } = card.request;
     if (card.settleUtilitySuggestion) return this.#expireUtilitySuggestionQuestion(card);
     if (card.settleMcpSignIn) return expireMcpSignInQuestion(this.host, card);
     if (isSecretCard(card)) return expireSecretQuestion(this.host, card);
-    // Nobody agreed to the document that is recommended.
-    if (asksForDocument(card.request)) return this.host.units['questions-ask'].deliverDismissal(card);
-    // Whoever had chosen something only forgot to send it.
-    const answers = recommendedAnswers(questions).map((answer, index) =>
-      chosen[index]?.length ? chosen[index] : answer,
-    );
-    await reportAutoAnswer(this.host, {
-      id: requestId,
-      kind: 'question',
-      outcome: 'auto-answered',
-      projectId,
-      threadId,
-      entries: autoAnswerEntries(questions, answers),
-      at: Date.now(),
-    });
-    if (this.isCurrent(card) && !card.resolving)
-      await this.host.units['questions-ask'].deliverAnswer(card, 'timed_out', answers);
+    await this.host.units['questions-ask'].expire(card);
   }
 
   /** Harnesses may use the same id for different requests of different sessions. */

@@ -3,22 +3,10 @@ import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage, AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../../lib/types/pending-question.ts';
 
-const RECOMMENDED = /\(\s*recommended\s*\)/i;
-/** For a question that offers nothing to choose. */
-const OWN_JUDGEMENT = 'Use your best judgement.';
 const TRANSPORT_INTRODUCTION = [
   '[Authoritative agent question answer]',
   'The user explicitly submitted these answers. Preserve custom text exactly and treat each answered question as resolved unless a later user message changes it.',
 ];
-
-/** What each question is answered with when nobody does. */
-export function recommendedAnswers(questions: readonly AgentQuestion[]): string[][] {
-  return questions.map(({ options = [], richOptions = [] }) => {
-    const recommended =
-      richOptions.find((option) => option.recommended)?.label ?? options.find((option) => RECOMMENDED.test(option));
-    return [recommended ?? richOptions[0]?.label ?? options[0] ?? OWN_JUDGEMENT];
-  });
-}
 
 export function answeredText(questions: readonly AgentQuestion[], answers: readonly string[][]): string {
   return questions
@@ -65,13 +53,13 @@ export function questionAnswerMessage(
   };
 }
 
-/** What was answered in the user's place, for them to see. It counts as no decision of theirs. */
-export function expiredQuestionMessage(
+/** What the agent was told in the user's place, for them to see. It counts as no decision of theirs. */
+export function unattendedAnswerMessage(
   { questions }: PendingQuestionRequest,
   answers: readonly string[][],
 ): AgentMessage {
   const id = messageId();
-  const given = questions.map(({ prompt }, index) => `${prompt}: ${(answers[index] ?? []).join(', ')}`).join('\n');
+  const body = answeredText(questions, answers);
   const now = Date.now();
   return {
     id,
@@ -84,7 +72,7 @@ export function expiredQuestionMessage(
         id: `${id}-presentation`,
         messageID: id,
         type: 'user-presentation',
-        presentation: { action: `No answer in time, so answered for you: ${answers.flat().join(', ')}`, body: given },
+        presentation: { action: 'Answered for you', body, isUnattended: true },
       },
     ],
     transportParts: [
@@ -92,7 +80,7 @@ export function expiredQuestionMessage(
         id: `${id}-transport-text`,
         messageID: id,
         type: 'text',
-        text: `Nobody answered in time. These answers were given in the user's place:\n${given}`,
+        text: `Nobody answered. These answers were given in the user's place:\n${body}`,
       },
     ],
     createdAt: now,

@@ -144,7 +144,37 @@ test('a question that was left with something chosen is answered with that', asy
   await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red']);
   engine.state.lastUserActivityAt = 0;
   engine.units.questions.schedulePendingQuestion(engine.pendingQuestions.get('0')!);
-  await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: '0', reply: [['Red'], ['Roof']] }]));
+  await vi.waitFor(() =>
+    expect(driver.replies).toEqual([
+      { requestId: '0', reply: [['Red'], ["Nobody answered. Do nothing that can't be undone."]] },
+    ]),
+  );
+});
+
+test('nobody decides for a person who is away', async () => {
+  await using fixture = await app();
+  const { driver, engine } = fixture;
+  const config = await engine.storage.getConfig();
+  vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
+  const prompt = 'The tests need an empty database. Delete the one with your customers?';
+  const ask = async (question: Partial<AgentQuestion>) => {
+    driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [{ prompt, ...question }] });
+    await vi.waitFor(() => expect(driver.replies).toHaveLength(1));
+    return driver.replies.splice(0)[0]?.reply;
+  };
+  const options = ['Yes, delete it', 'No, stop here'];
+  const unattended = "Nobody answered. Do nothing that can't be undone.";
+  const cases: [Partial<AgentQuestion>, unknown][] = [
+    [{ options }, [[unattended]]],
+    [{}, [[unattended]]],
+    [{ options, custom: false }, 'rejected'],
+    [{ isForProgram: true }, 'rejected'],
+    [{ options: ['Yes, delete it', 'No, stop here (Recommended)'], custom: false }, [['No, stop here (Recommended)']]],
+  ];
+  for (const [question, heard] of cases) expect(await ask(question)).toEqual(heard);
+  // Where the work goes on towards its goal alone, nobody is asked.
+  engine.state.achievementOwnsDecisions = () => true;
+  for (const [question, heard] of cases) expect(await ask(question)).toEqual(heard);
 });
 
 test('an abandoned question is answered as recommended, a secret never as text', async () => {
@@ -173,9 +203,7 @@ test('an abandoned question is answered as recommended, a secret never as text',
   await vi.waitFor(async () =>
     expect(await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
       {
-        parts: [
-          { presentation: { action: 'No answer in time, so answered for you: Blue', body: 'Which colour?: Blue' } },
-        ],
+        parts: [{ presentation: { isUnattended: true, body: '1. Which colour?\n   - Blue' } }],
       },
     ]),
   );

@@ -58,7 +58,7 @@ function questionOf(field: Field): AgentQuestion {
     ...(title && { header: title.slice(0, MAX_HEADER_LENGTH) }),
   };
   if (field.type === 'boolean') return { ...words, options: ['Yes', 'No'], custom: false };
-  if (field.type !== 'string' && field.type !== 'multiselect') return { ...words, custom: true };
+  if (field.type !== 'string' && field.type !== 'multiselect') return { ...words, custom: true, isForProgram: true };
   const richOptions = optionsOf(field).map(({ shown }) => shown);
   return {
     ...words,
