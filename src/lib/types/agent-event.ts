@@ -65,6 +65,8 @@ export interface PartDeltaEvent {
   field: string;
   /** Text to append. */
   delta: string;
+  /** How much of the field stands before it, once the engine has counted. Whoever reads the part meanwhile may have the text already. */
+  at?: number;
 }
 
 export interface MessageCompletedEvent extends UsageFigures {

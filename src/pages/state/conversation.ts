@@ -10,11 +10,10 @@ import { isRecord } from '../../lib/validation.ts';
 import { isEngineEvent } from './cards.ts';
 import type { Draft } from './drafts.ts';
 import {
+  hasPart,
   inOrder,
   mergeMessages,
-  partOf,
   withDelta,
-  withEarlyDeltas,
   withNewestPage,
   withPart,
   withStream,
@@ -264,7 +263,7 @@ export class Conversation {
         this.#live = withPart(this.#live, event.part, this.#nextTime());
         return this.#showSoon();
       case 'message.part.delta':
-        if (!partOf(this.#live, event)) this.#early?.push(event);
+        if (!hasPart(this.#live, event)) this.#early?.push(event);
         this.#live = withDelta(this.#live, event);
         return this.#showSoon();
       case 'usage.updated':
@@ -353,7 +352,7 @@ export class Conversation {
       if (isRecord(steered) && Array.isArray(steered.turns))
         for (const turn of steered.turns.filter(isRecord)) this.#takeStream(turn, turn.startTs);
       if (isRecord(running)) this.#takeStream(running, running.turnStartTs);
-      this.#live = withEarlyDeltas(this.#live, this.#early ?? []);
+      this.#live = (this.#early ?? []).reduce(withDelta, this.#live);
       this.#early = undefined;
     };
   }

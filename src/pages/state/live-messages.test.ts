@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentMessage, ReasoningPart, ToolPart } from '../../lib/types/agent-message.ts';
-import { mergeMessages, withDelta, withEarlyDeltas, withPart, withStream } from './live-messages.ts';
+import { mergeMessages, withDelta, withPart, withStream } from './live-messages.ts';
 
 const thought = (text: string): ReasoningPart => ({ type: 'reasoning', id: 'p', messageID: 'm', text });
 
@@ -37,26 +37,25 @@ test('a page that comes late shows a turn in the order in which it went on', () 
   ]);
 });
 
-test('words that come while a page reads the turn so far stand there once', () => {
-  for (const [whole, read, ...deltas] of [
-    ['First this', 'First', ' this'],
-    ['First this', 'First thi', 'st', ' this'],
-    ['First this', 'First this', 'st', ' this'],
-    // A short word may stand there already.
-    ['This or this or', 'This or this', ' or'],
-    // The log of another window may be ahead of what it sends.
-    ['First this, then that', 'First this, then that', 'st this, then th'],
-  ]) {
-    const early = deltas.map((delta) => ({
-      type: 'message.part.delta' as const,
-      sessionId: 's',
-      messageId: 'm',
-      partId: 'p',
-      field: 'text',
-      delta,
-    }));
-    const live = withEarlyDeltas(withStream(new Map(), [thought(read!)], 1), early);
-    expect(live.get('m')?.parts).toEqual([thought(whole!)]);
+test('words that come while a page reads the turn so far stand there once, also where they repeat others', () => {
+  const whole = 'One bread, one bread, one bread, one roll';
+  // What is read may be behind the words that come, or ahead of them.
+  for (const read of [9, 10, 20, whole.length]) {
+    const pieces = [9, 12, 20, 31].map((at, index, all) => ({ at, delta: whole.slice(at, all[index + 1]) }));
+    const live = pieces.reduce(
+      (known, { at, delta }) =>
+        withDelta(known, {
+          type: 'message.part.delta',
+          sessionId: 's',
+          messageId: 'm',
+          partId: 'p',
+          field: 'text',
+          delta,
+          at,
+        }),
+      withStream(new Map(), [thought(whole.slice(0, read))], 1),
+    );
+    expect(live.get('m')?.parts).toEqual([thought(whole)]);
   }
 });
 

@@ -2,8 +2,6 @@ import { appendPartDelta, mergeParts, withoutEndedCalls } from '../../lib/conver
 import type { PartDeltaEvent } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 
-const TELLING_LENGTH = 16;
-
 export type Messages = readonly AgentMessage[];
 /** Messages of the running turn, as far as their parts have arrived. */
 export type LiveMessages = ReadonlyMap<string, AgentMessage>;
@@ -28,38 +26,24 @@ export function withStream(live: LiveMessages, stream: readonly AgentPart[], aft
   return next;
 }
 
-/** A delta without the part it belongs to is dropped: its snapshot is still to come and holds the text. */
-export function withDelta(live: LiveMessages, { messageId, partId, field, delta }: PartDeltaEvent): LiveMessages {
-  const message = live.get(messageId);
+/**
+ * A delta without the part it belongs to is dropped: its snapshot is still to come and holds the text. What was read of
+ * the part may be ahead of it.
+ */
+export function withDelta(live: LiveMessages, event: PartDeltaEvent): LiveMessages {
+  const message = live.get(event.messageId);
   if (!message) return live;
-  const parts = message.parts.map((part) => (part.id === partId ? appendPartDelta(part, field, delta) : part));
-  return new Map(live).set(messageId, { ...message, parts });
+  const parts = message.parts.map((part) => (part.id === event.partId ? withWords(part, event) : part));
+  return new Map(live).set(message.id, { ...message, parts });
 }
 
-/** Deltas that came before the parts they belong to were read. What was read ends somewhere among their words. */
-export function withEarlyDeltas(live: LiveMessages, deltas: readonly PartDeltaEvent[]): LiveMessages {
-  let next = live;
-  for (const same of Map.groupBy(deltas, ({ partId, field }) => `${field} ${partId}`).values()) {
-    const [first] = same;
-    const part = first && partOf(live, first);
-    if (!part) continue;
-    const read = first.field === 'summary' ? 'summary' in part && part.summary : 'text' in part && part.text;
-    const streamed = same.map(({ delta }) => delta).join('');
-    next = withDelta(next, { ...first, delta: wordsAfter(read || '', streamed) });
-  }
-  return next;
+function withWords(part: AgentPart, { field, delta, at }: PartDeltaEvent): AgentPart {
+  const known = (field === 'summary' ? 'summary' in part && part.summary : 'text' in part && part.text) || '';
+  return appendPartDelta(part, field, delta.slice(Math.max(0, known.length - (at ?? known.length))));
 }
 
-export const partOf = (live: LiveMessages, { messageId, partId }: PartDeltaEvent): AgentPart | undefined =>
-  live.get(messageId)?.parts.find(({ id }) => id === partId);
-
-function wordsAfter(read: string, streamed: string): string {
-  // The log of another window may be ahead of what that sends. A few letters tell nothing: they stand in every text.
-  if (streamed.length >= TELLING_LENGTH && read.includes(streamed)) return '';
-  let known = streamed.length;
-  while (!read.endsWith(streamed.slice(0, known))) known -= 1;
-  return streamed.slice(known);
-}
+export const hasPart = (live: LiveMessages, { messageId, partId }: PartDeltaEvent): boolean =>
+  live.get(messageId)?.parts.some(({ id }) => id === partId) ?? false;
 
 /** The stored conversation with the running turn laid over it, in order. */
 export function mergeMessages(stored: Messages, live: LiveMessages): Messages {

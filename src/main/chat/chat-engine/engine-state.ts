@@ -121,6 +121,8 @@ const messageNotes = () =>
     reasoningTimes: new Map<string, Map<string, PartTime>>(),
     /** By part id. */
     toolTimes: new Map<string, Map<string, PartTime>>(),
+    /** How long the texts of parts are, by field and part id. */
+    writtenLengths: new Map<string, Map<string, number>>(),
   }) satisfies Record<string, Notes>;
 
 const sessionNotes = () =>

@@ -66,14 +66,14 @@ test('windows get each part once a frame, and never an end before what led to it
   vi.advanceTimersByTime(16);
   expect(took(), 'a snapshot swallows the pieces before it').toEqual([
     snapshot('a', 'xy'),
-    delta('a', 'z!'),
+    { ...delta('a', 'z!'), at: 2 },
     snapshot('b', '12'),
   ]);
 
   const working: EngineEvent = { type: 'session.status', sessionId: 's', status: { state: 'working' } };
   const completed: EngineEvent = { type: 'message.completed', sessionId: 's', messageId: 'm' };
   for (const event of [working, delta('a', 'end'), completed]) engine.broadcast(event);
-  expect(took()).toEqual([working, delta('a', 'end'), completed]);
+  expect(took()).toEqual([working, { ...delta('a', 'end'), at: 4 }, completed]);
   vi.advanceTimersByTime(100);
   expect(took()).toEqual([]);
 });

@@ -15,8 +15,9 @@ export interface StreamSlot {
 /** Harnesses stream faster than anybody can look: windows get the newest state of each part once a frame. */
 export class ChatEngineTurnsStream extends EngineUnit {
   /** Hundreds come a second, so this touches no window. */
-  queueStreamBroadcast(event: EngineEvent): void {
+  queueStreamBroadcast(news: EngineEvent): void {
     const { state } = this.host;
+    const event = placed(state.writtenLengths, news);
     const key = slotKey(event);
     let slot = state.pendingStreamBroadcasts.get(key);
     if (!slot) state.pendingStreamBroadcasts.set(key, (slot = { deltas: new Map() }));
@@ -74,6 +75,25 @@ export function isStreamEvent(event: EngineEvent): boolean {
     default:
       return false;
   }
+}
+
+/** Says of words where in their part they stand. */
+function placed(lengths: Map<string, Map<string, number>>, event: EngineEvent): EngineEvent {
+  if (event.type === 'message.part.updated' && (event.part.type === 'text' || event.part.type === 'reasoning')) {
+    const { part, sessionId } = event;
+    const known = lengths.getOrInsertComputed(sessionId, () => new Map<string, number>());
+    const texts = { text: part.text, summary: part.type === 'reasoning' ? part.summary : undefined };
+    // A snapshot that is cut short takes nothing away.
+    for (const [field, text = ''] of Object.entries(texts))
+      known.set(`${field} ${part.id}`, Math.max(known.get(`${field} ${part.id}`) ?? 0, text.length));
+  }
+  if (event.type !== 'message.part.delta') return event;
+  const known = lengths.get(event.sessionId);
+  const key = `${event.field} ${event.partId}`;
+  const at = known?.get(key);
+  if (at === undefined) return event;
+  known?.set(key, at + event.delta.length);
+  return { ...event, at };
 }
 
 function slotKey(event: EngineEvent): string {
