@@ -156,6 +156,8 @@ export interface TurnCheckpoint {
   sharedPaths?: string[];
   /** Changed files that somebody else may have written: no tool of the turn named them, or they also changed while none ran. */
   unnamedPaths?: string[];
+  /** What either this turn or one of another thread has changed. It is neither's. */
+  contestedPaths?: string[];
   notKept?: NotKept[];
   provenanceCheckedAt?: number;
   createdAt: number;
@@ -165,10 +167,10 @@ export interface TurnCheckpoint {
   rolledBackAt?: number;
   /** The paths that are undone now, sorted. */
   rolledBackPaths?: string[];
-}
-
   /** By path: what an undo or a redo replaced although it had changed since. That end of the turn is this now, null for no file. */
   replaced?: Record<string, { before?: CheckpointFile | null; after?: CheckpointFile | null }>;
+}
+
 export interface CheckpointChangeSummary {
   path: string;
   /** A change without sources was only detected, not proven to be the turn's. */
@@ -203,10 +205,10 @@ export interface TurnCheckpointSummary {
   completedAt?: number;
   rolledBackAt?: number;
   rolledBackPaths?: string[];
-  failure?: string;
-  skippedFiles?: string[];
   /** In the answer to an undo or a redo of the turn. */
   left?: LeftFile[];
+  failure?: string;
+  skippedFiles?: string[];
   gitHead?: string | null;
   /** The repository stood at another commit when the turn ended. */
   gitHeadMoved?: true;

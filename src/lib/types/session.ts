@@ -45,6 +45,31 @@ export interface ProjectFingerprint {
   version?: number;
 }
 
+/** A stretch in which a tool of a turn was at work. */
+export interface ToolRun {
+  from: number;
+  /** Absent while it goes on. */
+  to?: number;
+  /** All that it may write; absent for a command, which may write anything. */
+  paths?: readonly string[];
+}
+
+/** Who may have changed the files of a turn's folder. Paths are relative to it. */
+export interface TurnWatch {
+  /** Nobody looked before. */
+  since: number;
+  /** By tool part. */
+  runs: Map<string, ToolRun>;
+  /** Seen to change while a tool ran that may have done it, with the time. */
+  own: Map<string, number>;
+  /** Seen to change while none did. */
+  others: Set<string>;
+  /** Something may write for the turn of which the app hears nothing, so nothing is known to be somebody else's. */
+  isBlind: boolean;
+  /** The last look at the files. */
+  look: Promise<ProjectFingerprint | undefined>;
+}
+
 /** What the running turn is believed to have changed. */
 export interface TurnChanges {
   changedPaths?: Set<string>;
@@ -65,6 +90,9 @@ export interface TurnChanges {
   /** Resolves to nothing when the scan failed. */
   unboundedWindowStart?: Promise<ProjectFingerprint | undefined>;
   pendingWindowScans?: Set<Promise<void>>;
+  watch?: TurnWatch;
+  /** Files and folders that the turn's tools named as written. */
+  namedPaths?: Set<string>;
 }
 
 /** One harness session the engine drives. Its fields are written in place; only a registration replaces it. */

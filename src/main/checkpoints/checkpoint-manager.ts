@@ -227,8 +227,8 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#store.activeTurnOwnerPid(projectId, threadId);
   }
 
-  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
-    return this.#store.activeTurnThreadIds(projectId);
+  activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>> {
+    return this.#store.activeTurnThreadIds(projectId, folder);
   }
 
   /** Which paths others hold while a turn runs. */

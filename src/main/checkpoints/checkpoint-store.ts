@@ -9,6 +9,7 @@ import type {
 } from '../../lib/types/database.ts';
 import type { CheckpointSnapshot, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CheckpointSummariesResult } from '../database/database-reads.ts';
+import { canonicalPath } from '../base/contained-path.ts';
 import { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { FileScanPool } from '../git/file-scan-pool.ts';
 import type { CheckpointLimits } from '../git/change-tracking-service.ts';
@@ -394,12 +395,14 @@ export class CheckpointStore {
     return usablePid(this.ledgerRow(projectId, threadId)?.owner_pid);
   }
 
-  /** Those that change files here. */
-  async activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>> {
+  /** Those that change files here, in any work tree of the project or in one folder. */
+  async activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>> {
+    const root = folder === undefined ? null : await canonicalPath(folder);
     const rows = await this.queryRows<{ thread_id: string }>(
       `SELECT thread_id FROM active_turns WHERE project_id = ?
-         AND EXISTS (SELECT 1 FROM turn_checkpoints WHERE turn_checkpoints.turn_id = active_turns.turn_id)`,
-      [projectId],
+         AND EXISTS (SELECT 1 FROM turn_checkpoints r WHERE r.turn_id = active_turns.turn_id
+           AND coalesce(? = json_extract(r.data, '$.before.projectRoot'), 1))`,
+      [projectId, root],
       0,
     );
     return new Set(rows.map((row) => row.thread_id));

@@ -6,6 +6,7 @@ import type {
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
+import type { Authors } from './file-authors.ts';
 
 /** What other running turns are believed to have written. Paths are relative to the project. */
 export interface LiveForeignClaims {
@@ -28,12 +29,14 @@ export interface CompleteTurnOptions {
   foreignWindowPaths?: ReadonlyMap<string, number>;
   /** Path to the other thread. */
   foreignClaimants?: ReadonlyMap<string, string>;
-  /** Another thread works in the project. */
+  /** Another thread works in the folder. */
   contestedDiff?: boolean;
   /** The thread and those that work for it. */
   ownThreadIds?: ReadonlySet<string>;
   /** The user changed these. */
   excludedPaths?: ReadonlySet<string>;
+  /** Absent where nobody can tell who changed what: then all is the turn's that nobody else claims. */
+  authors?: Authors;
 }
 
 export interface TurnPlace {
@@ -103,7 +106,8 @@ export interface TurnCheckpoints {
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
-  activeTurnThreadIds(projectId: string): Promise<ReadonlySet<string>>;
+  /** Those that work in a folder, or anywhere in the project. */
+  activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>>;
   fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint>;
   diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];
   changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;

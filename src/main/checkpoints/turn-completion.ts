@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import type {
   ChangeSourceRef,
@@ -15,6 +15,7 @@ import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
 import { pulledSince } from '../git/engine/moved-files.ts';
 import { breakdownOf } from './change-breakdown.ts';
+import { isOthersWork } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -39,6 +40,8 @@ const ORPHANED_TURN_GRACE_MS = 1_800_000;
 /** No turn runs longer, so older records need not be read for the time they ended. */
 const LONGEST_TURN_MS = 7 * 86_400_000;
 const MAX_TRANSCRIPT_ROWS = 240;
+/** A project's threads may work in several work trees, where the same path is another file. */
+const IN_FOLDER = `json_extract(r.data, '$.before.projectRoot') = ?`;
 /** More files are read faster with all others of their folder, most of which are known. */
 const MOST_READ_ALONE = 100;
 
@@ -105,13 +108,25 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const before = last?.unproven ? await withEarlierAttempt(store, running, found, last.unproven, evidence) : found;
   const difference = before === found ? changed : differenceFrom(before);
   const doubtful = last?.doubtfulPaths;
-  const kept = difference.filter(
-    ({ path }) => keepChange(path, evidence, attribution) && (!doubtful?.has(path) || evidence.claims(path)),
-  );
+  const others = othersPaths(after.projectRoot, difference, options);
+  const kept: CheckpointChange[] = [];
+  const contested: string[] = [];
+  for (const change of difference) {
+    const { path } = change;
+    const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path);
+    if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
+    if (keepChange(change, evidence, attribution)) kept.push(change);
+    else if (attribution.contested && !evidence.excluded.has(path)) contested.push(path);
+  }
   const unattributed = difference.length - kept.length;
   if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
   const { claimed, window } = attribution.foreign;
   const shared = kept.map(({ path }) => path).filter((path) => claimed.has(path) || window.has(path));
+  const unnamed = kept
+    .filter(
+      (change) => !evidence.names(change) || others.has(change.path) || running.unnamedPaths?.includes(change.path),
+    )
+    .map(({ path }) => path);
   const undone = stillUndone(running, difference);
   const changes = [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path));
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
@@ -138,6 +153,8 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     changeFilterApplied: true,
     unattributedChanges: unattributed || undefined,
     sharedPaths: shared.length > 0 ? shared : undefined,
+    unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
+    contestedPaths: contested.length > 0 ? contested : undefined,
     createdAt,
     completedAt: Date.now(),
     stopReason,
@@ -160,6 +177,18 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   return cutToChanges(record, changes.length > 0 ? changes : difference);
 }
 
+/** What somebody else has changed meanwhile, whether or not the turn did so, too. */
+function othersPaths(
+  root: string,
+  difference: readonly CheckpointChange[],
+  { authors }: CompleteTurnOptions,
+): ReadonlySet<string> {
+  const others = authors
+    ? difference.filter(({ path, kind }) => isOthersWork(root, path, kind === 'deleted', authors))
+    : [];
+  return new Set(others.map(({ path }) => path));
+}
+
 /**
  * With what an attempt that was cut off had changed without proof, as on a full disk. Where the turn goes on with such a file,
  * and no other thread worked on it, an undo goes back to before that attempt, and not to half a file.
@@ -177,8 +206,8 @@ async function withEarlierAttempt(
   if (proven.length === 0) return before;
   const others = await store.queryRows<{ path: string }>(
     `SELECT DISTINCT json_extract(entry.value, '$.path') AS path FROM turn_checkpoints r, json_each(r.data, '$.changes') entry
-     WHERE r.project_id = ? AND r.thread_id <> ? AND coalesce(json_extract(r.data, '$.completedAt'), ?) >= ?`,
-    [projectId, threadId, before.createdAt, before.createdAt],
+     WHERE r.project_id = ? AND r.thread_id <> ? AND ${IN_FOLDER} AND coalesce(json_extract(r.data, '$.completedAt'), ?) >= ?`,
+    [projectId, threadId, before.projectRoot, before.createdAt, before.createdAt],
     0,
   );
   const foreign = new Set(others.map(({ path }) => path));
@@ -198,7 +227,7 @@ async function storedAttribution(
       [threadId],
       0,
     ),
-    store.activeTurnThreadIds(projectId),
+    store.activeTurnThreadIds(projectId, before.projectRoot),
     readTranscript(store, threadId, before.createdAt),
     store.lastSeenRunning(turn),
   ]);
@@ -213,6 +242,7 @@ async function storedAttribution(
         );
   return {
     changeSources,
+    evidencedPaths: new Set(transcriptWriteEvidence(before.projectRoot, transcript).keys()),
     ownThreadIds,
     contestedDiff: rivals.some((id) => !ownThreadIds.has(id)),
     precisePaths: new Set(
@@ -225,13 +255,13 @@ async function storedAttribution(
 /** Those whose turns ran until the same end of the app are settled one after another, and each may have written a file. */
 async function threadsSettledSince(
   store: CheckpointStore,
-  { projectId, createdAt }: TurnCheckpoint,
+  { projectId, createdAt, before }: TurnCheckpoint,
   time: number,
 ): Promise<string[]> {
   const rows = await store.queryRows<{ thread_id: string }>(
-    `SELECT DISTINCT thread_id FROM turn_checkpoints
-     WHERE project_id = ? AND created_at >= ? AND json_extract(data, '$.completedAt') >= ?`,
-    [projectId, createdAt - LONGEST_TURN_MS, time],
+    `SELECT DISTINCT thread_id FROM turn_checkpoints r
+     WHERE project_id = ? AND created_at >= ? AND ${IN_FOLDER} AND json_extract(data, '$.completedAt') >= ?`,
+    [projectId, createdAt - LONGEST_TURN_MS, before.projectRoot, time],
     0,
   );
   return rows.map(({ thread_id: id }) => id);
@@ -263,6 +293,7 @@ class TurnEvidence {
   readonly #running: TurnCheckpoint;
   readonly #options: CompleteTurnOptions;
   readonly #recorded: ReadonlySet<string>;
+  readonly #newFolders = new Map<string, boolean>();
 
   constructor(running: TurnCheckpoint, options: CompleteTurnOptions) {
     this.#running = running;
@@ -288,12 +319,37 @@ class TurnEvidence {
     );
   }
 
-  claims(path: string): boolean {
-    return this.#recorded.has(path) || this.#proves(path);
+  wasCredited(path: string): boolean {
+    return this.#recorded.has(path);
+  }
+
+  claims(change: CheckpointChange): boolean {
+    return this.wasCredited(change.path) || this.#proves(change.path) || this.names(change);
+  }
+
+  /** A tool named the file, or the folder that it took away or made with all that lies in it. */
+  names({ path, kind }: CheckpointChange): boolean {
+    if (this.#isNamed(path)) return true;
+    if (kind === 'modified') return false;
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder))
+      if (this.#isNamed(folder)) return kind === 'deleted' || this.#isNew(folder);
+    return false;
+  }
+
+  #isNamed(path: string): boolean {
+    return this.#options.evidencedPaths?.has(path) === true || this.isPrecise(path);
+  }
+
+  #isNew(folder: string): boolean {
+    const known = this.#newFolders.get(folder);
+    if (known !== undefined) return known;
+    const isNew = !Object.keys(this.#running.before.files).some((path) => path.startsWith(`${folder}/`));
+    this.#newFolders.set(folder, isNew);
+    return isNew;
   }
 
   #proves(path: string): boolean {
-    return this.#options.evidencedPaths?.has(path) === true || this.isPrecise(path) || this.sourcesOf(path).length > 0;
+    return this.#isNamed(path) || this.sourcesOf(path).length > 0;
   }
 
   provenPaths(): Set<string> {
@@ -317,20 +373,19 @@ async function attributionOf(
   running: TurnCheckpoint,
   options: CompleteTurnOptions,
 ): Promise<Attribution> {
-  const { projectId, threadId, before } = running;
   const foreign = await foreignClaimedPaths(store, running, options);
   const contested =
     options.contestedDiff === true ||
-    (await overlappingForeignThreadIds(store, projectId, threadId, before.createdAt, Date.now(), options.ownThreadIds))
-      .length > 0;
+    (await overlappingForeignThreadIds(store, running, Date.now(), options.ownThreadIds)).length > 0;
   return { contested, foreign };
 }
 
-function keepChange(path: string, evidence: TurnEvidence, { contested, foreign }: Attribution): boolean {
+function keepChange(change: CheckpointChange, evidence: TurnEvidence, { contested, foreign }: Attribution): boolean {
+  const { path } = change;
   if (evidence.excluded.has(path)) return false;
-  if (contested && !evidence.claims(path)) return false;
+  if (contested && !evidence.claims(change)) return false;
   if (foreign.claimed.has(path) && !evidence.isPrecise(path)) return false;
-  return evidence.claims(path) || !(foreign.window.has(path) || foreign.borrowed.has(path));
+  return evidence.claims(change) || !(foreign.window.has(path) || foreign.borrowed.has(path));
 }
 
 /** Files the turn wrote although the comparison of the whole folder leaves them out, such as ignored ones. */
@@ -390,9 +445,9 @@ export async function foreignClaimedPaths(
 ): Promise<ForeignClaims> {
   const claimed = new Map([...(await store.keptForeignClaims(id)), ...(foreignPrecisePaths ?? [])]);
   const borrowed = new Map<string, number>();
-  const finishedMeanwhile = `r.project_id = ? AND r.thread_id <> ? AND r.created_at >= ?
+  const finishedMeanwhile = `r.project_id = ? AND r.thread_id <> ? AND ${IN_FOLDER} AND r.created_at >= ?
     AND json_extract(r.data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(r.data, '$.completedAt') >= ?`;
-  const params = [projectId, threadId, before.createdAt - LONGEST_TURN_MS, before.createdAt];
+  const params = [projectId, threadId, before.projectRoot, before.createdAt - LONGEST_TURN_MS, before.createdAt];
   const read = (columns: string, from: string, condition = '') =>
     store.queryRows(
       `SELECT r.thread_id, json_extract(r.data, '$.completedAt') AS completed_at, ${columns} FROM turn_checkpoints r, ${from} WHERE ${finishedMeanwhile} ${condition}`,
@@ -409,8 +464,17 @@ export async function foreignClaimedPaths(
     "json_each(r.data, '$.changes') entry",
     "AND json_type(r.data, '$.changeSourceRefs') IS NULL",
   );
+  // Whoever ends last could take for its own what the others had to leave.
+  const contested = await read(
+    'entry.value AS path, 0 AS sources, 0 AS named',
+    "json_each(r.data, '$.contestedPaths') entry",
+  );
   const leads = new Set((await store.queryRows(LEADS, [threadId], 0)).map(({ id }) => id));
-  for (const { thread_id: thread, completed_at: completedAt, path, sources, named } of [...proven, ...older]) {
+  for (const { thread_id: thread, completed_at: completedAt, path, sources, named } of [
+    ...proven,
+    ...older,
+    ...contested,
+  ]) {
     if (typeof path !== 'string' || ownThreadIds?.has(String(thread))) continue;
     const at = typeof completedAt === 'number' ? completedAt : before.createdAt;
     // What a lead saw change during a command of its own may be the work of this very thread.
@@ -437,16 +501,14 @@ export function foreignClaimedPathsForLive(
 /** Threads whose turn began about then and never ended: a session that died leaves its files, but no ledger row. */
 export async function overlappingForeignThreadIds(
   store: CheckpointStore,
-  projectId: string,
-  threadId: string,
-  startedAt: number,
+  { projectId, threadId, before }: TurnCheckpoint,
   endedAt: number,
   ownThreadIds?: ReadonlySet<string>,
 ): Promise<string[]> {
   const rows = await store.queryRows(
-    `SELECT thread_id FROM turn_checkpoints WHERE project_id = ? AND thread_id <> ? AND created_at BETWEEN ? AND ?
+    `SELECT thread_id FROM turn_checkpoints r WHERE project_id = ? AND thread_id <> ? AND ${IN_FOLDER} AND created_at BETWEEN ? AND ?
        AND json_extract(data, '$.completedAt') IS NULL`,
-    [projectId, threadId, startedAt - ORPHANED_TURN_GRACE_MS, endedAt],
+    [projectId, threadId, before.projectRoot, before.createdAt - ORPHANED_TURN_GRACE_MS, endedAt],
     ABANDONED_CHECKPOINT_SCAN_LIMIT,
   );
   return [

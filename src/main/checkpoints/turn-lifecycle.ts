@@ -108,6 +108,7 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     toolSources,
     changeSourceRefs,
     changeFilterApplied,
+    unnamedPaths,
     createdAt,
   } = stopped;
   return withoutAbsent({
@@ -122,6 +123,7 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     toolSources,
     changeSourceRefs,
     changeFilterApplied,
+    unnamedPaths,
     createdAt,
   });
 }

@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto';
 import { isAbsolute, normalize, relative, resolve, sep } from 'node:path';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
+import { shellSteps } from '../../lib/commands/shell-steps.ts';
+import { isTheVoid, resolveTarget } from '../../lib/commands/shell-targets.ts';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { patchPaths } from './patch-paths.ts';
@@ -102,6 +104,18 @@ export function toolWriteTargets(projectPath: string, { tool, state: { input } }
       ? namedTargets(input)
       : [];
   return [...new Set(candidates.flatMap((candidate) => projectRelativePath(projectPath, candidate) ?? []))];
+}
+
+/** All that a call may write, as far as its input proves it; nothing for a command that may write anything. */
+export function boundsOfCall(projectPath: string, part: ReadToolPart): string[] | undefined {
+  if (!UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool))) return toolWriteTargets(projectPath, part);
+  const command = shellCommand(part.state.input);
+  const steps = command === undefined ? undefined : shellSteps(command, projectPath, resolveTarget);
+  const onlyReads = steps?.every(
+    ({ effect, redirectTargets }) =>
+      (effect.kind === 'reads' || effect.kind === 'enters') && redirectTargets.every(isTheVoid),
+  );
+  return onlyReads ? [] : undefined;
 }
 
 export function changedPathsFromTool(projectPath: string, part: ReadToolPart): string[] {

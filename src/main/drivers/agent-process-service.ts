@@ -10,6 +10,10 @@ import { killTree } from '../base/process-tree-stop.ts';
 const MIN_SCAN_INTERVAL_MS = 2_000;
 /** A harness's way to the app's tools, which ends with it: nothing that an agent started. */
 const GATEWAY_SCRIPT = /[\\/]gateway-script\.[jt]s"?$/;
+/** The process table tells ages in whole seconds. */
+const START_STEP_MS = 1_000;
+/** The scope of one that the user types in. */
+const TERMINAL = /^pty:/;
 /** Holds what serves several sessions at once. */
 const APP_SCOPE = '';
 
@@ -49,6 +53,8 @@ interface Recorded {
   startedAt: number;
   /** Nobody asked for the harnesses and shells at the top, but for this one. */
   isListed?: boolean;
+  /** The thread whose agent started it with a command that is over. */
+  leftBy?: string;
 }
 
 /** What one session started; the app itself has one too. */
@@ -136,6 +142,32 @@ export class AgentProcessService {
       ]),
     );
     return [...rows.values()].toSorted(byAge);
+  }
+
+  /** Whether something still runs that a thread's commands have left behind: these, which are over, or earlier ones. */
+  async hasLeftRunning(threadId: string, commands: readonly { from: number; to?: number }[]): Promise<boolean> {
+    const isLeft = (): boolean =>
+      this.#startedFor(threadId).some(({ leftBy, isListed }) => isListed || leftBy === threadId);
+    if (commands.length === 0 && !isLeft()) return false;
+    await this.scan({ force: true });
+    for (const process of this.#startedFor(threadId)) {
+      const at = this.latest?.get(process.pid)?.startedAt ?? process.startedAt;
+      if (commands.some(({ from, to = at }) => at >= from && at <= to + START_STEP_MS)) process.leftBy ??= threadId;
+    }
+    return isLeft();
+  }
+
+  /** By its harnesses or one that threads share, also what those have let go of. */
+  #startedFor(threadId: string): Recorded[] {
+    return [...this.families].flatMap(([scope, { roots, tracked }]) => {
+      const isOwn = this.owners.get(scope)?.threadId === threadId && !TERMINAL.test(scope);
+      if (!isOwn && scope !== APP_SCOPE) return [];
+      const started = [...roots.values()].filter(({ pid, isListed }) => {
+        const entry = this.latest?.get(pid);
+        return isListed || (entry !== undefined && this.latest?.isOrphan(entry));
+      });
+      return [...started, ...tracked.values()];
+    });
   }
 
   /** Everything the app owns, oldest first. */

@@ -9,7 +9,6 @@ import type { Vantles } from '../vantles/vantles.ts';
 import { PtyService } from './pty-service.ts';
 import type { SpawnPty } from './pty-session.ts';
 import { registerUnavailablePtyHandlers } from './unavailable-pty.ts';
-import { recordUserTerminalInput } from '../chat/chat-engine/changes/terminal-edits.ts';
 
 /** Shells and commands in the dock. Undefined where this machine can't load what terminals need. */
 export function installTerminals(
@@ -32,7 +31,6 @@ export function installTerminals(
     scopeRoots: core.scopeRoots,
     acpAgents: core.acpAgents,
     trackProcess: (...process) => chatEngine.units.processes.trackPtyProcess(...process),
-    recordUserInput: (...input) => recordUserTerminalInput(chatEngine, ...input),
     threadLaunch: async (request) => {
       const thread = await core.threadManager.getThreadViaWorker(request.projectId, request.threadId);
       return vantles && isRemoteVantleId(thread?.settings?.vantleId)

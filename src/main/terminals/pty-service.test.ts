@@ -44,7 +44,6 @@ async function terminals(options: Partial<PtyServiceOptions> = {}) {
     scopeRoots: { resolveCompatibilityRoot: async () => null },
     acpAgents: NO_ADDED_AGENTS,
     trackProcess() {},
-    recordUserInput() {},
     threadLaunch: async () => undefined,
     projectEnvironment: async () => ({}),
     ...options,
@@ -88,10 +87,8 @@ const shows = (read: () => unknown, expected: unknown) =>
 
 it("gives a project the user's shell, once for each id", async () => {
   const track = vi.fn();
-  const typed = vi.fn();
   const { ask, output, exits, write, contents } = await terminals({
     trackProcess: track,
-    recordUserInput: typed,
     projectEnvironment: async () => ({ FROM_PROJECT: 'yes' }),
   });
   const [first, second] = await Promise.all([
@@ -104,7 +101,6 @@ it("gives a project the user's shell, once for each id", async () => {
   write('t1', 'echo "<$PWD $FROM_PROJECT $(stty size) $TERM>"; exit 3\r');
   await shows(() => exits, { t1: 3 });
   expect(output['t1']).toContain(`<${join(folder, 'sub')} yes 31 101 xterm-256color>`);
-  expect(typed).toHaveBeenCalledWith('p', join(folder, 'sub'));
 });
 
 it('refuses folders outside the project, and projects without a folder here', async () => {

@@ -65,7 +65,6 @@ export interface PtyServiceOptions {
     command: string,
     cwd: string,
   ): void;
-  recordUserInput(projectId: string, cwd: string): void;
   /** Nothing for a thread that works on this machine. */
   threadLaunch(
     request: Omit<TerminalPlace, 'cwd' | 'directory'> & { directory?: string; variables?: Record<string, string> },
@@ -136,19 +135,10 @@ export class PtyService {
   write(id: string, data: string): void {
     const session = this.#running(id);
     if (!session || data === '') return;
-    const {
-      facts: { projectId, vantleId, cwd },
-    } = session;
     session.lastActivityAt = Date.now();
     if (/[\r\n]/.test(data)) session.firstLineAt ??= session.lastActivityAt;
     session.isUsed ||= isText(data);
     session.process.write(data);
-    if (!projectId || vantleId !== undefined) return;
-    try {
-      this.#options.recordUserInput(projectId, cwd);
-    } catch (error) {
-      this.#log.error('user-input activity hook failed:', error);
-    }
   }
 
   resize(id: string, { cols, rows }: TerminalSize): void {

@@ -22,8 +22,7 @@ import type { EngineServices } from './engine-services.ts';
 import type { ProviderCatalogSnapshot } from './providers/provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './events/token-attribution.ts';
 import type { TemporaryChatDisplay } from './side-chats/temporary-chat-display.ts';
-import type { UserTerminalWindow } from './changes/terminal-edits.ts';
-import type { EndedToolWindow } from './changes/unbounded-tool-window.ts';
+import type { EndedWatch } from './changes/turn-watch.ts';
 import type { TurnStreamEntry } from './messages/turn-stream-cache.ts';
 import type { ImageDescriptorSession } from './media/vision-calls.ts';
 import type { DocumentTurnKind } from './workflows/document-turns.ts';
@@ -239,9 +238,7 @@ interface StartState {
   /** By their own id. */
   temporaryChats: Map<string, TemporaryChat>;
   temporaryChatDisplayMessages: Map<string, TemporaryChatDisplay>;
-  /** By project and working directory. */
-  userTerminalWindows: Map<string, UserTerminalWindow>;
-  endedToolWindows: readonly EndedToolWindow[];
+  endedWatches: readonly EndedWatch[];
 }
 
 export type SessionWaits = ReturnType<typeof sessionWaits>;
@@ -320,8 +317,7 @@ export function createEngineState(services: EngineServices): EngineState {
     lastUserActivityAt: 0,
     temporaryChats: new Map(),
     temporaryChatDisplayMessages: new Map(),
-    userTerminalWindows: new Map(),
-    endedToolWindows: [],
+    endedWatches: [],
   };
 }
 

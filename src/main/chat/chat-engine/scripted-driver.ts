@@ -49,7 +49,7 @@ export class ScriptedDriver implements AgentDriver {
   constructor(options: ScriptedDriverOptions = {}) {
     this.#options = options;
     this.id = options.id ?? 'pi';
-    this.capabilities = options.capabilities ?? { attachments: true };
+    this.capabilities = options.capabilities ?? { attachments: true, ownTools: ['bash', 'write', 'Write', 'edit'] };
     if (options.holdsTurns) this.hasActiveTurn = (sessionId) => this.heldTurns.has(sessionId);
   }
 

@@ -20,6 +20,7 @@ export const NO_PROCESSES: AgentProcesses = {
   watchProcess() {},
   claimSession() {},
   list: async () => [],
+  hasLeftRunning: async () => false,
   killProcess: async () => {},
   killThread: async () => {},
   releaseThread: async () => {},

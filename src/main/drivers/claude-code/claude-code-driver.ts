@@ -58,6 +58,37 @@ interface LiveTurn {
   commandHook: ClaudeCommandHook;
 }
 
+/** Without those that go on beside the turn, or run commands that nobody sees. */
+const OWN_TOOLS = [
+  'Read',
+  'Glob',
+  'Grep',
+  'LS',
+  'LSP',
+  'NotebookRead',
+  'WebFetch',
+  'WebSearch',
+  'ToolSearch',
+  'ReportFindings',
+  'Edit',
+  'MultiEdit',
+  'Write',
+  'NotebookEdit',
+  'Bash',
+  'BashOutput',
+  'KillShell',
+  'TaskOutput',
+  'TaskStop',
+  'TodoWrite',
+  'TaskCreate',
+  'TaskGet',
+  'TaskList',
+  'TaskUpdate',
+  'EnterPlanMode',
+  'ExitPlanMode',
+  'ListAgents',
+];
+
 /** Claude Code, one process per turn, whose input stays open for answers and further messages. */
 export class ClaudeCodeDriver extends PersistentCliDriver {
   protected readonly program = 'claude';
@@ -88,6 +119,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         interactivePermissions: true,
         structuredOutput: true,
         patientWords: true,
+        ownTools: OWN_TOOLS,
       },
     });
     this.#providers = baseUrlProviders;

@@ -40,6 +40,18 @@ const CLINE_THINKING_LEVELS: Readonly<Record<string, string>> = {
 /** The most that Cline takes. The gateway's tools may wait for the user. */
 const GATEWAY_TIMEOUT_SECONDS = 3_600;
 
+const OWN_TOOLS = [
+  'read_files',
+  'search_codebase',
+  'fetch_web_content',
+  'web_search',
+  'skills',
+  'submit_and_exit',
+  'editor',
+  'apply_patch',
+  'run_commands',
+];
+
 /** Cline, one process for each run. */
 export class ClineDriver extends StatelessCliDriver {
   protected readonly program = 'cline';
@@ -53,7 +65,7 @@ export class ClineDriver extends StatelessCliDriver {
 
   constructor(options: DriverOptions) {
     const { storage, estimateCost, environment } = options;
-    const capabilities = { attachments: true, nativeResume: false };
+    const capabilities = { attachments: true, nativeResume: false, ownTools: OWN_TOOLS };
     super({ id: CLINE_HARNESS_ID, name: 'Cline', storage, estimateCost, capabilities });
     this.#options = options;
     this.#catalog = new ClineCatalog({ ...process.env, ...environment });

@@ -109,6 +109,7 @@ export class CodexDriver extends PersistentCliDriver {
         commands: true,
         interactivePermissions: true,
         structuredOutput: true,
+        ownTools: ['command_execution', 'file_change', 'plan_update', 'todo_list', 'plan'],
       },
     });
     this.baseUrlProviders = baseUrlProviders;

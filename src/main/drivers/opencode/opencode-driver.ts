@@ -62,6 +62,27 @@ export interface OpenCodeDriverOptions {
   environment?: Readonly<Record<string, string>>;
 }
 
+const OWN_TOOLS = [
+  'read',
+  'glob',
+  'grep',
+  'list',
+  'lsp',
+  'skill',
+  'webfetch',
+  'websearch',
+  'codesearch',
+  'todoread',
+  'todowrite',
+  'edit',
+  'multiedit',
+  'write',
+  'patch',
+  'apply_patch',
+  'bash',
+  'shell',
+];
+
 /**
  * OpenCode, which works in servers that the app starts. It keeps its sessions itself, and any server can read them;
  * a turn belongs to the one that runs it.
@@ -78,6 +99,7 @@ export class OpenCodeDriver implements AgentDriver {
     interactivePermissions: true,
     codeMode: false,
     structuredOutput: true,
+    ownTools: OWN_TOOLS,
   };
   /** Only the first generation tells what a model is given. */
   readonly listTools?: AgentDriver['listTools'];

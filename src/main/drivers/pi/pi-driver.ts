@@ -26,6 +26,7 @@ import { composePiPrompt } from './pi-attachments.ts';
 import type { PiClient, PiPrompt } from './pi-client.ts';
 import type { PiElsewhere } from './pi-elsewhere.ts';
 import { compactManually, settleCompaction } from './pi-continuations.ts';
+import { TODO_TOOL, WORKER_OUTPUT_TOOL, WORKER_STATUS_TOOL } from './pi-markers.ts';
 import { latestPiTurnIndex } from './pi-messages.ts';
 import { PiModelCatalog } from './pi-model-catalog.ts';
 import { PiRpcSessions } from './pi-rpc-sessions.ts';
@@ -38,6 +39,20 @@ import { PiUiRequestBoard } from './pi-ui-requests.ts';
 import { PI_ID, PI_NAME, type PiUnitHost, type PiUnits } from './pi-units.ts';
 import { PiUsageTracker } from './pi-usage-tracker.ts';
 import { PiNativeSessions } from './transcripts/pi-native-sessions.ts';
+
+const OWN_TOOLS = [
+  'read',
+  'grep',
+  'find',
+  'ls',
+  'edit',
+  'write',
+  'bash',
+  'powershell',
+  TODO_TOOL,
+  WORKER_STATUS_TOOL,
+  WORKER_OUTPUT_TOOL,
+];
 
 /** More than a turn gives. */
 const LOST_ANSWERS = 10_000;
@@ -66,6 +81,7 @@ export class PiDriver extends SessionDriver {
       commands: true,
       interactivePermissions: true,
       codeMode: true,
+      ownTools: OWN_TOOLS,
     };
     super({ id: PI_ID, name: PI_NAME, capabilities, storage, estimateCost, log });
     const units = () => this.#units;

@@ -20,6 +20,9 @@ export const GATE_ALLOW = 'allow';
 export const GATE_DENY = 'deny';
 
 export const SPAWN_TOOL = 'tdl_spawn_agent';
+export const TODO_TOOL = 'tdl_todo_write';
+export const WORKER_STATUS_TOOL = 'tdl_agent_status';
+export const WORKER_OUTPUT_TOOL = 'tdl_agent_output';
 export const SUBAGENT_DONE = 'tdl-subagent-done';
 export const PAGE_CHECKPOINT = 'tdl-page-checkpoint';
 export const EMERGENCY_CHECKPOINT = 'tdl-emergency-checkpoint';

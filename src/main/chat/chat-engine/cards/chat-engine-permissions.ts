@@ -26,6 +26,7 @@ import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
+import { beginRunAnew } from '../changes/turn-watch.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /** Only the user may release what is critical; an agent that speaks for them may not. */
@@ -559,6 +560,7 @@ export class ChatEnginePermissions extends EngineUnit {
     reply: PermissionAnswer,
     message?: string,
   ): Promise<void> {
+    if (reply !== 'reject') beginRunAnew(this.host, session.sessionId, request.tool?.callID);
     return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
   }
 

@@ -9,7 +9,7 @@ import { clearTurnFields } from '../sessions/session-registry.ts';
 import { releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { turnTranscriptMessages } from '../turns/turn-rereads.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
-import { userTerminalChangedPaths } from './terminal-edits.ts';
+import { authorsOf } from './turn-watch.ts';
 import { closeUnboundedToolWindow } from './unbounded-tool-window.ts';
 import { reassertTurnToolEvidence, absorbTranscriptEvidence } from './tool-write-evidence.ts';
 
@@ -133,25 +133,23 @@ async function attributionOf(
   record: SessionRecord,
   evidence: ReadonlyMap<string, readonly ToolSource[]> | undefined,
 ): Promise<CompleteTurnOptions> {
-  const { projectId, threadId } = record;
-  const [family, whileTyping, runningThreadIds] = await Promise.all([
+  const { projectId, threadId, projectPath, changeSources, preciseChangedPaths, namedPaths, userTouchedPaths } = record;
+  const [family, runningThreadIds] = await Promise.all([
     selfFamilyThreadIds(host, projectId, threadId),
-    userTerminalChangedPaths(host, record),
-    checkpoints.activeTurnThreadIds(projectId).catch(() => undefined),
+    checkpoints.activeTurnThreadIds(projectId, projectPath).catch(() => undefined),
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
-  // A terminal only sees that a file changed while the user typed; a tool that names the file has written it.
-  const terminalPaths = new Set([...whileTyping].filter((path) => !record.preciseChangedPaths?.has(path)));
-  const hasUserPaths = record.userTouchedPaths !== undefined || terminalPaths.size > 0;
+  const authors = await authorsOf(host, record, family);
   return {
-    changeSources: record.changeSources,
-    ...(evidence && { evidencedPaths: new Set(evidence.keys()) }),
-    precisePaths: new Set(record.preciseChangedPaths?.keys()),
+    changeSources,
+    evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? [])]),
+    precisePaths: new Set(preciseChangedPaths?.keys()),
     foreignPrecisePaths: foreign.claimed,
     foreignWindowPaths: foreign.window,
     foreignClaimants: foreign.claimants,
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
-    ...(hasUserPaths && { excludedPaths: new Set([...(record.userTouchedPaths ?? []), ...terminalPaths]) }),
+    ...(userTouchedPaths && { excludedPaths: userTouchedPaths }),
+    ...(authors && { authors }),
   };
 }

@@ -6,6 +6,7 @@ import { changedPathsFromTool } from '../../../checkpoints/write-targets.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
+import { watchTurn } from './turn-watch.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 
 /** Later than this a change is no longer the turn's. */
@@ -61,11 +62,13 @@ async function reopen(
       });
     if (!checkpoint || record.activeTurnId) return;
     continueCheckpoint(record, checkpoint, unbounded);
+    watchTurn(host, record);
   }
   const claimedAt = Date.now();
   for (const path of paths) {
     if (record.userTouchedPaths?.has(path)) continue;
     (record.changedPaths ??= new Set()).add(path);
+    (record.namedPaths ??= new Set()).add(path);
     if (!unbounded) (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
   }
 }

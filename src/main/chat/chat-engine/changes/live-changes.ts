@@ -43,7 +43,11 @@ export async function activeTurnChangeSummary(
 
   const isForeign = await foreignPaths(host, checkpoints, record, checkpoint, sources);
   const own = paths.filter(
-    (path) => !isExcludedRelativePath(path) && !isForeign(path) && !record.userTouchedPaths?.has(path),
+    (path) =>
+      !isExcludedRelativePath(path) &&
+      !isForeign(path) &&
+      !record.userTouchedPaths?.has(path) &&
+      (record.namedPaths?.has(path) || !record.watch?.others.has(path)),
   );
   const { projectRoot, files, skippedFiles } = checkpoint.before;
   const found = await mapInBatches(
@@ -77,7 +81,7 @@ async function foreignPaths(
 ): Promise<(path: string) => boolean> {
   const [family, running] = await Promise.all([
     selfFamilyThreadIds(host, record.projectId, record.threadId),
-    checkpoints.activeTurnThreadIds(record.projectId).catch(() => undefined),
+    checkpoints.activeTurnThreadIds(record.projectId, record.projectPath).catch(() => undefined),
   ]);
   const live = liveForeignClaimedPaths(host, record, family, running);
   const { claimed, window } = await checkpoints.foreignClaimedPathsForLive(checkpoint, live, family);

@@ -22,6 +22,7 @@ export function recordToolChangeSources(record: SessionRecord, part: ToolPart): 
     if (record.userTouchedPaths?.has(path)) continue;
     addSources(record, path, [source]);
     (record.changedPaths ??= new Set()).add(path);
+    (record.namedPaths ??= new Set()).add(path);
     // A call that was refused must not take the file from whoever did write it.
     if (!isUnbounded && source.status === 'completed') (record.preciseChangedPaths ??= new Map()).set(path, Date.now());
   }

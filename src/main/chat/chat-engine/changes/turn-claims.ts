@@ -25,7 +25,7 @@ export async function selfFamilyThreadIds(
 /** A path that a turn wrote with a tool made for it is claimed; one that it only saw move is in its window. */
 export function liveForeignClaimedPaths(
   { sessionRegistry }: ChatEngine,
-  own: Pick<SessionRecord, 'projectId' | 'threadId'>,
+  own: Pick<SessionRecord, 'projectPath' | 'threadId'>,
   familyThreadIds?: ReadonlySet<string>,
   runningThreadIds?: ReadonlySet<string>,
 ): LiveForeignClaims {
@@ -34,8 +34,8 @@ export function liveForeignClaimedPaths(
   const window = new Map<string, number>();
   const claimants = new Map<string, string>();
   for (const record of sessionRegistry.values()) {
-    const { projectId, threadId, activeTurnId, preciseChangedPaths, changedPaths } = record;
-    if (projectId !== own.projectId || threadId === own.threadId || activeTurnId === undefined) continue;
+    const { projectPath, threadId, activeTurnId, preciseChangedPaths, changedPaths } = record;
+    if (projectPath !== own.projectPath || threadId === own.threadId || activeTurnId === undefined) continue;
     // The record of a turn that ended in another instance may still name it.
     if (familyThreadIds?.has(threadId) || (runningThreadIds && !runningThreadIds.has(threadId))) continue;
     for (const [path, claimedAt] of preciseChangedPaths ?? []) {
@@ -72,9 +72,12 @@ export async function keepForeignClaims(
     const family = await selfFamilyThreadIds(host, projectId, threadId);
     const checkpoint = family.has(deletedId) ? null : await checkpointManager.getActive(projectId, threadId, []);
     if (!checkpoint) continue;
-    const live = liveForeignClaimedPaths(host, { projectId, threadId }, family);
+    const { projectRoot } = checkpoint.before;
+    const record = [...host.sessionRegistry.values()].find((each) => each.threadId === threadId && each.activeTurnId);
+    const live = liveForeignClaimedPaths(host, record ?? { projectPath: projectRoot, threadId }, family);
     const { claimed } = await checkpointManager.foreignClaimedPathsForLive(checkpoint, live, family);
-    await keepClaims(host, checkpoint.id, new Map([...written, ...claimed]));
+    const isBeside = own?.before.projectRoot === projectRoot;
+    await keepClaims(host, checkpoint.id, new Map([...(isBeside ? written : []), ...claimed]));
   }
 }
 

@@ -13,6 +13,7 @@ import { claimLateWrites } from '../changes/late-claims.ts';
 import { restoreWorkingThread, markSessionWorking } from '../sessions/session-status.ts';
 import { announce, inBackground, isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
+import { followRun } from '../changes/turn-watch.ts';
 import { trackUnboundedToolWindow } from '../changes/unbounded-tool-window.ts';
 import { recordToolChangeSources, scanLivePathsAfterTool } from '../changes/tool-write-evidence.ts';
 import { isStopped } from '../turns/stops.ts';
@@ -101,6 +102,7 @@ function followTool(source: EventSource, part: ToolPart): void {
 
   if (isRoot(source) && source.record.activeTurnId) {
     const written = endsNow ? recordToolChangeSources(source.record, part) : [];
+    followRun(host, source.record, part);
     trackUnboundedToolWindow(host, source.record, part);
     if (written.length > 0)
       inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, source.record));
@@ -117,7 +119,9 @@ function followTool(source: EventSource, part: ToolPart): void {
 }
 
 /** The agent that called it waits for its report, unless it works in the background. */
-function followSubagent({ host, sessionId }: EventSource, { id, activity }: SubagentPart): void {
+function followSubagent({ host, sessionId, record }: EventSource, part: SubagentPart): void {
+  const { id, activity } = part;
+  if (record) followRun(host, record, part);
   const over = activity.background === true || isOver(activity.status);
   if (noteTimes(host.state.toolTimes, sessionId, id, activity.time, over)) deliverHeldSteer(host, sessionId);
 }
@@ -127,6 +131,7 @@ function claimChildWrites(host: ChatEngine, parentSessionId: string, part: ToolP
   const record = host.sessionRegistry.get(parentSessionId);
   if (!record?.activeTurnId) return record && endsNow ? claimLateWrites(host, record, part) : undefined;
   const written = endsNow ? recordToolChangeSources(record, part) : [];
+  followRun(host, record, part);
   trackUnboundedToolWindow(host, record, part);
   if (written.length > 0)
     inBackground(host, 'Scan for changed files failed', () => scanLivePathsAfterTool(host, record));

@@ -98,8 +98,6 @@ function forgetWaits({ state }: ChatEngine): void {
   state.retryScheduler?.dispose();
   delete state.retryScheduler;
   delete state.connectivity;
-  for (const { timer } of state.userTerminalWindows.values()) clearTimeout(timer);
-  state.userTerminalWindows.clear();
 }
 
 /** Nobody is answered any more. */

@@ -21,7 +21,6 @@ import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { forgetThreadStream } from './turn-stream-cache.ts';
-import { recordUserTerminalInput } from '../changes/terminal-edits.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { loadTurnStreamParts } from '../events/working-trace.ts';
 import { recordMessageUsageEvent, recordAuxiliaryUsageEvent } from '../events/usage-events.ts';
@@ -374,8 +373,6 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
     markActiveCompleted: async () => null,
     transcriptWriteEvidence: async () => new Map([['a.ts', []]]),
     activeTurnThreadIds: async () => new Set(['t', 'other']),
-    fingerprint: async () => ({ projectRoot: fixture.root }),
-    diffFingerprints: () => ['typed.ts', 'written.ts'],
   } as unknown as TurnCheckpoints;
   const { engine, write } = fixture.start({}, checkpoints);
   registerSession(engine, {
@@ -401,7 +398,6 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   for (const path of ['./mine.ts', '../outside', ' ']) await write.recordUserFileSave('p', fixture.root, path);
   await write.recordUserFileSave('p', join(fixture.root, 'other-scope'), 'elsewhere.ts');
   const record = engine.sessionRegistry.get('s');
-  recordUserTerminalInput(engine, 'p', fixture.root);
   if (record) record.preciseChangedPaths = new Map([['written.ts', 1]]);
   const finish = () => engine.units.transcripts.finishCheckpoint('s', record, 'completed');
 
@@ -416,7 +412,7 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
       evidencedPaths: new Set(['a.ts']),
       foreignPrecisePaths: new Map([['b.ts', 1]]),
       contestedDiff: true,
-      excludedPaths: new Set(['./mine.ts', 'typed.ts']),
+      excludedPaths: new Set(['./mine.ts']),
     }),
   });
   expect(fixture.events.filter(({ type }) => type === 'checkpoint.updated')).toHaveLength(1);

@@ -1,14 +1,11 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { ProjectFingerprint } from '../../../../lib/types/session.ts';
 import { testProcesses } from '../../../drivers/test-processes.ts';
 import { processExists } from '../../../base/process-exists.ts';
 import type { StartedAgentProcess } from './agent-process-start.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
-import { recordUserTerminalInput, userTerminalChangedPaths } from '../changes/terminal-edits.ts';
-import { registerSession } from '../sessions/session-registry.ts';
 
 async function start() {
   const agentProcesses = testProcesses();
@@ -95,45 +92,4 @@ test('what an agent asks for wrongly starts and stops nothing', async () => {
     );
   }
   await expect(running.run('start', { command: '  ' })).rejects.toThrow('command must be a non-empty shell command');
-});
-
-test("files that change while the user types in a terminal are the user's", async () => {
-  await using running = await start();
-  const { engine, checkpoints } = running;
-  const files = new Map([
-    ['/work', 'old'],
-    ['/other', 'old'],
-  ]);
-  checkpoints.fingerprint = async (_projectId, projectRoot): Promise<ProjectFingerprint> => ({
-    projectRoot,
-    capturedAt: 0,
-    files: new Map([['a.ts', files.get(projectRoot) ?? '']]),
-  });
-  Object.assign(checkpoints, {
-    diffFingerprints: (_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint) =>
-      [...after.files].filter(([path, stamp]) => before.files.get(path) !== stamp).map(([path]) => path),
-  });
-  registerSession(engine, {
-    sessionId: 's',
-    projectId: TEST_PROJECT,
-    threadId: 't',
-    projectPath: '/work',
-    permissionLevel: 'auto_review',
-    driverId: 'pi',
-    activeTurnId: 'turn',
-  });
-  const record = engine.sessionRegistry.get('s');
-  if (!record) throw new Error('not registered');
-  const changed = () => userTerminalChangedPaths(engine, record);
-
-  recordUserTerminalInput(engine, TEST_PROJECT, '/other');
-  await Promise.resolve();
-  files.set('/other', 'new').set('/work', 'new');
-  expect([...(await changed())], 'the terminal stands in another worktree').toEqual([]);
-  files.set('/work', 'old');
-  recordUserTerminalInput(engine, TEST_PROJECT, '/work');
-  await Promise.resolve();
-  files.set('/work', 'new');
-  recordUserTerminalInput(engine, TEST_PROJECT, '/work');
-  expect([...(await changed())]).toEqual(['a.ts']);
 });

@@ -21,6 +21,8 @@ const NO_CHANGES: Record<keyof TurnChanges, undefined> = {
   unboundedToolObserved: undefined,
   unboundedWindowStart: undefined,
   pendingWindowScans: undefined,
+  watch: undefined,
+  namedPaths: undefined,
 };
 
 /**

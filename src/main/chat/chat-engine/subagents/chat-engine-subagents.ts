@@ -240,6 +240,7 @@ export class ChatEngineSubagents extends EngineUnit {
     for (const path of paths) {
       if (record.userTouchedPaths?.has(path)) continue;
       (record.changedPaths ??= new Set()).add(path);
+      (record.namedPaths ??= new Set()).add(path);
       (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
     }
   }

@@ -41,6 +41,7 @@ import { lostRequestsNote } from '../prompts/continuation-request.ts';
 import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { watchTurn } from '../changes/turn-watch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
 
@@ -423,6 +424,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         hasAnswerContract: request.contract !== undefined,
         activeTurnVantleId: settings.vantleId ?? 'local',
       });
+      watchTurn(host, record);
     }
     if (origin === 'user' && units.memory) {
       state.pendingMemoryDecisions.set(sessionId, {

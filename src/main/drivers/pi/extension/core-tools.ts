@@ -5,9 +5,9 @@ import { choiceSchema, objectSchema, textSchema } from '../../../../lib/gateway/
 import { isRecord } from '../../../../lib/validation.ts';
 import { textsIn } from '../../../../lib/wire-readers.ts';
 import { questionDecisionText, questionTool } from '../../question-tool.ts';
-import { QUESTION_MARKER } from '../pi-markers.ts';
+import { QUESTION_MARKER, TODO_TOOL } from '../pi-markers.ts';
 import { type Kit, textResult } from './hand-off.ts';
-import { installToolGate, TODO_TOOL } from './tool-gate.ts';
+import { installToolGate } from './tool-gate.ts';
 
 const TODO = objectSchema(
   {

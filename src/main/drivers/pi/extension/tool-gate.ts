@@ -17,14 +17,20 @@ import {
   unmanagedCuaShellReason,
   unmanagedProcessKillReason,
 } from '../../shell-routing-guards.ts';
-import { GATE_ALLOW, GATE_DENY, NO_TOOLS, PERMISSION_MARKER, SPAWN_TOOL } from '../pi-markers.ts';
+import {
+  GATE_ALLOW,
+  GATE_DENY,
+  NO_TOOLS,
+  PERMISSION_MARKER,
+  SPAWN_TOOL,
+  TODO_TOOL,
+  WORKER_OUTPUT_TOOL,
+  WORKER_STATUS_TOOL,
+} from '../pi-markers.ts';
 import { listedGatewayTools } from './gateway-tools.ts';
 import { type Kit, readText } from './hand-off.ts';
 
 export const TDL_SCRIPT_SURFACE = 'codemode';
-export const TODO_TOOL = 'tdl_todo_write';
-export const WORKER_STATUS_TOOL = 'tdl_agent_status';
-export const WORKER_OUTPUT_TOOL = 'tdl_agent_output';
 
 const SHELL_TOOLS = new Set(['bash', 'powershell']);
 const READING_TOOLS = new Set(['read', 'grep', 'find', 'ls']);

@@ -4,11 +4,17 @@ import { errorText } from '../../../../lib/error-text.ts';
 import { choiceSchema, flagSchema, objectSchema, textSchema } from '../../../../lib/gateway/tool-definition.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
 import { listOf, textOf, textsIn } from '../../../../lib/wire-readers.ts';
-import { PI_SUBAGENT_STREAM_KEY, SPAWN_TOOL, SUBAGENT_DONE, SUBAGENT_MARKER } from '../pi-markers.ts';
+import {
+  PI_SUBAGENT_STREAM_KEY,
+  SPAWN_TOOL,
+  SUBAGENT_DONE,
+  SUBAGENT_MARKER,
+  WORKER_OUTPUT_TOOL,
+  WORKER_STATUS_TOOL,
+} from '../pi-markers.ts';
 import { PI_THINKING_LEVELS } from '../pi-thinking.ts';
 import { toWireEvent } from '../pi-wire-event.ts';
 import { type Kit, textResult } from './hand-off.ts';
-import { WORKER_OUTPUT_TOOL, WORKER_STATUS_TOOL } from './tool-gate.ts';
 import { openWorkerSession, type WorkerChoice } from './worker-session.ts';
 
 const MAX_RUNNING = 8;

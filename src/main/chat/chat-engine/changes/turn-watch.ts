@@ -1,0 +1,184 @@
+import { join } from 'node:path';
+import { mapInBatches } from '../../../../lib/async/work-queue.ts';
+import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/tool-names.ts';
+import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
+import type { ProjectFingerprint, SessionRecord, TurnWatch } from '../../../../lib/types/session.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import {
+  type Authors,
+  HEARD_LATE_MS,
+  mayHaveChanged,
+  timeOfChange,
+  timeOfFile,
+} from '../../../checkpoints/file-authors.ts';
+import { boundsOfCall } from '../../../checkpoints/write-targets.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+const BATCH = 500;
+/** Runs that no call tells of. */
+const BACKGROUND = 'background ';
+
+/** Of a turn that is over, while others run in its folder that began before its end. */
+export interface EndedWatch extends Pick<SessionRecord, 'threadId' | 'projectPath'> {
+  watch: TurnWatch;
+  endedAt: number;
+}
+
+/** Notes from now on who may have changed the files of the turn's folder. */
+export function watchTurn(host: ChatEngine, record: SessionRecord): void {
+  if (isRemoteVantleId(record.activeTurnVantleId)) return;
+  record.watch = {
+    since: Date.now(),
+    runs: new Map(),
+    own: new Map(),
+    others: new Set(),
+    isBlind: !ownToolsOf(host, record),
+    // The turn has just found them so.
+    look: look(host, record, true),
+  };
+  void followBackgroundWork(host, record, Date.now());
+}
+
+const ownToolsOf = (host: ChatEngine, { sessionId }: SessionRecord): readonly string[] | undefined =>
+  host.units.turns.sessionDriver(sessionId)?.capabilities.ownTools;
+
+/** When each tool of the turn runs, and what it may write. */
+export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPart | SubagentPart): void {
+  const { watch, projectPath } = record;
+  const { id, callID = id } = part;
+  const known = watch?.runs.get(callID);
+  if (!watch || known?.to !== undefined) return;
+  const isTool = part.type === 'tool';
+  const { status } = isTool ? part.state : part.activity;
+  const isOver = status !== 'pending' && status !== 'running';
+  const paths = isTool ? boundsOfCall(projectPath, part) : undefined;
+  const isSeen = isTool
+    ? isQuestionToolName(bareToolName(part.tool)) || ownToolsOf(host, record)?.includes(part.tool) === true
+    : !part.activity.background;
+  // Nobody knows when one ran that is told of only at its end.
+  if (!isSeen || (isOver && !known && paths?.length !== 0)) goBlind(watch);
+  const now = Date.now();
+  watch.runs.set(callID, { from: known?.from ?? now, ...(isOver && { to: now }), ...(paths && { paths }) });
+  if (!isOver && !known?.paths?.length) noteEarlier(watch, projectPath, paths);
+}
+
+/** A call that has waited for the user's leave begins only now: what has changed meanwhile is not its work. */
+export function beginRunAnew(host: ChatEngine, sessionId: string, callID: string | undefined): void {
+  const record = host.sessionRegistry.get(sessionId);
+  const run = callID === undefined ? undefined : record?.watch?.runs.get(callID);
+  if (!record?.watch || callID === undefined || !run || run.to !== undefined) return;
+  record.watch.runs.set(callID, { ...run, from: Date.now() });
+  if (run.paths) noteEarlier(record.watch, record.projectPath, run.paths);
+  else void lookAround(host, record);
+}
+
+/** What a tool is about to write may hold somebody else's change, of which nothing tells afterwards. */
+function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly string[] = []): void {
+  if (watch.isBlind) return;
+  for (const path of paths) {
+    const at = timeOfFile(join(projectPath, path));
+    if (at !== undefined && at >= watch.since && !mayHaveChanged(watch.runs.values(), path, at)) watch.others.add(path);
+  }
+}
+
+/** What the commands since then have left running goes on writing for the turn, as does what earlier turns have left. */
+export async function followBackgroundWork(
+  { state }: ChatEngine,
+  { threadId, watch }: SessionRecord,
+  since: number,
+): Promise<void> {
+  if (!watch) return;
+  const at = Date.now();
+  const commands = [...watch.runs.values()].filter(({ from, paths }) => !paths && from >= since - HEARD_LATE_MS);
+  const goesOn = await state.agentProcesses.hasLeftRunning(threadId, commands);
+  const [id, run] = [...watch.runs].find(([key, { to }]) => key.startsWith(BACKGROUND) && to === undefined) ?? [];
+  if (!run && goesOn) watch.runs.set(BACKGROUND + at, { from: at });
+  if (id !== undefined && run && !goesOn) watch.runs.set(id, { ...run, to: Date.now() });
+}
+
+export function goBlind(watch: TurnWatch): void {
+  watch.isBlind = true;
+  for (const path of watch.others) watch.own.set(path, Date.now());
+  watch.others.clear();
+}
+
+/** Looks at the files, and sorts what changed since the last look. */
+export function lookAround(
+  host: ChatEngine,
+  record: SessionRecord,
+  reuseRecent = false,
+): Promise<ProjectFingerprint | undefined> {
+  const looking = look(host, record, reuseRecent);
+  const { watch } = record;
+  if (watch) watch.look = sortChanges(host, record, watch, looking);
+  return looking;
+}
+
+function look(
+  { checkpointManager, log }: ChatEngine,
+  { projectId, projectPath }: SessionRecord,
+  reuseRecent: boolean,
+): Promise<ProjectFingerprint | undefined> {
+  return checkpointManager.fingerprint(projectId, projectPath, { reuseRecent }).catch((error: unknown) => {
+    log.error('turn change window scan failed:', error);
+    return undefined;
+  });
+}
+
+async function sortChanges(
+  { checkpointManager, log }: ChatEngine,
+  { projectId }: SessionRecord,
+  watch: TurnWatch,
+  looking: Promise<ProjectFingerprint | undefined>,
+): Promise<ProjectFingerprint | undefined> {
+  const [before, now] = await Promise.all([watch.look, looking]);
+  // One that several share may be older than the last.
+  if (!before || !now || (before.version ?? 0) > (now.version ?? 0)) return before ?? now;
+  try {
+    const changed = checkpointManager.diffFingerprints(projectId, before, now);
+    await mapInBatches(changed, BATCH, async (path) => {
+      const at = timeOfChange(now.projectRoot, path, watch.since) ?? Date.now();
+      if (watch.isBlind || mayHaveChanged(watch.runs.values(), path, at)) watch.own.set(path, at);
+      else watch.others.add(path);
+    });
+  } catch (error) {
+    log.dev('What changed between two looks at a project is not known:', error);
+  }
+  return now;
+}
+
+/**
+ * What tells the changes of a turn that ends from those of others. Nothing where something wrote for it that the app did not
+ * watch, as the threads that work for this one.
+ */
+export async function authorsOf(
+  { sessionRegistry, state }: ChatEngine,
+  { watch, threadId, projectPath }: SessionRecord,
+  family: ReadonlySet<string>,
+): Promise<Authors | undefined> {
+  if (!watch) return undefined;
+  await watch.look;
+  const { since, runs, own, others, isBlind } = watch;
+  const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
+  const ended = state.endedWatches.filter((each) => each.watch !== watch);
+  const hadHelp = [...running, ...ended.filter(({ endedAt }) => endedAt >= since)].some(
+    (each) => each.threadId !== threadId && family.has(each.threadId),
+  );
+  const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
+  state.endedWatches = [...ended, { threadId, projectPath, watch, endedAt: Date.now() }].filter(
+    ({ endedAt }) => endedAt >= oldest,
+  );
+  return isBlind || hadHelp ? undefined : { since, runs, own, others };
+}
+
+/** Whether the tools of another thread's turn in the same folder could have made a change, too. */
+export function rivalTest(
+  { sessionRegistry, state }: ChatEngine,
+  { projectPath }: SessionRecord,
+  family: ReadonlySet<string>,
+): (path: string, at: number) => boolean {
+  const runs = [...sessionRegistry.values(), ...state.endedWatches]
+    .filter((other) => other.projectPath === projectPath && !family.has(other.threadId))
+    .flatMap(({ watch }) => [...(watch?.runs.values() ?? [])]);
+  return (path, at) => mayHaveChanged(runs, path, at);
+}

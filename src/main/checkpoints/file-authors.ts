@@ -1,0 +1,52 @@
+import { lstatSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { isWithinDirectory } from '../../lib/path-text.ts';
+import type { ToolRun, TurnWatch } from '../../lib/types/session.ts';
+
+/** The app hears a little late that a tool has begun. */
+export const HEARD_LATE_MS = 100;
+/** What a command has started may write a little longer, and a busy app hears of it even later. */
+const COMMAND_LEEWAY_MS = 500;
+
+/** What tells the authors of changes, as far as it may leave its thread. */
+export type Authors = Pick<TurnWatch, 'since' | 'runs' | 'own' | 'others'>;
+
+/** Whether a tool ran at that time that could have changed the path. */
+export function mayHaveChanged(runs: Iterable<ToolRun>, path: string, at: number): boolean {
+  for (const { from, to = Infinity, paths } of runs) {
+    // Who saved a file right before a tool that names it must still be told from that.
+    const leeway = paths ? HEARD_LATE_MS : COMMAND_LEEWAY_MS;
+    if (at < from - leeway || at > to + leeway) continue;
+    if (!paths || paths.some((named) => isWithinDirectory(named, path))) return true;
+  }
+  return false;
+}
+
+/** When a file was last changed or put in its place; nothing where there is none. */
+export function timeOfFile(path: string): number | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })?.ctimeMs;
+  } catch {
+    // A file stands where a folder was, or nobody may look.
+    return undefined;
+  }
+}
+
+/** When a path that has changed did so. What is gone or was moved with its folder has only that folder's time. */
+export function timeOfChange(root: string, path: string, since: number): number | undefined {
+  for (let place = path; ; place = dirname(place)) {
+    const at = timeOfFile(join(root, place));
+    if (at !== undefined && at >= since) return at;
+    if (place === '.') return undefined;
+  }
+}
+
+/** Whether somebody else has changed a path that differs now, be it beside the turn's tools or after them. */
+export function isOthersWork(root: string, path: string, isGone: boolean, authors: Authors): boolean {
+  const { since, runs, own, others } = authors;
+  if (others.has(path)) return true;
+  // Its folder may have changed again since it went.
+  if (isGone && own.has(path)) return false;
+  const at = timeOfChange(root, path, since);
+  return at !== undefined && !mayHaveChanged(runs.values(), path, at);
+}
