@@ -189,6 +189,8 @@ export class ChangeTrackingService {
       await this.#completeStatuses(projectRoot, candidates, early),
       isAhead,
     );
+    // Whoever wants to know what changes from now on need not look again.
+    if (!since) this.#noteScan(projectPath, { ...captured, projectRoot, capturedAt: Date.now() });
     const uncovered = [
       ...listing.uncovered,
       ...(git?.ignored?.filter((path) => !this.#isExcluded(path)) ?? []),
@@ -535,10 +537,14 @@ export class ChangeTrackingService {
     ]);
     const statuses = await this.#completeStatuses(projectRoot, align(paths, last), early);
     const scan = { projectRoot, capturedAt: Date.now(), paths, statuses };
-    for (const [path, { capturedAt }] of this.#recentScans)
-      if (scan.capturedAt - capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
-    this.#recentScans.set(projectPath, scan);
+    this.#noteScan(projectPath, scan);
     return scan;
+  }
+
+  #noteScan(projectPath: string, { projectRoot, capturedAt, paths, statuses }: FileScan): void {
+    for (const [path, recent] of this.#recentScans)
+      if (capturedAt - recent.capturedAt > FINGERPRINT_REUSE_MS) this.#recentScans.delete(path);
+    this.#recentScans.set(projectPath, { projectRoot, capturedAt, paths, statuses });
   }
 }
 

@@ -137,8 +137,9 @@ async function sortChanges(
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
     await mapInBatches(changed, BATCH, async (path) => {
-      const at = timeOfChange(now.projectRoot, path, watch.since) ?? Date.now();
-      if (watch.isBlind || mayHaveChanged(watch.runs.values(), path, at)) watch.own.set(path, at);
+      const at = timeOfChange(now.projectRoot, path, watch.since);
+      if (watch.isBlind || at === undefined || mayHaveChanged(watch.runs.values(), path, at))
+        watch.own.set(path, at ?? watch.since);
       else watch.others.add(path);
     });
   } catch (error) {
