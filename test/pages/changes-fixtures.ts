@@ -3,6 +3,7 @@ import type {
   CheckpointFileDiff,
   TurnCheckpointSummary,
 } from '../../src/lib/types/checkpoint.ts';
+import { CHANGED_SINCE, type UndoPlan, type UndoRequest } from '../../src/lib/types/turn-undo.ts';
 
 const MINUTE = 60_000;
 
@@ -157,6 +158,22 @@ const files = [
   change('openapi/webhooks.yaml', 'modified', 3, 0),
 ];
 
+/** Somebody has changed the client since. */
+export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: UndoRequest = {}): UndoPlan {
+  const open = (turn?.changes ?? [])
+    .map(({ path }) => path)
+    .filter((path) => !turn?.rolledBackPaths?.includes(path) && (!paths || paths.includes(path)));
+  const isChanged = (path: string) => path.endsWith('client.ts');
+  return {
+    paths: open.filter((path) => !isChanged(path)),
+    left: open.filter(isChanged).map((path) => ({ path, reason: CHANGED_SINCE })),
+    shared: turn?.sharedPaths ?? [],
+    others: ['Rotate the webhook secret'],
+    unnamed: turn?.unnamedPaths ?? [],
+    notKept: turn?.notKept ?? [],
+  };
+}
+
 const turn = (
   threadId: string,
   id: string,
@@ -195,6 +212,9 @@ export const turnsOfThreads = (): Record<string, TurnCheckpointSummary[]> => ({
     ),
     turn('fastify', 'turn-b', 'Customers get the same webhook up to six times', 54 * MINUTE, files, {
       sourceMessageId: 'up-2',
+      sharedPaths: ['src/webhooks/sender.ts'],
+      unnamedPaths: ['docs/webhooks.md'],
+      notKept: [{ path: 'data/captured.har', reason: 'large', size: 42_000_000, kind: 'deleted' }],
     }),
     turn('fastify', 'turn-a', 'Which code decides whether a webhook is sent again?', 73 * MINUTE, [], {
       sourceMessageId: 'up-1',

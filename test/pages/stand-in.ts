@@ -8,7 +8,7 @@ import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
 import { assistantAnswers } from './assistant-answers.ts';
 import { assistedWorld } from './assistant-fixtures.ts';
-import { diffOf, runningFiles } from './changes-fixtures.ts';
+import { diffOf, planUndo, runningFiles } from './changes-fixtures.ts';
 import { careAnswers } from './care-answers.ts';
 import { computerUseAnswers } from './computer-use-answers.ts';
 import { conversationAnswers } from './conversation-answers.ts';
@@ -266,9 +266,14 @@ export class StandIn {
       },
       'checkpoint:diff': (_projectId, _id, _turn, path) => diffOf(path),
       'checkpoint:liveDiff': (_projectId, _id, _turn, path) => diffOf(path),
-      'checkpoint:rollbackPaths': (_projectId, id, turnId, paths) =>
+      'checkpoint:planUndo': (_projectId, id, turnId, _side, request) =>
+        planUndo(
+          world.turns[id]?.find((turn) => turn.id === turnId),
+          request,
+        ),
+      'checkpoint:rollback': (_projectId, id, turnId, { paths = [] } = {}) =>
         this.turnBack(id, turnId, (undone) => [...undone, ...paths]),
-      'checkpoint:redoPaths': (_projectId, id, turnId, paths) =>
+      'checkpoint:redo': (_projectId, id, turnId, { paths = [] } = {}) =>
         this.turnBack(id, turnId, (undone) => undone.filter((path) => !paths.includes(path))),
       'threads:search': (query, { projectId } = {}) =>
         world.threads

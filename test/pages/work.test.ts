@@ -20,9 +20,11 @@ describe('changes', () => {
       .getByRole('button', { name: 'Undo this turn' })
       .click();
     const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
-    await question.getByText('client.ts changed after it and stays as it is.').waitFor();
-    await question.getByRole('button', { name: 'Undo 8 files' }).click();
-    await soon(async () => (await callsOf(page, 'checkpoint:rollbackPaths'))[0]?.[3]).toHaveLength(8);
+    await question.getByText('client.ts changed after this turn and stays as it is.').waitFor();
+    await question.getByRole('button', { name: 'Undo all 8 files' }).click();
+    await soon(async () => (await callsOf(page, 'checkpoint:rollback'))[0]?.[3]).toMatchObject({
+      paths: expect.toSatisfy((paths: string[]) => paths.length === 8),
+    });
     await page.getByRole('tabpanel').getByText('9 files, 8 undone').waitFor();
 
     await page.keyboard.press('Control+Shift+D');
@@ -33,8 +35,8 @@ describe('changes', () => {
       .click();
     await page.getByRole('region', { name: 'Changes of the file' }).getByText('const { url }').waitFor();
     await page.getByRole('button', { name: 'Redo this file' }).click();
-    await soon(() => callsOf(page, 'checkpoint:redoPaths')).toEqual([
-      ['ledger-api', 'fastify', 'turn-b', ['src/webhooks/sender.ts']],
+    await soon(() => callsOf(page, 'checkpoint:redo')).toEqual([
+      ['ledger-api', 'fastify', 'turn-b', { paths: ['src/webhooks/sender.ts'], anyway: false }],
     ]);
     await page.keyboard.press('Escape');
     await message(page).waitFor();

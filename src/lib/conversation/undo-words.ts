@@ -1,6 +1,6 @@
 import type { NotKept } from '../types/checkpoint.ts';
 import { size as sizeOf } from '../sizes.ts';
-import type { LeftFile, UndoPlan } from '../types/turn-undo.ts';
+import { CHANGED_SINCE, type LeftFile, type UndoPlan } from '../types/turn-undo.ts';
 
 // What people and agents read of the files of a turn that goes back, or comes again.
 
@@ -14,6 +14,8 @@ const WHY: Record<NotKept['reason'], string> = {
   limit: 'one too many to keep',
 };
 
+export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];
+
 /** What stays as it is: `since` names what it changed after. */
 export function leftInWords(left: readonly LeftFile[], since: string): string {
   const reasons = Map.groupBy(left, ({ reason }) => reason);
@@ -21,7 +23,7 @@ export function leftInWords(left: readonly LeftFile[], since: string): string {
     .map(([reason, files]) => {
       const paths = files.map(({ path }) => path);
       const stays = files.length === 1 ? 'stays as it is' : 'stay as they are';
-      return reason === undefined
+      return reason === CHANGED_SINCE
         ? `${named(paths)} changed after ${since} and ${stays}.`
         : `${named(paths)} ${stays}: ${reason}.`;
     })
@@ -35,9 +37,8 @@ export function warningsOf({ shared, others, unnamed, notKept }: Omit<UndoPlan, 
   return [
     shared.length > 0 &&
       `${who} worked on ${named(shared)}, too: what ${they} wrote there since the turn began goes with it.`,
-    unnamed.length > 0 &&
-      `${named(unnamed)} only changed while the agent was at work: somebody else may have written ${unnamed.length === 1 ? 'it' : 'them'}.`,
     notKept.length > 0 && `${notKeptInWords(notKept)} can’t be brought back.`,
+    unnamed.length > 0 && `You or another program may have written ${named(unnamed)}, too.`,
   ]
     .filter(Boolean)
     .join(' ');

@@ -11,9 +11,11 @@ export interface UndoRequest {
 /** A file that an undo or a redo leaves as it is. */
 export interface LeftFile {
   path: string;
-  /** Absent where somebody changed it since: only then it can go back anyway. */
-  reason?: string;
+  reason: string;
 }
+
+/** The reason of a file that somebody changed since. Only such a one can go back anyway. */
+export const CHANGED_SINCE = 'changed since';
 
 /** What undoing or redoing a turn did to its files. */
 export interface UndoOutcome {

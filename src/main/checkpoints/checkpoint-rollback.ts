@@ -7,6 +7,7 @@ import type {
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import type { ChangeTrackingService } from '../git/change-tracking-service.ts';
+import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import { describeContent, isBinary } from '../git/file-capture.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
@@ -27,8 +28,8 @@ export type Side = 'before' | 'after';
 /** What is to be found at a path; `other` is never read. */
 export type Standing = Pick<CheckpointFile, 'hash' | 'size' | 'binary'> | 'absent' | 'other';
 
-/** Takes what can't go back, with a reason unless it changed since. */
-export type Leave = (path: string, reason?: string) => void;
+/** Takes what can't go back, and why. */
+type Leave = (path: string, reason: string) => void;
 
 export async function rollback(
   store: CheckpointStore,
@@ -203,7 +204,7 @@ export async function restore(
   for (const change of changes) {
     const { path } = change;
     const [expected, target] = waysOf(record, change, side);
-    const refuse = (why: string, reason?: string) => {
+    const refuse = (why: string, reason: string) => {
       if (!leave) throw new Error(`Refusing to ${verb} ${path}: ${why}`);
       leave(path, reason);
     };
@@ -214,7 +215,7 @@ export async function restore(
     const now = await standingAt(tracker, projectRoot, path);
     // So it may lie there since a restore that the app did not live to finish.
     if (isAt(now, target)) restored.add(path);
-    else if (!isAt(now, expected)) refuse(complaint);
+    else if (!isAt(now, expected)) refuse(complaint, CHANGED_SINCE);
     else {
       if (typeof now === 'object') present[path] = { path, ...now };
       if (target) wanted[path] = target;

@@ -44,7 +44,7 @@ test('all that a message led to goes back, but for what changed since, which is 
   await work('message', { 'a.txt': 'half', 'c.txt': 'c' });
   const last = await work('message', { 'a.txt': 'whole', 'b.txt': 'B' });
   write({ 'b.txt': 'mine' });
-  const done = { paths: ['a.txt', 'c.txt'], left: [{ path: 'b.txt' }] };
+  const done = { paths: ['a.txt', 'c.txt'], left: [{ path: 'b.txt', reason: 'changed since' }] };
   expect(await manager.planUndo('p', 't', last, 'before')).toMatchObject(done);
   expect(await manager.undoTurn('p', 't', last, 'before')).toEqual(done);
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['a', 'mine', undefined]);
@@ -64,7 +64,7 @@ test('an old version comes back over a later one, which is kept and can be had a
   manager = new CheckpointManager(database, SILENT);
   await manager.pruneUnusedBlobs('p');
   write({ 'chapter.md': 'first, with a line of mine' });
-  expect((await manager.undoTurn('p', 't', turn, 'after')).left).toEqual([{ path: 'chapter.md' }]);
+  expect((await manager.undoTurn('p', 't', turn, 'after')).left).toMatchObject([{ path: 'chapter.md' }]);
   await manager.undoTurn('p', 't', turn, 'after', anyway);
   expect(read('chapter.md')).toBe('third');
   await manager.undoTurn('p', 't', turn, 'before', anyway);

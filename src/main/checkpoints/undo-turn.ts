@@ -1,5 +1,11 @@
 import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
-import type { LeftFile, UndoOutcome, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
+import {
+  CHANGED_SINCE,
+  type LeftFile,
+  type UndoOutcome,
+  type UndoPlan,
+  type UndoRequest,
+} from '../../lib/types/turn-undo.ts';
 import {
   isAt,
   requireFolder,
@@ -50,9 +56,9 @@ export function undoTurn(store: CheckpointStore, ...turn: TurnToMove): Promise<U
       const changes = openChanges(part, side, ready);
       if (changes.length === 0) continue;
       const record = anyway ? await withReplaced(store, part, changes, side) : part;
-      await restore(store, record, changes, side, (path, reason = anyway && NOT_KEPT) => {
+      await restore(store, record, changes, side, (path, reason) => {
         ready.delete(path);
-        left.set(path, { path, ...(reason && { reason }) });
+        left.set(path, { path, reason: anyway && reason === CHANGED_SINCE ? NOT_KEPT : reason });
       });
     }
     return { paths: [...ready], left: [...left.values()] };
@@ -97,14 +103,14 @@ async function lookAt(
         standing.set(path, to ?? 'absent');
       } else {
         ready.delete(path);
-        left.set(path, { path });
+        left.set(path, { path, reason: CHANGED_SINCE });
       }
     }
   }
   return { parts, ready, left };
 }
 
-/** Those that have an end. */
+/** Those that have come to an end. */
 async function partsOf(
   store: CheckpointStore,
   projectId: string,
@@ -113,7 +119,6 @@ async function partsOf(
   side: Side,
 ): Promise<TurnCheckpoint[]> {
   const named = await requireRecord(store, projectId, threadId, turnId);
-  if (!named.after) throw new Error('Checkpoint has no completed after-state');
   const others =
     named.sourceMessageId === undefined
       ? []
@@ -126,6 +131,7 @@ async function partsOf(
   const parts = [named, ...(await Promise.all(others.map(({ id }) => store.require(projectId, threadId, id))))]
     .filter(({ after }) => after)
     .toSorted((one, other) => other.createdAt - one.createdAt);
+  if (parts.length === 0) throw new Error('Checkpoint has no completed after-state');
   return side === 'before' ? parts : parts.toReversed();
 }
 

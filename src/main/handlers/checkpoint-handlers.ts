@@ -1,4 +1,3 @@
-import { leftInWords } from '../../lib/conversation/undo-words.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { UndoOutcome, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import {
@@ -103,8 +102,7 @@ export function registerCheckpointHandlers({
   ] as const) {
     ipc.handle(channel, async (_event, project, thread, checkpoint, request) => {
       const ids = checkpointIds(project, thread, checkpoint);
-      const { paths, left } = await checkpointManager.undoTurn(...ids, side, undoRequest(request));
-      if (paths.length === 0 && left.length > 0) throw new Error(leftInWords(left, 'this turn'));
+      const { left } = await checkpointManager.undoTurn(...ids, side, undoRequest(request));
       announceCheckpoint(...ids);
       const turns = await checkpointManager.listSummaries(ids[0], ids[1]);
       return turns.map((turn) => (turn.id === ids[2] && left.length > 0 ? { ...turn, left } : turn));

@@ -59,15 +59,11 @@ function Turning({
   run,
 }: OfTurn & { label: string; undone: boolean; run: () => void }) {
   const busy = useStore(changes.busy);
-  const running = isRunning(turn);
+  const hindrance = isRunning(turn)
+    ? 'Possible when the turn has ended'
+    : turn.changes.length === 0 && 'Nothing that this turn changed was kept';
   return (
-    <Action
-      label={label}
-      title={running ? 'Possible when the turn has ended' : label}
-      worded={worded}
-      disabled={busy || running}
-      run={run}
-    >
+    <Action label={label} title={hindrance || label} worded={worded} disabled={busy || Boolean(hindrance)} run={run}>
       {undone ? <Redo2 className="i" /> : <Undo2 className="i" />}
     </Action>
   );

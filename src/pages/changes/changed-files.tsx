@@ -1,6 +1,8 @@
-import { memo, useRef } from 'react';
+import { memo, useMemo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
-import type { CheckpointChangeSummary, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { whyNotKept } from '../../lib/conversation/undo-words.ts';
+import { size as sizeOf } from '../../lib/sizes.ts';
+import type { CheckpointChangeSummary, NotKept, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
@@ -9,6 +11,8 @@ import { moveThroughItems } from '../ui/move-through-items.ts';
 import { isRunning, KIND_LETTERS } from './change-names.ts';
 import { isUndone } from './turn-parts.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
+
+type Line = { heading: string } | { change: CheckpointChangeSummary } | { lost: NotKept };
 
 /** The files of a turn: each with its folder beside its name, or below a line for each folder. */
 export function ChangedFiles({
@@ -23,9 +27,8 @@ export function ChangedFiles({
   grouped?: boolean;
 }) {
   const scroller = useRef<HTMLDivElement>(null);
-  const files = grouped
-    ? turn.changes.toSorted((a, b) => folderOf(a.path).localeCompare(folderOf(b.path)) || a.path.localeCompare(b.path))
-    : turn.changes;
+  const lines = useMemo(() => linesOf(turn, grouped), [turn, grouped]);
+  const unnamed = useMemo(() => new Set(turn.unnamedPaths), [turn]);
   return (
     <div
       ref={scroller}
@@ -34,23 +37,63 @@ export function ChangedFiles({
       aria-label="Changed files"
       onKeyDown={moveThroughItems}
     >
-      <Virtualizer scrollRef={scroller}>
-        {files.flatMap((change, index) => [
-          grouped && folderOf(change.path) !== folderOf(files[index - 1]?.path ?? '/') && (
-            <h3 key={`in-${folderOf(change.path)}`} className="cut">
-              {folderOf(change.path) || 'Top folder'}
-            </h3>
-          ),
-          <ChangedFile
-            key={change.path}
-            changes={changes}
-            turn={turn}
-            change={change}
-            open={change.path === path}
-            folder={!grouped}
-          />,
-        ])}
+      <Virtualizer scrollRef={scroller} data={lines}>
+        {(line, index) => {
+          if ('heading' in line)
+            return (
+              <h3 key={index} className="cut">
+                {line.heading}
+              </h3>
+            );
+          if ('lost' in line) return <LostFile key={`lost-${line.lost.path}`} lost={line.lost} />;
+          const { change } = line;
+          return (
+            <ChangedFile
+              key={change.path}
+              changes={changes}
+              turn={turn}
+              change={change}
+              open={change.path === path}
+              folder={!grouped}
+              unnamed={unnamed.has(change.path)}
+            />
+          );
+        }}
       </Virtualizer>
+    </div>
+  );
+}
+
+function linesOf({ changes, notKept = [] }: TurnCheckpointSummary, grouped: boolean): Line[] {
+  const lost: Line[] =
+    notKept.length > 0 ? [{ heading: 'Without undo' }, ...notKept.map((each) => ({ lost: each }))] : [];
+  if (!grouped) return [...changes.map((change) => ({ change })), ...lost];
+  const folders = Map.groupBy(changes, ({ path }) => folderOf(path));
+  const { compare } = new Intl.Collator();
+  return [
+    ...[...folders]
+      .toSorted(([one], [other]) => compare(one, other))
+      .flatMap(([folder, files]): Line[] => [
+        { heading: folder || 'Top folder' },
+        ...files.toSorted((one, other) => compare(one.path, other.path)).map((change) => ({ change })),
+      ]),
+    ...lost,
+  ];
+}
+
+/** Went or changed, and nothing brings it back. */
+function LostFile({ lost: { path, kind, reason, size } }: { lost: NotKept }) {
+  const { letter, label } = KIND_LETTERS[kind];
+  return (
+    <div className="item change past" title={path}>
+      <span className="kind" title={label}>
+        {letter}
+      </span>
+      <span className="name">
+        {path.endsWith('/') ? `${nameOf(path.slice(0, -1))}/` : nameOf(path)}
+        <span className="dir">{whyNotKept(reason)}</span>
+      </span>
+      {size !== undefined && <span className="fact">{sizeOf(size)}</span>}
     </div>
   );
 }
@@ -61,12 +104,15 @@ const ChangedFile = memo(function ChangedFile({
   change,
   open,
   folder,
+  unnamed,
 }: {
   changes: Changes;
   turn: TurnCheckpointSummary;
   change: CheckpointChangeSummary;
   open: boolean;
   folder: boolean;
+  /** Somebody else may have written it. */
+  unnamed: boolean;
 }) {
   const workspace = useWorkspace();
   const { path } = change;
@@ -86,6 +132,7 @@ const ChangedFile = memo(function ChangedFile({
     { label: 'Copy the path', run: () => void navigator.clipboard.writeText(path) },
   ];
   const { letter, label } = KIND_LETTERS[change.kind];
+  const facts = [folder && folderOf(path), unnamed && 'perhaps not by the agent', undone && 'undone'];
   return (
     <ContextMenu entries={entries}>
       <button
@@ -101,7 +148,7 @@ const ChangedFile = memo(function ChangedFile({
         </span>
         <span className="name">
           {nameOf(path)}
-          <span className="dir">{[folder && folderOf(path), undone && 'undone'].filter(Boolean).join(', ')}</span>
+          <span className="dir">{facts.filter(Boolean).join(', ')}</span>
         </span>
         {change.lineCountsTruncated ? (
           <span className="fact">not counted</span>

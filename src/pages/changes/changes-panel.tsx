@@ -51,7 +51,7 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
         <WorkingLine>Reading the changes</WorkingLine>
       </div>
     );
-  if (!turn || path === undefined)
+  if (!turn)
     return (
       <div className="dock-state">
         {isElsewhere && (
@@ -97,16 +97,20 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
         <Delta {...total} />
       </div>
       <ChangedFiles changes={changes} turn={turn} path={path} />
-      <div className="sum path">
-        <b className="cut" title={path}>
-          {nameOf(path)}
-        </b>
-        <span className="where fact">{folderOf(path)}</span>
-        <span className="push" />
-        <UndoFile changes={changes} turn={turn} path={path} />
-        <OpenInEditor path={path} />
-      </div>
-      <FileDiff changes={changes} turn={turn} path={path} layout="unified" />
+      {path !== undefined && (
+        <>
+          <div className="sum path">
+            <b className="cut" title={path}>
+              {nameOf(path)}
+            </b>
+            <span className="where fact">{folderOf(path)}</span>
+            <span className="push" />
+            <UndoFile changes={changes} turn={turn} path={path} />
+            <OpenInEditor path={path} />
+          </div>
+          <FileDiff changes={changes} turn={turn} path={path} layout="unified" />
+        </>
+      )}
       <UndoBar changes={changes} />
     </>
   );

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { CHANGED_SINCE, type UndoRequest } from '../../lib/types/turn-undo.ts';
 import { Notices } from '../state/notices.ts';
 import { Changes } from './changes.ts';
 
@@ -28,23 +29,31 @@ test('what a turn had changed while it ran is not shown once the turn has ended'
   expect(changes.turns.get()).toEqual([]);
 });
 
-/** A thread with these turns, and what was asked of it. */
+/** A thread with these turns, and what was asked of it. Somebody has changed the touched files since. */
 function standIn(turns: TurnCheckpointSummary[]) {
   const calls: string[] = [];
   const refusals: string[] = [];
   const touched = new Set<string>();
   const answers: Record<string, (...args: never[]) => unknown> = {
     'checkpoint:list': () => turns,
-    'projectFiles:getInfo': (_project: string, path: string) => (touched.has(path) ? { size: 7 } : undefined),
-    'checkpoint:rollbackPaths': (_project: string, _thread: string, id: string, paths: string[]) => {
+    'checkpoint:planUndo': (_project: string, _thread: string, id: string, _side: string, request?: UndoRequest) => {
+      const turn = turns.find((each) => each.id === id);
+      const all = request?.paths ?? turns.flatMap(({ changes }) => changes.map(({ path }) => path));
+      const paths = [...new Set(all)].filter((path) => !touched.has(path));
+      const left = all.filter((path) => touched.has(path)).map((path) => ({ path, reason: CHANGED_SINCE }));
+      const shared = paths.filter((path) => turn?.sharedPaths?.includes(path));
+      return { paths, left, shared, others: [], unnamed: [], notKept: [] };
+    },
+    'checkpoint:rollback': (_project: string, _thread: string, id: string, { paths = [], anyway }: UndoRequest) => {
       const refusal = refusals.pop();
       if (refusal) throw new Error(refusal);
-      calls.push(`${id} ${paths.join(' ')}`);
-      return (turns = turns.map((turn) => (turn.id === id ? { ...turn, rolledBackPaths: paths } : turn)));
+      calls.push(`${id} ${paths.join(' ')}${anyway ? ' anyway' : ''}`);
+      return (turns = turns.map((turn) => ({ ...turn, rolledBackPaths: [...paths] })));
     },
-    'checkpoint:redoPaths': (_project: string, _thread: string, id: string, paths: string[]) => {
+    'checkpoint:redo': (_project: string, _thread: string, id: string, { paths = [] }: UndoRequest) => {
       calls.push(`redo ${id} ${paths.join(' ')}`);
-      return turns;
+      const left = paths.filter((path) => touched.has(path)).map((path) => ({ path, reason: CHANGED_SINCE }));
+      return turns.map((turn) => (turn.id === id ? { ...turn, left } : turn));
     },
     'checkpoint:diff': (_project: string, _thread: string, id: string, path: string) => ({
       path,
@@ -65,8 +74,8 @@ const ended = (id: string, sourceMessageId: string, kinds: Record<string, string
     changes: Object.entries(kinds).map(([path, kind]) => ({ path, kind, additions: 1 })),
   }) as unknown as TurnCheckpointSummary;
 
-test('all that a message led to is one turn, and is undone from its end', async () => {
-  const { changes, calls } = standIn([
+test('all that a message led to is one turn', async () => {
+  const { changes } = standIn([
     ended('next', 'other', { a: 'modified' }),
     ended('went on', 'message', { a: 'modified', b: 'modified', passing: 'deleted' }),
     ended('began', 'message', { a: 'created', c: 'deleted', passing: 'created' }),
@@ -80,12 +89,8 @@ test('all that a message led to is one turn, and is undone from its end', async 
     ['modified', 'b', 1],
   ]);
   expect(await changes.diff(turn, 'a')).toEqual({ path: 'a', before: 'before began', after: 'after went on' });
-  await changes.askUndo(turn);
-  await changes.undo(turn, changes.undoing.get()?.paths ?? []);
-  const undone = changes.turns.get()?.[1];
-  expect(undone?.rolledBackPaths).toEqual(['a', 'c', 'b']);
-  await changes.redo(undone ?? turn, ['a']);
-  expect(calls).toEqual(['went on a b', 'began a c', 'redo began a', 'redo went on a']);
+  await changes.undo(turn, ['a', 'c', 'b']);
+  expect(changes.turns.get()?.[1]?.rolledBackPaths).toEqual(['a', 'c', 'b']);
 });
 
 test('an undo that failed asks again, and its notice goes with the next that succeeds', async () => {
@@ -94,39 +99,40 @@ test('an undo that failed asks again, and its notice goes with the next that suc
   const [turn] = changes.turns.get() ?? [];
   if (!turn) throw new Error('Nothing is shown');
   await changes.askUndo(turn);
-  refusals.push('Refusing to restore lib/b: it changed after this checkpoint was captured');
+  refusals.push('The disk is full.');
   await changes.undo(turn, ['a', 'b']);
   expect([changes.undoing.get()?.paths, notices.list.get().map(({ message }) => message)]).toEqual([
     ['a', 'b'],
-    ['b changed after this turn and stays as it is.'],
+    ['The disk is full.'],
   ]);
   await changes.undo(turn, ['a']);
   expect([changes.undoing.get(), notices.list.get()]).toEqual([null, []]);
 });
 
-test('an undo that takes the work of other threads with it asks first, also for one file', async () => {
-  const { changes, calls } = standIn([
-    { ...ended('turn', 'message', { a: 'modified', b: 'modified' }), sharedPaths: ['b'] },
+test('one file goes back at once, unless it takes the work of others with it or was changed since', async () => {
+  const { changes, calls, touched } = standIn([
+    { ...ended('turn', 'message', { a: 'modified', b: 'modified', c: 'modified' }), sharedPaths: ['b'] },
   ]);
   await changes.read();
   const [turn] = changes.turns.get() ?? [];
   if (!turn) throw new Error('Nothing is shown');
   await changes.undoFile(turn, 'b');
   expect([changes.undoing.get(), calls]).toMatchObject([{ file: 'b', paths: ['b'], shared: ['b'] }, []]);
+  touched.add('c');
+  await changes.undoFile(turn, 'c');
+  expect(changes.undoing.get()).toMatchObject({ file: 'c', paths: [], left: [{ path: 'c' }] });
+  await changes.undo(turn, ['c'], true);
   await changes.undoFile(turn, 'a');
-  expect(calls).toEqual(['turn a']);
+  expect([changes.undoing.get(), calls]).toEqual([null, ['turn c anyway', 'turn a']]);
 });
 
-test('a redo leaves alone what was changed since the undo, and brings back the rest', async () => {
+test('a redo that left something alone offers to bring it back anyway', async () => {
   const undone = { ...ended('turn', 'message', { a: 'modified', b: 'modified' }), rolledBackPaths: ['a', 'b'] };
-  const { changes, notices, calls, touched } = standIn([undone]);
+  const { changes, touched } = standIn([undone]);
   await changes.read();
   touched.add('a');
   await changes.redo(undone, ['a', 'b']);
-  expect([calls, notices.list.get().map(({ message }) => message)]).toEqual([
-    ['redo turn b'],
-    ['a changed after this turn and stays as it is.'],
-  ]);
+  expect(changes.undoing.get()).toMatchObject({ side: 'after', left: [{ path: 'a', reason: CHANGED_SINCE }] });
 });
 
 test('who chooses the last turn sees the next one, unless a file of it is being read', async () => {

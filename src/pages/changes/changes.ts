@@ -1,15 +1,13 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import type { UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import { isEngineEvent } from '../state/cards.ts';
-import { keptInWords } from './change-names.ts';
-import { changedSince } from './changed-since.ts';
-import { placeOfThread } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
 import { Store } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
-import { isUndone, partsOf, wholeDiff, wholeTurns } from './turn-parts.ts';
+import { partsOf, wholeDiff, wholeTurns } from './turn-parts.ts';
 
 export interface ChosenChange {
   /** The newest turn while nothing else is chosen. */
@@ -17,16 +15,13 @@ export interface ChosenChange {
   path: string | null;
 }
 
-/** A turn that somebody is about to undo. */
-export interface UndoQuestion {
+/** A turn that somebody is about to undo, or to do again. */
+export interface UndoQuestion extends UndoPlan {
   turn: TurnCheckpointSummary;
+  /** `before` for an undo. */
+  side: 'before' | 'after';
   /** Only this one of the turn. */
   file?: string | undefined;
-  paths: readonly string[];
-  /** These changed after the turn and stay as they are. */
-  kept: readonly string[];
-  /** Of `paths`, those in which other threads were at work, too. */
-  shared: readonly string[];
 }
 
 /** Tools finish in quick succession; the running turn is looked at once for all of them. */
@@ -114,87 +109,67 @@ export class Changes {
     return (await Promise.all(diffs)).reduce(wholeDiff);
   }
 
-  /** Asks first where the work of other threads would go with it. */
-  undoFile(turn: TurnCheckpointSummary, path: string): Promise<void> {
-    return turn.sharedPaths?.includes(path) ? this.askUndo(turn, path) : this.undo(turn, [path]);
+  /** Asks first where it would take more with it, or can't be done. */
+  async undoFile(turn: TurnCheckpointSummary, path: string): Promise<void> {
+    const question = await this.#questionOn(turn, 'before', path);
+    if (!question) return;
+    const { paths, left, shared, unnamed } = question;
+    if (left.length + shared.length + unnamed.length > 0) this.undoing.set(question);
+    else await this.undo(turn, paths);
   }
 
-  /** Looks which files are still as the turn left them, and asks. */
+  /** Looks what can go back, and asks. */
   async askUndo(turn: TurnCheckpointSummary, file?: string): Promise<void> {
-    const latest = new Map(
-      this.#partsOf(turn)
-        .toReversed()
-        .flatMap((part) => part.changes.filter(({ path }) => !isUndone(part, path)))
-        .map((change) => [change.path, change]),
-    );
-    const there = turn.changes
-      .filter(({ path }) => file === undefined || path === file)
-      .flatMap(({ path }) => latest.get(path) ?? []);
-    const kept = await this.#touched(there);
-    if (!kept) return;
-    const paths = there.map(({ path }) => path).filter((path) => !kept.includes(path));
-    const shared = paths.filter((path) => turn.sharedPaths?.includes(path));
-    this.undoing.set({ turn, file, paths, kept, shared });
+    const question = await this.#questionOn(turn, 'before', file);
+    if (question) this.undoing.set(question);
   }
 
   /** What failed may be asked again, for the files may have changed since the question. */
-  async undo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
+  async undo(turn: TurnCheckpointSummary, paths: readonly string[], anyway = false): Promise<void> {
     const asked = this.undoing.get();
-    this.undoing.set(null);
-    const done = await this.#change(
-      'checkpoint:rollbackPaths',
-      this.#partsOf(turn),
-      (part, path) => paths.includes(path) && !isUndone(part, path),
-    );
+    const isDone = await this.#move('checkpoint:rollback', turn, { paths, anyway });
+    // Only what had changed since has gone back yet.
+    const isMore = anyway && asked?.turn.id === turn.id && asked.paths.length > 0;
     const again = this.turns.get()?.find(({ id }) => id === turn.id);
-    if (!done && asked && again) await this.askUndo(again, asked.file);
+    if (asked && again && (!isDone || isMore)) await this.askUndo(again, asked.file);
   }
 
-  /** What somebody changed since the undo stays, and the rest comes back. */
-  async redo(turn: TurnCheckpointSummary, paths: readonly string[]): Promise<void> {
-    const parts = this.#partsOf(turn);
-    const isWanted = (part: TurnCheckpointSummary, path: string) => paths.includes(path) && isUndone(part, path);
-    const earliest = new Map(
-      parts.flatMap((part) => part.changes.filter(({ path }) => isWanted(part, path))).map((each) => [each.path, each]),
-    );
-    const kept = await this.#touched([...earliest.values()]);
-    if (!kept) return;
-    const isDone = await this.#change(
-      'checkpoint:redoPaths',
-      parts.toReversed(),
-      (part, path) => isWanted(part, path) && !kept.includes(path),
-    );
-    if (isDone && kept.length > 0)
-      this.#notices.add({ id: FAILED, kind: 'error', message: keptInWords(kept, 'this turn') });
+  /** What somebody changed since the undo stays, unless they agree; the rest comes back. */
+  async redo(turn: TurnCheckpointSummary, paths: readonly string[], anyway = false): Promise<void> {
+    if (await this.#move('checkpoint:redo', turn, { paths, anyway })) return;
+    const question = await this.#questionOn(turn, 'after', paths.length === 1 ? paths[0] : undefined);
+    if (question) this.undoing.set(question);
   }
 
-  /** Those that are as neither side of the turn left them; nothing when that cannot be told. */
-  async #touched(changes: TurnCheckpointSummary['changes']): Promise<string[] | undefined> {
-    const thread = this.#thread();
-    if (!thread) return undefined;
+  async #questionOn(
+    turn: TurnCheckpointSummary,
+    side: UndoQuestion['side'],
+    file?: string,
+  ): Promise<UndoQuestion | undefined> {
+    const { projectId, threadId, id } = turn;
+    const request = file === undefined ? undefined : { paths: [file] };
     this.busy.set(true);
-    return this.#notices
-      .attempt(() => changedSince(this.#api, placeOfThread(thread), changes))
+    const plan = await this.#notices
+      .attempt(() => this.#api.invoke('checkpoint:planUndo', projectId, threadId, id, side, request))
       .finally(() => this.busy.set(false));
+    return plan && { ...plan, turn, side, file };
   }
 
   /** Answers whether all of it was done. */
-  async #change(
-    channel: 'checkpoint:rollbackPaths' | 'checkpoint:redoPaths',
-    parts: readonly TurnCheckpointSummary[],
-    isWanted: (part: TurnCheckpointSummary, path: string) => boolean,
+  async #move(
+    channel: 'checkpoint:rollback' | 'checkpoint:redo',
+    { projectId, threadId, id }: TurnCheckpointSummary,
+    request: UndoRequest,
   ): Promise<boolean> {
+    this.undoing.set(null);
     this.busy.set(true);
     try {
-      for (const part of parts) {
-        const paths = part.changes.map(({ path }) => path).filter((path) => isWanted(part, path));
-        if (paths.length > 0)
-          this.#show(await this.#api.invoke(channel, part.projectId, part.threadId, part.id, paths), undefined);
-      }
+      const turns = await this.#api.invoke(channel, projectId, threadId, id, request);
+      this.#show(turns, undefined);
       this.#notices.dismiss(FAILED);
-      return true;
+      return !turns.some(({ left }) => left?.length);
     } catch (error) {
-      this.#notices.add({ id: FAILED, kind: 'error', message: refusalOf(error) });
+      this.#notices.add({ id: FAILED, kind: 'error', message: sentenceOf(error) });
       await this.read();
       return false;
     } finally {
@@ -213,13 +188,6 @@ export class Changes {
     this.#known = [...(running ? [running] : []), ...turns.filter(({ status }) => status !== 'active')];
     this.turns.set(wholeTurns(this.#known));
   }
-}
-
-/** A file that is as neither side of the turn left it is told as where an undo asks first. */
-function refusalOf(error: unknown): string {
-  const text = sentenceOf(error);
-  const [, path] = /^Refusing to \w+ (.+): it changed after /.exec(text) ?? [];
-  return path ? keptInWords([path], 'this turn') : text;
 }
 
 export function totalOf(changes: TurnCheckpointSummary['changes']): { added: number; removed: number } {

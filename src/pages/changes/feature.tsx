@@ -3,7 +3,7 @@ import { hasThread } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
-import { countStanding, isWhollyUndone } from './change-names.ts';
+import { countStanding } from './change-names.ts';
 import { ChangesPanel } from './changes-panel.tsx';
 import { isAtWork } from '../state/threads.ts';
 
@@ -65,6 +65,6 @@ function ChangedCount({ open }: DockProps) {
 
 function undoable(workspace: Workspace) {
   const changes = workspace.open.get()?.changes;
-  const turn = changes?.turns.get()?.find((each) => !isWhollyUndone(each));
+  const turn = changes?.turns.get()?.find((each) => countStanding(each) > 0);
   return changes && turn && !isAtWork(workspace.currentThread()) ? { changes, turn } : undefined;
 }

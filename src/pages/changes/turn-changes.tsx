@@ -3,12 +3,15 @@ import { memo, useState } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { totalOf, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
 import { UndoTurn } from './change-actions.tsx';
 import { KIND_LETTERS, stateOf } from './change-names.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 
 const MOST_FOLDERS = 4;
+/** The others are read in the dock, which draws only what is in sight. */
+const MOST_FILES = 50;
 
 /** What a turn changed, in one line below its answer. Its files open in place, a file opens in the dock. */
 export const TurnChanges = memo(function TurnChanges({
@@ -41,7 +44,7 @@ export const TurnChanges = memo(function TurnChanges({
         <Delta {...totalOf(turn.changes)} />
       </header>
       {isOpen &&
-        turn.changes.map(({ path, kind, additions = 0, deletions = 0 }) => (
+        turn.changes.slice(0, MOST_FILES).map(({ path, kind, additions = 0, deletions = 0 }) => (
           <button key={path} type="button" className="file-line" title={path} onClick={() => show(path)}>
             <span className="kind" title={KIND_LETTERS[kind].label}>
               {KIND_LETTERS[kind].letter}
@@ -53,6 +56,12 @@ export const TurnChanges = memo(function TurnChanges({
             <Delta added={additions} removed={deletions} />
           </button>
         ))}
+      {isOpen && turn.changes.length > MOST_FILES && (
+        <button type="button" className="file-line" onClick={() => show(null)}>
+          <span className="kind" />
+          <span className="cut">{`${count(turn.changes.length - MOST_FILES, 'more file')}`}</span>
+        </button>
+      )}
     </section>
   );
 });

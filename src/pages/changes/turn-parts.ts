@@ -17,7 +17,7 @@ export function partsOf(
 export function wholeTurns(known: readonly TurnCheckpointSummary[]): TurnCheckpointSummary[] {
   return [...Map.groupBy(known, ({ id, sourceMessageId }) => sourceMessageId ?? id).values()]
     .map(joined)
-    .filter(({ changes }) => changes.length > 0);
+    .filter(({ changes, notKept = [] }) => changes.length + notKept.length > 0);
 }
 
 function joined(parts: readonly TurnCheckpointSummary[]): TurnCheckpointSummary {
@@ -34,6 +34,8 @@ function joined(parts: readonly TurnCheckpointSummary[]): TurnCheckpointSummary 
     createdAt: oldest.createdAt,
     changes: [...changes.values()],
     sharedPaths: parts.flatMap(({ sharedPaths = [] }) => sharedPaths),
+    unnamedPaths: parts.flatMap(({ unnamedPaths = [] }) => unnamedPaths),
+    notKept: parts.flatMap(({ notKept = [] }) => notKept),
     rolledBackPaths: [...changes.keys()].filter((path) =>
       parts.every((part) => isUndone(part, path) || part.changes.every((change) => change.path !== path)),
     ),
@@ -67,6 +69,11 @@ export function wholeDiff(first: CheckpointFileDiff, last: CheckpointFileDiff): 
   };
 }
 
-export function isUndone(turn: TurnCheckpointSummary, path: string): boolean {
-  return turn.rolledBackPaths?.includes(path) ?? false;
+const undoneOf = new WeakMap<readonly string[], ReadonlySet<string>>();
+
+export function isUndone({ rolledBackPaths }: TurnCheckpointSummary, path: string): boolean {
+  if (!rolledBackPaths) return false;
+  const undone = undoneOf.get(rolledBackPaths) ?? new Set(rolledBackPaths);
+  undoneOf.set(rolledBackPaths, undone);
+  return undone.has(path);
 }

@@ -1,12 +1,13 @@
-import { Undo2 } from 'lucide-react';
+import { Redo2, Undo2 } from 'lucide-react';
 import { useEffect } from 'react';
+import { leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
+import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Changes, UndoQuestion } from './changes.ts';
 import { nameOf } from '../files/path-names.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useWhen } from '../ui/use-now.ts';
-import { keptInWords, sharedInWords } from './change-names.ts';
 
 /** Stands below the changes until somebody decides. */
 export function UndoBar({ changes }: { changes: Changes }) {
@@ -17,7 +18,7 @@ export function UndoBar({ changes }: { changes: Changes }) {
 function UndoQuestionBar({ changes, question }: { changes: Changes; question: UndoQuestion }) {
   const when = useWhen();
   const { composer } = useWorkspace();
-  const { turn, file, paths, kept, shared } = question;
+  const { turn, side, file, paths, left, unnamed } = question;
   // Whoever has decided goes on with what they want instead.
   useEffect(
     () => () => {
@@ -25,28 +26,67 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
     },
     [composer],
   );
-  const close = () => changes.undoing.set(null);
+  const isUndo = side === 'before';
+  const run = (chosen: readonly string[], anyway?: boolean) =>
+    void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));
+  const changed = left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
+  const sure = paths.filter((path) => !unnamed.includes(path));
+  const word = isUndo ? 'Undo' : 'Redo';
+  const choices =
+    sure.length < paths.length && sure.length > 0
+      ? [
+          { chosen: paths, words: `${word} all ${count(paths.length, 'file')}` },
+          { chosen: sure, words: `${word} the other ${sure.length.toLocaleString('en')}` },
+        ]
+      : paths.length > 0
+        ? [{ chosen: paths, words: `${word} ${count(paths.length, 'file')}` }]
+        : [];
   return (
-    <div className="undo" role="alertdialog" aria-label="Undo this turn?">
+    <div className="undo" role="alertdialog" aria-label={isUndo ? 'Undo this turn?' : 'Redo this turn?'}>
       <p>
-        <b>
-          {paths.length
-            ? `Undo ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}?`
-            : 'There is nothing to undo.'}
-        </b>{' '}
-        {kept.length > 0 && keptInWords(kept, 'it')}
-        {shared.length > 0 && ` ${sharedInWords(shared)}`}
-        {paths.length > 0 && turn.gitHeadMoved && ' Commits that were made meanwhile stay.'}
+        {paths.length > 0 && <b>{`${word} ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}? `}</b>}
+        {paths.length + left.length === 0 && <b>There is nothing to undo.</b>}
+        {[
+          leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'),
+          warningsOf(question),
+          isUndo && paths.length > 0 && turn.gitHeadMoved && 'Commits that were made meanwhile stay.',
+        ]
+          .filter(Boolean)
+          .join(' ')}
       </p>
-      <button type="button" className="quiet" onClick={close}>
-        {paths.length ? 'Keep everything' : 'Close'}
+      <button type="button" className="quiet" onClick={() => changes.undoing.set(null)}>
+        {paths.length > 0 ? 'Keep everything' : 'Close'}
       </button>
-      {paths.length > 0 && (
-        <button type="button" className="primary" autoFocus onClick={() => void changes.undo(turn, paths)}>
-          <Undo2 className="i" />
-          Undo {count(paths.length, 'file')}
+      {changed.length > 0 && (
+        <button
+          type="button"
+          className="quiet"
+          title="What stands there now is kept, and comes back when you turn this round"
+          onClick={() => run(changed, true)}
+        >
+          {anywayInWords(question, changed)}
         </button>
       )}
+      {choices.map(({ chosen, words }, index) => (
+        <button
+          key={words}
+          type="button"
+          className={index === choices.length - 1 ? 'primary' : 'quiet'}
+          autoFocus={index === choices.length - 1}
+          onClick={() => run(chosen)}
+        >
+          {isUndo ? <Undo2 className="i" /> : <Redo2 className="i" />}
+          {words}
+        </button>
+      ))}
     </div>
   );
+}
+
+function anywayInWords({ side, turn }: UndoQuestion, changed: readonly string[]): string {
+  const isOne = changed.length === 1;
+  const version = isOne ? 'version' : 'versions';
+  if (side === 'after') return `Bring the later ${version} back anyway`;
+  const hadNone = turn.changes.every(({ path, kind }) => kind === 'created' || !changed.includes(path));
+  return hadNone ? `Remove ${isOne ? 'it' : 'them'} anyway` : `Bring the old ${version} back anyway`;
 }
