@@ -1,16 +1,20 @@
 import { expect, test } from 'vitest';
+import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { settingsForNew } from './settings-for-new.ts';
 import { Store } from './store.ts';
 import type { Workspace } from './workspace.ts';
 
-test('a new thread takes over the model used last, not its account, which may be hidden by now', () => {
+test('a new thread takes over the model used last, not its account, and rights only within a project', () => {
   const model = { harnessId: 'codex', providerId: 'openai', modelId: 'large' };
-  const used = { id: 't', projectId: 'p', lastActivity: 1, settings: { ...model, accountId: 'private' } };
+  const settings = { ...model, accountId: 'hidden-by-now', permissionLevel: 'full_access' };
+  const used = ['p', ASSISTANT_SPACE_ID].map((projectId) => ({ id: projectId, projectId, lastActivity: 1, settings }));
   const workspace = {
     settings: { config: new Store(null) },
-    threads: { all: new Store(new Map([['t', used]])) },
+    threads: { all: new Store(new Map(used.map((thread) => [thread.id, thread]))) },
     harnesses: { rows: new Store(null) },
     catalogs: { list: new Store([]) },
   } as unknown as Workspace;
-  expect(settingsForNew(workspace, 'p')).toEqual(model);
+  expect(settingsForNew(workspace, 'p')).toEqual({ ...model, permissionLevel: 'full_access' });
+  expect(settingsForNew(workspace, 'another')).toEqual(model);
+  expect(settingsForNew(workspace, ASSISTANT_SPACE_ID)).toEqual(model);
 });

@@ -1,22 +1,23 @@
-import type { ThreadSettings } from '../../lib/types/thread.ts';
+import { ASSISTANT_SPACE_ID, type ThreadSettings } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { findModel, selectModel } from './catalogs.ts';
 import type { Workspace } from './workspace.ts';
 
 /**
  * A new thread goes on with what was used last, in this project if possible, unless the user chose a model for all. Whose
- * account it takes is chosen among the accounts.
+ * account it takes is chosen among the accounts. Rights were given for one project, and never to an assistant.
  */
 export function settingsForNew(workspace: Workspace, projectId: string): ThreadSettings | undefined {
   const { agentDefaults } = workspace.settings.config.get() ?? {};
   const { syncFromThreadChanges = true, seniorEngineer: preferred } = agentDefaults ?? {};
   const seniorEngineer = preferred && !isGone(workspace, preferred) ? preferred : undefined;
-  const used = [...workspace.threads.all.get().values()]
+  const last = [...workspace.threads.all.get().values()]
     .filter(({ settings }) => settings?.modelId && !isGone(workspace, settings))
     .sort(
       (a, b) =>
         Number(b.projectId === projectId) - Number(a.projectId === projectId) || b.lastActivity - a.lastActivity,
-    )[0]?.settings;
+    )[0];
+  const used = last?.settings;
   const chosen = syncFromThreadChanges ? (used ?? seniorEngineer) : (seniorEngineer ?? used);
   if (!chosen) return firstOffer(workspace);
   const { harnessId, providerId, modelId, thinkingLevel, inferenceMode, contextWindow } = chosen;
@@ -28,7 +29,8 @@ export function settingsForNew(workspace: Workspace, projectId: string): ThreadS
     inferenceMode,
     contextWindow,
   };
-  if (used?.permissionLevel !== 'vantle_mode') settings.permissionLevel = used?.permissionLevel;
+  if (last?.projectId === projectId && projectId !== ASSISTANT_SPACE_ID && used?.permissionLevel !== 'vantle_mode')
+    settings.permissionLevel = used?.permissionLevel;
   return withoutAbsent(settings);
 }
 
