@@ -2,12 +2,13 @@ import { existsSync, statSync } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join, relative, sep } from 'node:path';
+import { globMatcher } from '../../lib/glob-matcher.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { isInside } from '../base/contained-path.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { decodeSegments, sendFile, sendText } from '../base/serve-files.ts';
 import { TreeWatcher } from '../base/tree-watcher.ts';
-import { DEFAULT_PROTECTED_PATTERNS, globMatcher } from '../drivers/permissions/protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS } from '../drivers/permissions/protected-paths.ts';
 import { renderDirectoryListing } from './directory-listing.ts';
 
 export interface PreviewEndpoint {

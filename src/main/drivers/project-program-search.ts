@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { glob, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { globMatcher } from '../../lib/glob-matcher.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
@@ -10,7 +11,7 @@ import { stampOfIndex } from '../git/git-folder.ts';
 import { hasSucceeded, runGitProgram } from '../git/git-runner.ts';
 import { policyFiles } from './permissions/policy-files.ts';
 import { type ProgramFiles, programFilesOf, UNREADABLE } from './project-program-files.ts';
-import { DEFAULT_PROTECTED_PATTERNS, globMatcher, protectedPathMatcher } from './permissions/protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './permissions/protected-paths.ts';
 
 const MAX_FILE_BYTES = 1024 * 1024;
 const MAX_FOLDERS = 1_000;

@@ -1,7 +1,7 @@
+import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { withOwnValues } from './own-values.ts';
-import { globMatcher } from './protected-paths.ts';
 import type { Script } from './program-texts.ts';
 
 const MAKE = /^(?:g?make|just)$/;

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
+import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { hasTraversal, isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { isReadableTarget, type PossibleFolders } from '../../../lib/commands/shell-folders.ts';
 import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
 import { policyFiles } from './policy-files.ts';
-import { globMatcher } from './protected-paths.ts';
 
 export const TDL_SCRATCH_DIRECTORY = '.tdl';
 /** The app keeps its own files there, some of them the only copies. */

@@ -1,4 +1,5 @@
 import { basename, join, relative } from 'node:path';
+import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { sensitiveFileTargets } from '../../../lib/sensitive-file-targets.ts';
 import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../lib/types/app-config.ts';
@@ -146,26 +147,6 @@ export function protectedFilesOf(
   );
   return [...new Set(found.map(({ path }) => path))];
 }
-
-/** "*" stays within a name, "**" crosses folders, and a pattern ending in "/**" means the folder itself too. */
-export function globMatcher(...patterns: readonly string[]): (path: string) => boolean {
-  const sources = patterns.map((pattern) =>
-    toPosixPath(pattern).replace(
-      /\/\*\*$|\*\*\/|\*\*|[*?]|[\\^$.|+()[\]{}]/g,
-      (part) => GLOB_PARTS[part] ?? `\\${part}`,
-    ),
-  );
-  const expression = new RegExp(`^(?:${sources.join('|') || '(?!)'})$`, 's');
-  return (path) => expression.test(path);
-}
-
-const GLOB_PARTS: Readonly<Record<string, string>> = {
-  '/**': '(?:/.*)?',
-  '**/': '(?:.*/)?',
-  '**': '.*',
-  '*': '[^/]*',
-  '?': '[^/]',
-};
 
 /** Matches any part of the way from a folder: a name, or names in a row up to the file's. */
 export function protectedNameMatcher(patterns: readonly string[]): (root: string, path: string) => boolean {

@@ -1,9 +1,9 @@
+import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { DOWNLOAD } from './command-patterns.ts';
 import { commandWordsOf } from './command-words.ts';
-import { globMatcher } from './protected-paths.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 
 /** They show what is in each file that they are given. */
