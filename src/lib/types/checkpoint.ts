@@ -14,6 +14,12 @@ export interface CheckpointFile {
   hash: string;
   size: number;
   binary: boolean;
+  /** Its rights; absent in early records. */
+  mode?: number;
+  /** The content is where it leads. */
+  link?: true;
+  /** No content is stored: the hash only tells whether it is the same. */
+  unkept?: NotKeptReason;
 }
 
 export interface CheckpointGitState {
@@ -32,8 +38,10 @@ export interface CheckpointSnapshot {
   files: Record<string, CheckpointFile>;
   /** Left out because they are too large or can't be read. */
   skippedFiles?: string[];
-  /** What existed without being looked at, such as ignored files; a folder ends in `/`. Dropped from finished records. */
+  /** Of early running turns: what existed without being looked at; a folder ends in `/`. */
   uncoveredPaths?: string[];
+  /** Of a running turn: what it found and could not keep. */
+  unkept?: Omit<NotKept, 'kind'>[];
   /** Their content could not be stored. */
   unavailableFiles?: string[];
   git?: CheckpointGitState;
@@ -128,6 +136,9 @@ export interface NotKept {
   kind: CheckpointChangeKind;
 }
 
+/** Why nothing is stored of it. */
+export type NotKeptReason = NotKept['reason'];
+
 /** What one agent turn did to a project. Field names are part of the stored format. */
 export interface TurnCheckpoint {
   /** The turn's id. */
@@ -150,6 +161,8 @@ export interface TurnCheckpoint {
   breakdown?: ChangeBreakdown;
   /** `changes` is the attributed part of the difference and must not be computed again. */
   changeFilterApplied?: boolean;
+  /** Folders that are there only before or only after it; each ends in `/`. */
+  folders?: string[];
   /** How many files changed meanwhile that the turn is not credited with. */
   unattributedChanges?: number;
   /** Changed files in which other threads were at work, too. */

@@ -114,6 +114,7 @@ describe.each([
       'old/name.txt': 'moved',
       'run.sh': 'x',
       'same.txt': 'same',
+      'package.json': '{}',
       'node_modules/dep/index.js': 'old',
     });
     const done = await turn(() => {
@@ -132,25 +133,27 @@ describe.each([
       'deleted deleted.bin',
       'modified edited.txt',
       'created lib/name.txt',
+      'created link',
       'created new/file.txt',
       'deleted old/name.txt',
+      'modified run.sh',
     ]);
     expect(done.lineStats).toMatchObject({
       'edited.txt': { additions: 2, deletions: 1 },
       'new/file.txt': { additions: 1, deletions: 0 },
     });
-    expect(done.breakdown).toMatchObject({ totalFiles: 5, additions: 4, deletions: 2 });
+    expect(done.breakdown).toMatchObject({ totalFiles: 7, additions: 5, deletions: 2 });
 
     write({ 'later.txt': 'mine' });
     const undone = await manager.rollback('p', 't', done.id);
-    expect([undone.status, undone.rolledBackPaths?.length]).toEqual(['rolled_back', 5]);
+    expect([undone.status, undone.rolledBackPaths?.length]).toEqual(['rolled_back', 7]);
     expect([read('edited.txt'), read('deleted.bin'), read('old/name.txt'), read('later.txt')]).toEqual([
       'one\ntwo\n',
       'a\0b',
       'moved',
       'mine',
     ]);
-    expect(['lib/name.txt', 'new/file.txt'].map((path) => existsSync(join(project, path)))).toEqual([false, false]);
+    expect(['lib', 'link', 'new'].map((path) => existsSync(join(project, path)))).toEqual([false, false, false]);
     expect((await manager.rollback('p', 't', done.id)).rolledBackAt).toBe(undone.rolledBackAt);
 
     const redone = await manager.redoPaths('p', 't', done.id, ['edited.txt', 'deleted.bin']);
@@ -279,14 +282,17 @@ describe.each([
     expect([changesOf(done), done.rolledBackPaths]).toEqual([['modified a.txt', 'created c.txt'], ['a.txt']]);
   });
 
-  test('a file too large to keep is named, but never removed or overwritten', async () => {
+  test('of files too large to keep, what is lost is named, and the rest comes back', async () => {
     const large = 'x'.repeat(17 * 1024 * 1024);
     write({ 'shrinks.bin': large, 'grows.bin': 'small', 'stays.bin': large });
     const done = await turn(() => write({ 'shrinks.bin': 'small', 'grows.bin': large }));
-    expect(changesOf(done)).toEqual(['modified grows.bin', 'modified shrinks.bin']);
+    expect(changesOf(done)).toEqual(['modified grows.bin']);
+    expect(done.notKept).toEqual([{ path: 'shrinks.bin', kind: 'modified', reason: 'large', size: large.length }]);
     expect(done.after?.skippedFiles).toEqual(['grows.bin', 'stays.bin']);
-    await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('it was too large to be recorded');
-    expect(read('shrinks.bin')).toBe('small');
+    await manager.rollback('p', 't', done.id);
+    expect([read('grows.bin'), read('shrinks.bin')]).toEqual(['small', 'small']);
+    await manager.redoPaths('p', 't', done.id, ['grows.bin']);
+    expect(read('grows.bin')).toBe(large);
   });
 
   test('a prompt that is sent again goes on with its stopped attempt', async () => {
@@ -345,7 +351,7 @@ describe.each([
   });
 });
 
-describe('git decides which files belong to a project', () => {
+describe('what git ignores, or another repository has, belongs to a project as well', () => {
   beforeEach(() => {
     git('init', '-q');
     write({
@@ -377,9 +383,8 @@ describe('git decides which files belong to a project', () => {
       work();
       write({ 'new.txt': 'new', 'cache/more': 'ignored' });
     });
-    const isHidden = changes.length === 2;
-    expect(changesOf(done)).toEqual([...changes, ...(isHidden ? [] : ['created new.txt'])]);
-    if (changes.length > 0 || !isHidden) await manager.rollback('p', 't', done.id);
+    expect(changesOf(done)).toEqual([...changes, 'created cache/more', 'created new.txt']);
+    await manager.rollback('p', 't', done.id);
     untouched();
     expect(read('a.txt')).toBe('a');
   });

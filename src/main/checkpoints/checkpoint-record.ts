@@ -14,10 +14,13 @@ export function cutToChanges(
   record: TurnCheckpoint,
   changes: readonly CheckpointChange[] = record.changes,
 ): TurnCheckpoint {
-  const { before, after } = record;
+  const { before, after, status } = record;
   return {
     ...record,
-    before: cutTo(changes, before, 'before'),
+    before: {
+      ...cutTo(changes, before, 'before'),
+      ...(status === 'active' && before.unkept && { unkept: before.unkept }),
+    },
     ...(after && { after: cutTo(changes, after, 'after') }),
   };
 }
@@ -27,7 +30,7 @@ function cutTo(
   snapshot: CheckpointSnapshot,
   side: 'before' | 'after',
 ): CheckpointSnapshot {
-  const { uncoveredPaths: _, ...rest } = snapshot;
+  const { uncoveredPaths: _, unkept: __, ...rest } = snapshot;
   return { ...rest, files: changedFiles(snapshot.files, changes, side) };
 }
 

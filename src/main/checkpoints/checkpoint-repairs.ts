@@ -2,7 +2,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CheckpointChange, ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { Row, SqlValue } from '../../lib/types/database.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { EXCLUDED_DIRECTORY_NAMES, isExcludedRelativePath } from '../git/change-tracking-service.ts';
+import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
+import { OWN_FOLDERS } from '../git/project-listing.ts';
 import { breakdownOf } from './change-breakdown.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { diffCheckpointFiles, sourcesOfPath } from '../database/checkpoint-summary.ts';
@@ -150,8 +151,8 @@ async function projectPathOf(store: CheckpointStore, projectId: string): Promise
 export function dropExcludedPathChanges(store: CheckpointStore): Promise<number> {
   return runPass(store, {
     sql: `SELECT DISTINCT turn_id, project_id, thread_id FROM turn_checkpoints, json_each(data, '$.changes') entry
-      WHERE ${EXCLUDED_DIRECTORY_NAMES.map(() => "json_extract(entry.value, '$.path') LIKE ? OR json_extract(entry.value, '$.path') LIKE ?").join(' OR ')}`,
-    params: EXCLUDED_DIRECTORY_NAMES.flatMap((name) => [`${name}/%`, `%/${name}/%`]),
+      WHERE ${OWN_FOLDERS.map(() => "json_extract(entry.value, '$.path') LIKE ? OR json_extract(entry.value, '$.path') LIKE ?").join(' OR ')}`,
+    params: OWN_FOLDERS.flatMap((name) => [`${name}/%`, `%/${name}/%`]),
     listingFailed: 'Excluded-path repair could not list candidates (non-fatal):',
     rowFailed: 'Excluded-path repair skipped a checkpoint (non-fatal):',
     async repair(record) {

@@ -6,15 +6,16 @@ import type {
   CheckpointSnapshot,
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
-import type { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
-import { describeContent, isBinary } from '../git/file-capture.ts';
+import { errorText } from '../../lib/error-text.ts';
+import type { RestoreProgress, Standing } from '../git/change-tracking-service.ts';
+import { isBinary } from '../git/file-capture.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
 import { mayStillRun } from '../base/process-exists.ts';
 import { isFolder } from '../base/stored-files.ts';
 import type { CheckpointStore, RestoreUnderWay } from './checkpoint-store.ts';
-import { assertId, comparePaths, fileAt } from '../database/checkpoint-summary.ts';
+import { assertId, comparePaths, fileAt, isSameFile } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
@@ -24,9 +25,6 @@ const TOO_LARGE = 'it was too large to be recorded';
 
 /** To which end of a turn its files go: an undo leads to `before`, a redo to `after`. */
 export type Side = 'before' | 'after';
-
-/** What is to be found at a path; `other` is never read. */
-export type Standing = Pick<CheckpointFile, 'hash' | 'size' | 'binary'> | 'absent' | 'other';
 
 /** Takes what can't go back, and why. */
 type Leave = (path: string, reason: string) => void;
@@ -175,13 +173,9 @@ export function waysOf(
   return side === 'before' ? [ends.after, ends.before] : [ends.before, ends.after];
 }
 
-export async function standingAt(tracker: ChangeTrackingService, root: string, path: string): Promise<Standing> {
-  const content = await tracker.readPath(root, path);
-  return typeof content === 'string' ? content : describeContent(content);
-}
-
+/** A folder where a file was has taken its place: the file is gone. */
 export const isAt = (now: Standing, file: CheckpointFile | undefined): boolean =>
-  typeof now === 'string' ? now === 'absent' && !file : now.hash === file?.hash;
+  typeof now === 'string' ? now !== 'other' && !file : file !== undefined && isSameFile(now, file);
 
 /** Brings the changed files to one side of the turn. One that is as neither side left it keeps all as they are, or is left alone. */
 export async function restore(
@@ -201,7 +195,11 @@ export async function restore(
   const present: Record<string, CheckpointFile> = Object.create(null);
   const wanted: Record<string, CheckpointFile> = Object.create(null);
   const restored = new Set<string>();
-  for (const change of changes) {
+  const found = await tracker.describe(
+    projectRoot,
+    changes.map((change) => waysOf(record, change, side)[0] ?? { path: change.path }),
+  );
+  for (const [index, change] of changes.entries()) {
     const { path } = change;
     const [expected, target] = waysOf(record, change, side);
     const refuse = (why: string, reason: string) => {
@@ -212,12 +210,12 @@ export async function restore(
       refuse(TOO_LARGE, TOO_LARGE);
       continue;
     }
-    const now = await standingAt(tracker, projectRoot, path);
+    const now = found[index] ?? 'absent';
     // So it may lie there since a restore that the app did not live to finish.
     if (isAt(now, target)) restored.add(path);
     else if (!isAt(now, expected)) refuse(complaint, CHANGED_SINCE);
     else {
-      if (typeof now === 'object') present[path] = { path, ...now };
+      if (typeof now === 'object') present[path] = now;
       if (target) wanted[path] = target;
     }
   }
@@ -230,12 +228,14 @@ export async function restore(
   });
   const { id: turnId, threadId } = record;
   const paths = changes.map(({ path }) => path);
-  const progress = {
+  const progress: RestoreProgress = {
+    folders: record.folders,
     begin: () => store.noteRestore({ projectId, threadId, turnId, side, paths, pid: process.pid, at: Date.now() }),
     restored(path: string) {
       restored.add(path);
       store.userRestores.note(projectRoot, path, wanted[path]);
     },
+    ...(leave && { refused: (path: string, error: unknown) => leave(path, errorText(error)) }),
   };
   try {
     if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, progress);

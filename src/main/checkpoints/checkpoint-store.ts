@@ -65,7 +65,7 @@ export interface RestoreUnderWay {
 const RESTORE_KEY = 'restore:';
 const CLAIMS_KEY = 'foreign-claims:';
 
-/** A project is captured whole around every turn, so the bounds only keep out folders that are no project. */
+/** A project is captured whole around every turn. Of one that holds more, less is kept. */
 const PROJECT_LIMITS: Partial<CheckpointLimits> = { maxFiles: 250_000, maxTotalBytes: 2 * 1024 ** 3 };
 
 const MAX_CAPTURES = 3;
@@ -98,6 +98,7 @@ export class CheckpointStore {
     if (known) return known;
     const blobs = this.blobs(projectId);
     const tracker = new ChangeTrackingService(blobs, {
+      isProject: true,
       limits: PROJECT_LIMITS,
       pool: this.#pool,
       known: this.knownFiles.load(projectId, blobs),

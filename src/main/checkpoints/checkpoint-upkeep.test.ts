@@ -165,10 +165,10 @@ test('each repair heals its own records and leaves the others', async () => {
   });
 
   await record({
-    changes: [change, { path: 'dist/a', kind: 'created', after: a }, { path: 'Dist/a', kind: 'created', after: a }],
+    changes: [change, { path: '.tdl/a', kind: 'created', after: a }, { path: 'dist/a', kind: 'created', after: a }],
   });
   expect([await repair('excludedPaths'), await repair('excludedPaths')]).toEqual([1, 0]);
-  expect((await stored())?.changes.map(({ path }) => path)).toEqual(['a', 'Dist/a']);
+  expect((await stored())?.changes.map(({ path }) => path)).toEqual(['a', 'dist/a']);
 
   const { completedAt: _, ...unfinished } = await record({
     id: 'other',

@@ -6,6 +6,7 @@ import { atomicWriteSync } from '../base/stored-files.ts';
 import type { KnownFiles } from '../git/change-tracking-service.ts';
 import type { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { fileText, parseFileText } from './file-text.ts';
 
 /** A smaller project is read again faster than it matters. */
 const MANY_FILES = 2_000;
@@ -32,10 +33,8 @@ export class KnownFilesCache {
       const names = paths.split('\0');
       const isStored = blobs.lookUp();
       const known = contents.split('\0').map((content, index) => {
-        const [hash, size] = [content.slice(0, 64), Number(content.slice(65))];
-        return content === '' || !isStored(hash, size)
-          ? undefined
-          : { path: names[index] ?? '', hash, size, binary: content[64] === '*' };
+        const file = content === '' ? undefined : parseFileText(names[index] ?? '', content);
+        return file && isStored(file.hash, file.size) ? file : undefined;
       });
       return { root, revision, paths: names, statuses, known };
     } catch {
@@ -69,7 +68,7 @@ function pathOf(projectId: string): string {
 function write(path: string, { root, revision, paths, statuses, known }: KnownFiles): void {
   // Never makes the folder: the project may have been deleted meanwhile.
   try {
-    const contents = known.map((file) => (file ? `${file.hash}${file.binary ? '*' : ' '}${file.size}` : '')).join('\0');
+    const contents = known.map((file) => (file ? fileText(file) : '')).join('\0');
     atomicWriteSync(
       path,
       serialize({ root, revision, paths: paths.join('\0'), contents, statuses: Float64Array.from(statuses) }),

@@ -29,7 +29,7 @@ export async function calculateLineStats(
   const entries: [path: string, stats: FileLineStats][] = [];
   const unavailablePaths: string[] = [];
   for (const { path, before, after } of changes) {
-    if ((before ?? after)?.binary) continue;
+    if (before?.binary || after?.binary) continue;
     const [earlier, later] = await Promise.all([contentOf(blobs, before), contentOf(blobs, after)]);
     if (earlier && later) entries.push([path, calculateBoundedLineStats(earlier, later)]);
     else {

@@ -15,6 +15,7 @@ import { isMissing } from '../../lib/error-code.ts';
 import { generateId } from '../../lib/ids.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../base/config-root.ts';
+import { fileText, parseFileText } from './file-text.ts';
 
 type Files = Record<string, CheckpointFile>;
 
@@ -136,12 +137,11 @@ function linked(existing: string, path: string): boolean {
   }
 }
 
-/** For each file its hash, a sign for binary content, its size and its path. */
 function encode(files: Files): string {
   let text = '';
   for (const path in files) {
     const file = files[path];
-    if (file) text += `${file.hash}${file.binary ? '*' : ' '}${file.size} ${path}\0`;
+    if (file) text += `${fileText(file)} ${path}\0`;
   }
   return text;
 }
@@ -151,8 +151,7 @@ function decode(text: string): Files {
   for (const line of text.split('\0')) {
     const end = line.indexOf(' ', 65);
     const path = line.slice(end + 1);
-    if (line !== '')
-      files[path] = { path, hash: line.slice(0, 64), size: Number(line.slice(65, end)), binary: line[64] === '*' };
+    if (line !== '') files[path] = parseFileText(path, line.slice(0, end));
   }
   return files;
 }

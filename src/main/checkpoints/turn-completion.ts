@@ -29,8 +29,10 @@ import {
   uncoveredTest,
 } from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
+import { partKept } from './not-kept.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
+import { changedFolders } from './turn-folders.ts';
 import { LAST_WORK_MS } from './turn-pulse.ts';
 import { withMoved } from './user-restores.ts';
 
@@ -128,7 +130,11 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     )
     .map(({ path }) => path);
   const undone = stillUndone(running, difference);
-  const changes = [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path));
+  const { kept: changes, notKept } = partKept(
+    [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
+    before.unavailableFiles,
+  );
+  const folders = changedFolders(before, changes);
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
   const warning = captureWarning([
     ...unavailablePaths,
@@ -150,11 +156,13 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...provenanceOf(changes, evidence),
     lineStats,
     breakdown: breakdownOf(changes, lineStats),
+    folders: folders.length > 0 ? folders : undefined,
     changeFilterApplied: true,
     unattributedChanges: unattributed || undefined,
     sharedPaths: shared.length > 0 ? shared : undefined,
     unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
     contestedPaths: contested.length > 0 ? contested : undefined,
+    notKept: notKept.length > 0 ? notKept : undefined,
     createdAt,
     completedAt: Date.now(),
     stopReason,

@@ -1,4 +1,4 @@
-import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import {
   CHANGED_SINCE,
   type LeftFile,
@@ -6,18 +6,9 @@ import {
   type UndoPlan,
   type UndoRequest,
 } from '../../lib/types/turn-undo.ts';
-import {
-  isAt,
-  requireFolder,
-  requireRecord,
-  restore,
-  standingAt,
-  waysOf,
-  type Side,
-  type Standing,
-} from './checkpoint-rollback.ts';
+import { isAt, requireFolder, requireRecord, restore, waysOf, type Side } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { describeContent } from '../git/file-capture.ts';
+import type { Standing } from '../git/change-tracking-service.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
@@ -93,11 +84,15 @@ async function lookAt(
     const changes = openChanges(part, side, wanted);
     if (changes.length === 0) continue;
     const root = await requireFolder(part);
-    for (const change of changes) {
+    const found = await tracker.describe(
+      root,
+      changes.map((change) => waysOf(part, change, side)[0] ?? { path: change.path }),
+    );
+    for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
       const [from, to] = waysOf(part, change, side);
-      const now = standing.get(path) ?? (await standingAt(tracker, root, path));
+      const now = standing.get(path) ?? found[index] ?? 'absent';
       if (anyway || isAt(now, from) || isAt(now, to)) {
         ready.add(path);
         standing.set(path, to ?? 'absent');
@@ -155,17 +150,15 @@ async function withReplaced(
   const { projectId } = part;
   const root = await requireFolder(part);
   const replaced = new Map(Object.entries(part.replaced ?? {}));
-  for (const change of changes) {
+  const tracker = store.tracker(projectId);
+  const found = await tracker.describe(root, changes);
+  for (const [index, change] of changes.entries()) {
     const { path } = change;
-    const content = await store.tracker(projectId).readPath(root, path);
-    if (content === 'other') continue;
-    const now = content === 'absent' ? content : describeContent(content);
-    if (waysOf(part, change, side).some((file) => isAt(now, file))) continue;
-    let kept: CheckpointFile | null = null;
-    if (typeof now === 'object' && typeof content === 'object') {
-      await store.blobs(projectId).put(now.hash, content);
-      kept = { path, ...now };
-    }
+    const now = found[index] ?? 'absent';
+    if (now === 'other' || now === 'folder' || waysOf(part, change, side).some((file) => isAt(now, file))) continue;
+    const kept = typeof now === 'object' ? now : null;
+    // Where there was no room for it, it stays.
+    if (kept && !kept.unkept && !(await tracker.readBlob(kept.hash))) continue;
     replaced.set(path, { ...replaced.get(path), [side === 'before' ? 'after' : 'before']: kept });
   }
   const record = { ...part, replaced: Object.fromEntries(replaced) };

@@ -28,32 +28,55 @@ export function boundCheckpointFailure(text: string): string {
 /** The changes that lead from one snapshot to the other, by path. */
 export function diffCheckpointFiles(before: CheckpointSnapshot, after: CheckpointSnapshot): CheckpointChange[] {
   if (before.projectRoot !== after.projectRoot) throw new Error(CHECKPOINT_ROOT_MISMATCH);
-  const existed = uncoveredTest(before);
-  const tooLargeBefore = new Set(before.skippedFiles);
-  const tooLargeAfter = new Set(after.skippedFiles);
-  const changes: CheckpointChange[] = [];
   if (before.files === after.files) return [];
+  const skipped = { before: new Set(before.skippedFiles), after: new Set(after.skippedFiles) };
+  const changes: CheckpointChange[] = [];
   for (const path in before.files) {
     const file = fileAt(before, path);
     const now = fileAt(after, path);
     // Most files of a large project are the very same.
     if (!file || now === file) continue;
-    if (!now) changes.push({ path, kind: tooLargeAfter.has(path) ? 'modified' : 'deleted', before: file });
-    else if (now.hash !== file.hash) changes.push({ path, kind: 'modified', before: file, after: now });
+    if (!now) changes.push({ path, kind: skipped.after.has(path) ? 'modified' : 'deleted', before: file });
+    else if (!isSameFile(now, file)) changes.push({ path, kind: 'modified', before: file, after: now });
   }
-  for (const path in after.files) {
+  const added = Object.keys(after.files).filter((path) => !fileAt(before, path));
+  const existed = added.length > 0 ? uncoveredTest(before) : () => false;
+  for (const path of added) {
     const file = fileAt(after, path);
-    if (file && !fileAt(before, path) && !existed(path))
-      changes.push({ path, kind: tooLargeBefore.has(path) ? 'modified' : 'created', after: file });
+    if (!file || existed(path) || (isFolderPath(path) && !isNewFolder(file, before))) continue;
+    changes.push({ path, kind: skipped.before.has(path) ? 'modified' : 'created', after: file });
   }
   return changes.toSorted((left, right) => comparePaths(left.path, right.path));
 }
 
+/** Whether it matters that a folder is there now into which nobody looks: it may only have become too large for that. */
+function isNewFolder({ path, unkept }: CheckpointFile, before: CheckpointSnapshot): boolean {
+  return (
+    (unkept === 'ignored' || unkept === 'limit') && !Object.keys(before.files).some((file) => file.startsWith(path))
+  );
+}
+
+/** Content and rights; what is known by a sign alone has none of the two. */
+export function isSameFile(one: CheckpointFile, other: CheckpointFile): boolean {
+  return (
+    one.hash === other.hash &&
+    one.link === other.link &&
+    (one.mode === other.mode || one.mode === undefined || other.mode === undefined || isFolderPath(one.path))
+  );
+}
+
+/** A folder in a snapshot is empty, or nobody looked into it. */
+export function isFolderPath(path: string): boolean {
+  return path.endsWith('/');
+}
+
 /** Tells of a path whether it may have existed although the snapshot says nothing of it. */
 export function uncoveredTest({
+  files = {},
   uncoveredPaths = [],
-}: Pick<CheckpointSnapshot, 'uncoveredPaths'>): (path: string) => boolean {
+}: Partial<Pick<CheckpointSnapshot, 'files' | 'uncoveredPaths'>>): (path: string) => boolean {
   const uncovered = new Set(uncoveredPaths);
+  for (const path in files) if (isFolderPath(path) && files[path]?.unkept) uncovered.add(path);
   if (uncovered.size === 0) return () => false;
   return (path) => {
     if (uncovered.has(path)) return true;

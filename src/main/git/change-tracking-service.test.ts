@@ -75,7 +75,7 @@ test('a tracked file that is deleted, and nothing else, is a change', async () =
   expect(tracker.calculateChanges(before, after)).toMatchObject([{ path: 'old/a', kind: 'deleted' }]);
 });
 
-test('every file is captured once, whether the index names it now or did before', async () => {
+test('every file is captured once, whatever git says of it', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project });
   const tracker = new ChangeTrackingService(new MemoryBlobs());
   const files = async () =>
@@ -84,15 +84,15 @@ test('every file is captured once, whether the index names it now or did before'
   for (const path of ['tracked', 'area/new', 'ignored']) write(path, path);
   write('.gitignore', 'ignored');
   git('add', 'tracked');
-  const all = ['.gitignore', 'area/new', 'tracked'];
+  const all = ['.gitignore', 'area/new', 'ignored', 'tracked'];
   expect(await files()).toEqual(all);
   git('add', '.');
   expect(await files()).toEqual(all);
   git('rm', '-q', '--cached', 'tracked');
   write('area/newer', '');
-  expect(await files()).toEqual(['.gitignore', 'area/new', 'area/newer', 'tracked']);
+  expect(await files()).toEqual(['.gitignore', 'area/new', 'area/newer', 'ignored', 'tracked']);
   git('add', '-f', 'ignored');
-  expect(await files()).toContain('ignored');
+  expect(await files()).toHaveLength(5);
 });
 
 test('a folder that is a repository of its own for a while keeps all of its files', async () => {
@@ -210,7 +210,7 @@ test('a refusal to restore leaves every file as it is', async () => {
   rmSync(join(project, 'b'));
   write('b/inner', 'x');
   const after = await tracker.snapshot(project);
-  await expect(tracker.restoreBefore(before, after)).rejects.toThrow(
+  await expect(tracker.restoreBefore(before, after, new Set(['a', 'b']))).rejects.toThrow(
     `Refusing to overwrite directory: ${join(project, 'b')}`,
   );
   expect([readFileSync(join(project, 'a'), 'utf8'), existsSync(join(project, 'b/inner'))]).toEqual(['A', true]);

@@ -1,4 +1,4 @@
-import { lstat, realpath, rm } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { succeeds } from '../../lib/async/succeeds.ts';
@@ -9,22 +9,36 @@ import type {
   CheckpointFile,
   CheckpointGitState,
   CheckpointSnapshot,
+  NotKeptReason,
 } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
-import { comparePaths, diffCheckpointFiles } from '../database/checkpoint-summary.ts';
-import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
+import { comparePaths, diffCheckpointFiles, fileAt, isFolderPath, isSameFile } from '../database/checkpoint-summary.ts';
 import { isInside } from '../base/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
-import { describeContent, readRegularFile } from './file-capture.ts';
+import { describeContent, readEntry, signOf } from './file-capture.ts';
 import type { Capture } from './file-capture.ts';
 import type { FileScanPool } from './file-scan-pool.ts';
-import { ABSENT, CLOSED, FILE, FOLDER, readStatuses, STATUS_FIELDS } from './file-status.ts';
+import {
+  ABSENT,
+  CLOSED,
+  FILE,
+  FOLDER,
+  kindAt,
+  LINK,
+  OTHER,
+  readStatuses,
+  rightsAt,
+  sizeAt,
+  STATUS_FIELDS,
+} from './file-status.ts';
 import { alignLists, withMissing } from './list-alignment.ts';
-import { excludedTest, GIT_OUTPUT_BYTES, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
-import type { GitListingOptions, ProjectListing } from './project-listing.ts';
-import { assertReplaceable, removeFile, resolveTrackedPath, stageFile, type StagedFile } from './project-restore.ts';
+import { excludedTest, OWN_FOLDERS, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
+import type { ProjectListing } from './project-listing.ts';
+import { ProjectRestore, type RestoreProgress, resolveTrackedPath } from './project-restore.ts';
+import { withinIgnoredBounds } from './ignored-bounds.ts';
 
 export { CheckpointSafetyError } from './checkpoint-errors.ts';
+export type { RestoreProgress } from './project-restore.ts';
 
 /** Keeps file contents under the SHA-256 of their bytes. */
 export interface CheckpointBlobStore {
@@ -34,6 +48,8 @@ export interface CheckpointBlobStore {
   revision?(): Promise<string>;
   /** Reads files and keeps their contents where that is quicker than to put them one by one. */
   capture?(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]>;
+  /** Where a file too large to be copied goes while it is undone. */
+  placeAside?(hash: string): string;
 }
 
 export interface CheckpointLimits {
@@ -50,23 +66,15 @@ export const DEFAULT_LIMITS: CheckpointLimits = {
   maxTotalBytes: 256 * 1024 * 1024,
 };
 
-/** Folders that are never captured, at any depth. */
-export const EXCLUDED_DIRECTORY_NAMES: readonly string[] = [
-  '.git',
-  '.tdl',
-  'node_modules',
-  'out',
-  'dist',
-  'build',
-  '.svelte-kit',
-  '.reroruv',
-  '.reroruv-temp',
-  'reroruv-temp',
-];
-
 export interface ChangeTrackingOptions {
   limits?: Partial<CheckpointLimits>;
-  excludedDirectoryNames?: readonly string[];
+  /**
+   * A user's project: links and empty folders belong to it, a snapshot also tells what it could not keep, and at a limit it
+   * keeps less. Otherwise it holds files alone, and fails at a limit.
+   */
+  isProject?: boolean;
+  /** Of an absolute path: somebody else keeps files of their own there. */
+  isForeign?: (path: string) => boolean;
   pool?: Pick<FileScanPool, 'statuses'>;
   /** What an earlier run knew. */
   known?: KnownFiles | undefined;
@@ -94,12 +102,18 @@ export interface KnownFiles {
 }
 
 interface Captured extends Omit<KnownFiles, 'revision'> {
-  /** Absent when only an earlier run of the app captured the project. */
+  /** What stood at each path. Absent when only an earlier run of the app captured the project. */
+  found?: readonly (CheckpointFile | undefined)[];
   files?: Record<string, CheckpointFile>;
-  skipped: string[];
-  unavailable: string[];
-  folders: string[];
+  unavailable: readonly string[];
+  /** Where each path stands in the list, once somebody asked. */
+  places?: ReadonlyMap<string, number>;
 }
+
+/** A file by its path, and whether it is only known by a sign. */
+type FilePlace = Pick<CheckpointFile, 'path' | 'unkept'>;
+/** What is to be found at a path. */
+export type Standing = CheckpointFile | 'absent' | 'folder' | 'other';
 
 /** The statuses of a project's files at one moment. */
 export interface FileScan {
@@ -114,52 +128,45 @@ const SECRETS = /(?:^|\/)\.env(?:\.[^/]*)?$/;
 const SNAPSHOT_CONCURRENCY = 32;
 const FINGERPRINT_REUSE_MS = 500;
 const MAX_CAPTURES = 4;
+/** Most of what git ignores can be had again: more of it is not read at a time. */
+const MOST_IGNORED_BYTES = 64 * 1024 * 1024;
 /** A file that changed so shortly before it was read may change again and show the same times. */
 const CLOCK_STEP_MS = 20;
 
-/** How a restore tells of itself. */
-export interface RestoreProgress {
-  /** Awaited before the first file changes. */
-  begin(): Promise<void>;
-  restored(path: string): void;
-}
-
 /** Whether a path lies in, or is, something that is never captured. */
-export const isExcludedRelativePath = excludedTest(EXCLUDED_DIRECTORY_NAMES);
+export const isExcludedRelativePath = excludedTest(OWN_FOLDERS);
 
 /** Captures the files of one folder, compares captures, and puts chosen files back. */
 export class ChangeTrackingService {
   readonly #blobs: CheckpointBlobStore;
   readonly #limits: CheckpointLimits;
-  readonly #excludedNames: ReadonlySet<string>;
-  readonly #isExcluded: (path: string) => boolean;
-  readonly #gitListing: GitListingOptions;
+  readonly #isProject: boolean;
+  readonly #isForeign: ((path: string) => boolean) | undefined;
   readonly #readStatuses: (root: string, paths: readonly string[]) => Float64Array | Promise<Float64Array>;
   readonly #repositories = new ProjectRepositories();
   readonly #scans = new SingleFlight<FileScan>();
   readonly #recentScans = new Map<string, FileScan>();
   /** By folder, the one used last at the end: a project's threads may work in several checkouts of it. */
   readonly #captures = new Map<string, Captured>();
+  /** Folders that git ignores and that hold too much to be kept. */
+  readonly #ignoredFolders = new Map<string, Set<string>>();
   #revision: string | undefined;
   #fileCount = 0;
 
   constructor(
     blobs: CheckpointBlobStore,
-    { limits, excludedDirectoryNames = [], pool, known }: ChangeTrackingOptions = {},
+    { limits, isProject = false, isForeign, pool, known }: ChangeTrackingOptions = {},
   ) {
     this.#blobs = blobs;
+    this.#isProject = isProject;
+    this.#isForeign = isForeign;
     this.#limits = { ...DEFAULT_LIMITS, ...limits };
     if (Object.values(this.#limits).some((limit) => !Number.isSafeInteger(limit) || limit < 1)) {
       throw new CheckpointLimitError('Checkpoint limits must be positive safe integers');
     }
-    this.#excludedNames = new Set([...EXCLUDED_DIRECTORY_NAMES, ...excludedDirectoryNames]);
-    this.#isExcluded = excludedTest(this.#excludedNames);
-    // As many bytes for each file as the usual bound leaves for the usual number of files.
-    const maxBytes = Math.max(1, Math.ceil(this.#limits.maxFiles / DEFAULT_LIMITS.maxFiles)) * GIT_OUTPUT_BYTES;
-    this.#gitListing = { isExcluded: this.#isExcluded, maxBytes };
     if (known) {
       this.#revision = known.revision;
-      this.#captures.set(known.root, { ...known, skipped: [], unavailable: [], folders: [] });
+      this.#captures.set(known.root, { ...known, unavailable: [] });
     }
     this.#readStatuses = (root, paths) => pool?.statuses(root, paths) ?? readStatuses(root, paths);
   }
@@ -171,39 +178,34 @@ export class ChangeTrackingService {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
-    const readGit = async () => {
-      const git = includeGitMetadata ? await this.#repositories.metadataOf(projectRoot, this.#gitListing) : undefined;
-      // Nobody could tell later whether a file that is ignored now had existed.
-      const isTold = git !== undefined && (since !== undefined || git.ignored !== undefined);
-      return { git, listing: await this.#list(projectRoot, isTold, git?.paths) };
-    };
-    const [{ git, listing }, early] = await Promise.all([
-      readGit(),
-      // While git works: most files are still there.
+    const [git, listed, early] = await Promise.all([
+      includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
+      this.#list(projectRoot),
+      // Meanwhile: most files are still there.
       last && this.#readStatuses(projectRoot, last.paths),
     ]);
+    const listing = git ? this.#withoutIgnoredMass(projectRoot, listed, git.ignored) : listed;
     const candidates = align(listing.paths, last, since);
     const captured = await this.#capture(
       projectRoot,
       candidates,
       await this.#completeStatuses(projectRoot, candidates, early),
-      isAhead,
+      { listing, since, isAhead },
     );
     // Whoever wants to know what changes from now on need not look again.
     if (!since) this.#noteScan(projectPath, { ...captured, projectRoot, capturedAt: Date.now() });
-    const uncovered = [
-      ...listing.uncovered,
-      ...(git?.ignored?.filter((path) => !this.#isExcluded(path)) ?? []),
-      ...captured.folders,
-    ];
+    const unkept = captured.found.flatMap((file) =>
+      file?.unkept ? [{ path: file.path, reason: file.unkept, ...(file.size > 0 && { size: file.size }) }] : [],
+    );
+    const skipped = unkept.map(({ path }) => path).filter((path) => !isFolderPath(path));
     return {
       id: crypto.randomUUID(),
       projectRoot,
       createdAt: Date.now(),
       files: captured.files,
-      ...(captured.skipped.length > 0 && { skippedFiles: captured.skipped.toSorted(comparePaths) }),
+      ...(skipped.length > 0 && { skippedFiles: skipped.toSorted(comparePaths) }),
+      ...(this.#isProject && unkept.length > 0 && { unkept }),
       ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable.toSorted(comparePaths) }),
-      ...(uncovered.length > 0 && { uncoveredPaths: uncovered }),
       ...(git && { git: git.state }),
     };
   }
@@ -219,7 +221,7 @@ export class ChangeTrackingService {
   }
 
   async repositoryState(projectPath: string): Promise<CheckpointGitState | undefined> {
-    return (await this.#repositories.metadataOf(await resolveProjectRoot(projectPath), this.#gitListing))?.state;
+    return (await this.#repositories.metadataOf(await resolveProjectRoot(projectPath)))?.state;
   }
 
   /** How many files the folder that was listed last has, as far as that is known. */
@@ -265,36 +267,72 @@ export class ChangeTrackingService {
     return changed.toSorted(comparePaths);
   }
 
-  /** One file as it is now, also when it is ignored; nothing when it is gone, a link or too large. */
+  /** One file as it is now; nothing when it is gone, or no file. */
   async capturePath(projectPath: string, path: string): Promise<CheckpointFile | undefined> {
     if (isExcludedRelativePath(path)) return undefined;
-    const { root, kind } = await this.#locate(projectPath, path);
-    const [capture = 'absent'] = kind === 'file' ? await this.#read(root, [path]) : [];
-    return typeof capture === 'string'
-      ? undefined
-      : { path, hash: capture.hash, size: capture.size, binary: capture.binary };
-  }
-
-  /** What stands at a path: the content of a file, nothing, or something that is never read. */
-  async readPath(projectPath: string, path: string): Promise<Uint8Array | 'absent' | 'other'> {
-    const { root, kind } = await this.#locate(projectPath, path);
-    const content = kind === 'file' ? readRegularFile(join(root, path), this.#limits.maxFileBytes) : kind;
-    return content === 'skipped' ? 'other' : content;
-  }
-
-  async #locate(projectPath: string, path: string): Promise<{ root: string; kind: 'file' | 'absent' | 'other' }> {
     const root = await resolveProjectRoot(projectPath);
-    const place = dirname(resolveTrackedPath(root, path));
-    const folder = await realpath(place).catch((error: unknown) => {
-      if (!isMissing(error)) throw error;
-      return undefined;
+    await this.#assertWithin(root, path);
+    const [now] = await this.describe(root, [{ path }]);
+    return typeof now === 'object' && (this.#isProject || isPlain(now)) ? now : undefined;
+  }
+
+  /** The content of the file at a path; nothing, or something that is never read. */
+  async readPath(projectPath: string, path: string): Promise<Uint8Array | 'absent' | 'other'> {
+    const root = await resolveProjectRoot(projectPath);
+    await this.#assertWithin(root, path);
+    const kind = kindAt(readStatuses(root, [path]), 0);
+    if (kind !== FILE) return kind === ABSENT ? 'absent' : 'other';
+    const read = readEntry(join(root, path), this.#limits.maxFileBytes);
+    return typeof read === 'object' ? read.content : read === 'absent' ? read : 'other';
+  }
+
+  /**
+   * What stands now where files were, to be compared by `isSameFile`. Behind a link nothing does. Contents are kept, so that what
+   * an undo replaces can be had again.
+   */
+  async describe(projectPath: string, files: readonly FilePlace[]): Promise<Standing[]> {
+    const root = await resolveProjectRoot(projectPath);
+    const paths = files.map(({ path }) => path);
+    for (const path of paths) resolveTrackedPath(root, path);
+    const statuses = await this.#readStatuses(root, paths);
+    const last = this.#captures.get(root);
+    if (last) last.places ??= new Map(last.paths.map((path, index) => [path, index]));
+    const answers = files.map(({ path, unkept }, index): Standing | undefined => {
+      const kind = kindAt(statuses, index);
+      if (kind === ABSENT || kind === OTHER) return kind === ABSENT ? 'absent' : 'other';
+      if (kind === FOLDER && !isFolderPath(path)) return 'folder';
+      const reason = this.#reasonNotToRead(statuses, index, unkept);
+      if (reason || kind === FOLDER) return signOf(path, statuses, index, reason);
+      const place = last?.places?.get(path);
+      const known = place === undefined ? undefined : last?.known[place];
+      return known && last && hasSameStatus(last.statuses, place ?? 0, statuses, index)
+        ? withRights(known, statuses, index)
+        : undefined;
     });
-    if (folder === undefined) return { root, kind: 'absent' };
+    const unread = answers.flatMap((answer, index) => (answer ? [] : index));
+    const captures = await this.#read(
+      root,
+      unread.map((index) => paths[index] ?? ''),
+    );
+    for (const [at, index] of unread.entries()) {
+      const capture = captures[at] ?? 'absent';
+      answers[index] =
+        typeof capture === 'object'
+          ? fileOf(paths[index] ?? '', capture, statuses, index)
+          : capture === 'absent'
+            ? 'absent'
+            : signOf(paths[index] ?? '', statuses, index, 'unreadable');
+    }
+    return answers.map((answer) => answer ?? 'absent');
+  }
+
+  /** A link on the way may lead out of the project. */
+  async #assertWithin(root: string, path: string): Promise<void> {
+    const folder = await realpath(dirname(resolveTrackedPath(root, path))).catch((error: unknown) => {
+      if (!isMissing(error)) throw error;
+      return root;
+    });
     if (!isInside(root, folder)) throw new CheckpointSafetyError(`Path escapes project root: ${folder}`);
-    // Behind a link lies another file of the project.
-    if (folder !== place) return { root, kind: 'other' };
-    const [kind = ABSENT] = readStatuses(root, [path]);
-    return { root, kind: kind === FILE ? 'file' : kind === ABSENT ? 'absent' : 'other' };
   }
 
   calculateChanges(before: CheckpointSnapshot, after: CheckpointSnapshot): CheckpointChange[] {
@@ -344,37 +382,20 @@ export class ChangeTrackingService {
       ({ path }) => !selected || selected.has(path),
     );
     const steps = changes.map((change) => {
-      const removed = change.kind === (side === 'before' ? 'created' : 'deleted');
-      if (!removed && !change[side]) throw new CheckpointSafetyError(`Missing ${side}-state for ${change.path}`);
+      const isRemoved = change.kind === (side === 'before' ? 'created' : 'deleted');
+      if (!isRemoved && !change[side]) throw new CheckpointSafetyError(`Missing ${side}-state for ${change.path}`);
       return {
         path: change.path,
-        target: resolveTrackedPath(root, change.path),
-        hash: removed ? undefined : change[side]?.hash,
+        wanted: isRemoved ? undefined : change[side],
+        present: change[side === 'before' ? 'after' : 'before'],
       };
     });
-    // A refusal leaves everything as it is.
-    for (const { target, hash } of steps) {
-      await assertReplaceable(root, target, hash === undefined ? 'remove' : 'overwrite');
-      if (hash !== undefined) await this.#requireBlob(hash);
-    }
-    const staged = new Map<string, StagedFile>();
-    try {
-      // All that takes room comes first, so that a full disk leaves everything as it is.
-      for (const { target, hash } of steps)
-        if (hash !== undefined) staged.set(target, await stageFile(root, target, await this.#requireBlob(hash)));
-      await progress?.begin();
-      for (const { path, target } of steps) {
-        await (staged.get(target)?.place() ?? removeFile(root, target));
-        staged.delete(target);
-        progress?.restored(path);
-      }
-    } finally {
-      for (const { temporary } of staged.values()) await rm(temporary, { force: true }).catch(() => undefined);
-    }
-    // An earlier restore may have been killed.
-    for (const folder of new Set(steps.map(({ target }) => dirname(target))))
-      await removeAbandonedWrites(folder, ['.']).catch(() => undefined);
-    return changes;
+    const contents = {
+      read: (hash: string) => this.#requireBlob(hash),
+      placeAside: (hash: string) => this.#blobs.placeAside?.(hash),
+    };
+    const done = await new ProjectRestore(root, contents).run(steps, progress);
+    return changes.filter(({ path }) => done.has(path));
   }
 
   async #requireBlob(hash: string): Promise<Uint8Array> {
@@ -390,25 +411,40 @@ export class ChangeTrackingService {
     this.#revision = revision;
   }
 
-  /** Git's list of a working tree, or every file when there is none or git fails. */
-  async #list(projectRoot: string, useGit: boolean, known?: readonly string[]): Promise<ProjectListing> {
-    const listing = known
-      ? { paths: known, uncovered: [] }
-      : useGit
-        ? await this.#repositories.listFiles(projectRoot, this.#gitListing).catch(() => undefined)
-        : undefined;
-    const { paths, uncovered } =
-      listing ??
-      (await walkProject(projectRoot, this.#excludedNames, (found) => {
-        this.#fileCount = found;
-      }));
-    this.#fileCount = paths.length;
-    // The same list again saves comparing it path by path.
-    const last = this.#captures.get(projectRoot)?.paths;
-    return {
-      uncovered,
-      paths: last && last.length === paths.length && paths.every((path, index) => path === last[index]) ? last : paths,
+  async #list(projectRoot: string): Promise<ProjectListing> {
+    const { isForeign, isProject, limits } = {
+      isForeign: this.#isForeign,
+      isProject: this.#isProject,
+      limits: this.#limits,
     };
+    const listing = await walkProject(projectRoot, {
+      ...(isForeign && { isForeign: (path) => isForeign(join(projectRoot, path)) }),
+      ...(isProject && { maxPaths: limits.maxFiles }),
+      ignored: this.#ignoredFolders.get(projectRoot),
+      onProgress: (found) => {
+        this.#fileCount = found;
+      },
+    });
+    this.#fileCount = listing.paths.length;
+    return this.#asBefore(projectRoot, listing);
+  }
+
+  /** The same list again saves comparing it path by path. */
+  #asBefore(projectRoot: string, { paths, leftOut }: ProjectListing): ProjectListing {
+    const last = this.#captures.get(projectRoot)?.paths;
+    const isSame = last?.length === paths.length && paths.every((path, index) => path === last[index]);
+    return { leftOut, paths: isSame ? last : paths };
+  }
+
+  /** Without the files of ignored folders that hold too many. Nobody looks into those again. */
+  #withoutIgnoredMass(projectRoot: string, listing: ProjectListing, ignored: readonly string[]): ProjectListing {
+    const bounded = withinIgnoredBounds(listing, ignored);
+    if (bounded === listing) return listing;
+    const folders = [...bounded.leftOut].flatMap(([path, reason]) =>
+      reason === 'ignored' && isFolderPath(path) ? path : [],
+    );
+    this.#ignoredFolders.set(projectRoot, new Set(folders));
+    return this.#asBefore(projectRoot, bounded);
   }
 
   /** Takes over what was read of the earlier list, and reads the rest. */
@@ -435,77 +471,99 @@ export class ChangeTrackingService {
     root: string,
     { paths, places }: Candidates,
     statuses: Float64Array,
-    isAhead: boolean,
-  ): Promise<Required<Captured>> {
+    {
+      listing: { leftOut, ignored },
+      since,
+      isAhead,
+    }: { listing: ProjectListing; since: CheckpointSnapshot | undefined; isAhead: boolean },
+  ): Promise<Required<Omit<Captured, 'places'>>> {
     const last = this.#captures.get(root);
-    const { maxFiles, maxFileBytes, maxTotalBytes } = this.#limits;
+    const found: (CheckpointFile | undefined)[] = Array.from({ length: paths.length });
     const known: Captured['known'] = Array.from({ length: paths.length });
-    const skipped: string[] = [];
-    const folders: string[] = [];
+    const wasThere = (index: number) => last?.found?.[places?.[index] ?? index];
+    /** The same file is the same object, which makes snapshots quick to compare and to keep. */
+    const note = (index: number, file: CheckpointFile) => {
+      const earlier = wasThere(index);
+      found[index] = earlier && isSameFile(earlier, file) && earlier.unkept === file.unkept ? earlier : file;
+    };
     const unread: number[] = [];
     const slices = new WorkSlices();
+    const { maxFiles, maxTotalBytes } = this.#limits;
     let count = 0;
     let bytes = 0;
-    // Git goes on listing a tracked file that was deleted, so the same list does not mean the same files.
-    let hasSameFiles = !places;
+    let unreadBytes = 0;
     for (let index = 0; index < paths.length; index += 1) {
       if (index % 1000 === 0 && slices.isOver()) await slices.pause();
       const path = paths[index] ?? '';
-      const kind = statuses[index * STATUS_FIELDS];
-      const size = statuses[index * STATUS_FIELDS + 3] ?? 0;
-      if (kind === FOLDER) folders.push(path.endsWith('/') ? path : `${path}/`);
-      if (kind === CLOSED || (kind === FILE && size > maxFileBytes)) skipped.push(path);
-      if (kind !== FILE || size > maxFileBytes) {
-        hasSameFiles &&= last?.statuses[index * STATUS_FIELDS] === kind && !last?.files?.[path];
+      const kind = kindAt(statuses, index);
+      if (kind === ABSENT || kind === OTHER || (kind === FOLDER) !== isFolderPath(path)) continue;
+      // What was compared by its sign alone when the turn began is so again, and what was read is read.
+      const before = fileAt(since, path);
+      const reason = this.#reasonNotToRead(statuses, index, before ? before.unkept : leftOut.get(path));
+      if (reason || kind === FOLDER) {
+        note(index, signOf(path, statuses, index, reason));
         continue;
       }
+      if (!this.#isProject && kind === LINK) continue;
+      const size = sizeAt(statuses, index);
       count += 1;
       bytes += size;
-      if (count > maxFiles) throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
-      if (bytes > maxTotalBytes)
+      if (!this.#isProject && count > maxFiles)
+        throw new CheckpointLimitError(`Checkpoint file limit exceeded: maximum ${maxFiles} files`);
+      if (!this.#isProject && bytes > maxTotalBytes)
         throw new CheckpointLimitError(
           `Checkpoint total size limit exceeded: ${bytes} bytes (maximum ${maxTotalBytes})`,
         );
       const place = places?.[index] ?? index;
-      if (last?.known[place] && hasSameStatus(last.statuses, place, statuses, index)) known[index] = last.known[place];
-      else if (!isAhead || !SECRETS.test(path)) unread.push(index);
+      const file = last?.known[place];
+      if (file && hasSameStatus(last.statuses, place, statuses, index)) {
+        known[index] = found[index] = withRights(file, statuses, index);
+      } else if (!isAhead || !SECRETS.test(path)) {
+        unread.push(index);
+        unreadBytes += size;
+      }
     }
-    if (last?.files && hasSameFiles && unread.length === 0 && last.unavailable.length === 0)
-      return { ...last, files: last.files };
 
+    // There is always room for changes.
+    const room = Math.max(maxTotalBytes - (bytes - unreadBytes), maxTotalBytes / 4);
+    const isNew = (index: number) => !fileAt(since, paths[index] ?? '');
+    const isIgnored = (index: number) => ignored?.has(paths[index] ?? '') === true;
+    const left = new Map<number, NotKeptReason>();
+    const leave = (wanted: readonly number[], most: number, reason: NotKeptReason) => {
+      for (const index of beyondRoom(wanted, most, (each) => sizeAt(statuses, each))) left.set(index, reason);
+    };
+    leave(
+      unread.filter((index) => isIgnored(index) && isNew(index)),
+      MOST_IGNORED_BYTES,
+      'ignored',
+    );
+    leave(
+      unread.filter((index) => !left.has(index) && isNew(index)),
+      room,
+      'limit',
+    );
+    for (const [index, reason] of left) note(index, signOf(paths[index] ?? '', statuses, index, reason));
+    const wanted = unread.filter((index) => !left.has(index));
     const readAt = Date.now();
     const captures = await this.#read(
       root,
-      unread.map((index) => paths[index] ?? ''),
+      wanted.map((index) => paths[index] ?? ''),
     );
-    const earlier = last?.files;
-    // The same contents are the same object, which makes them quick to compare and to keep.
-    const isSame =
-      earlier !== undefined &&
-      hasSameFiles &&
-      unread.every((index, at) => {
-        const capture = captures[at];
-        return typeof capture === 'object' && capture.stored && earlier[paths[index] ?? '']?.hash === capture.hash;
-      });
-    const files: Record<string, CheckpointFile> = isSame ? earlier : Object.create(null);
-    if (!isSame) for (const file of known) if (file) files[file.path] = file;
     const unavailable: string[] = [];
-    for (const [at, index] of unread.entries()) {
+    for (const [at, index] of wanted.entries()) {
       const path = paths[index] ?? '';
       const capture = captures[at] ?? 'absent';
-      if (capture === 'skipped') skipped.push(path);
+      if (capture === 'skipped') note(index, signOf(path, statuses, index, 'unreadable'));
       if (typeof capture === 'string') continue;
-      const { stored, hash, size, binary } = capture;
-      const file = isSame && files[path] ? files[path] : { path, hash, size, binary };
-      files[path] = file;
-      if (!stored) unavailable.push(path);
-      else if (
-        readAt - Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0) >
-        CLOCK_STEP_MS
-      )
-        known[index] = file;
+      note(index, fileOf(path, capture, statuses, index));
+      if (!capture.stored) unavailable.push(path);
+      else if (readAt - changedAt(statuses, index) > CLOCK_STEP_MS) known[index] = found[index];
     }
-    const captured = { root, paths, statuses, known, files, skipped, unavailable, folders };
+    const isSame = !places && last?.found !== undefined && found.every((file, index) => file === last.found?.[index]);
+    const files: Record<string, CheckpointFile> = (isSame && last.files) || Object.create(null);
+    if (files !== last?.files)
+      for (const file of found) if (file && (this.#isProject || isPlain(file))) files[file.path] = file;
+    const captured = { root, paths, statuses, known, found, files, unavailable };
     this.#captures.delete(root);
     this.#captures.set(root, captured);
     for (const oldest of this.#captures.keys().take(Math.max(0, this.#captures.size - MAX_CAPTURES)))
@@ -513,14 +571,27 @@ export class ChangeTrackingService {
     return captured;
   }
 
+  /** Why nothing of a file or folder is kept but a sign by which it is known again. */
+  #reasonNotToRead(
+    statuses: Float64Array,
+    index: number,
+    reason: NotKeptReason | undefined,
+  ): NotKeptReason | undefined {
+    const kind = kindAt(statuses, index);
+    if (kind === CLOSED) return 'unreadable';
+    if (kind === FILE && sizeAt(statuses, index) > this.#limits.maxFileBytes) return 'large';
+    return reason === 'large' ? undefined : reason;
+  }
+
   async #read(root: string, paths: readonly string[]): Promise<Capture[]> {
     if (paths.length === 0) return [];
     const { maxFileBytes } = this.#limits;
     if (this.#blobs.capture) return this.#blobs.capture(root, paths, maxFileBytes);
     return mapConcurrent(paths, SNAPSHOT_CONCURRENCY, async (path) => {
-      const content = readRegularFile(join(root, path), maxFileBytes);
-      if (typeof content === 'string') return content;
-      const file = describeContent(content);
+      const read = readEntry(join(root, path), maxFileBytes);
+      if (typeof read === 'string') return read;
+      const { content, ...kind } = read;
+      const file = { ...describeContent(content), ...kind };
       return {
         ...file,
         stored: await succeeds(this.#blobs.put(file.hash, content)),
@@ -532,7 +603,7 @@ export class ChangeTrackingService {
     const projectRoot = await resolveProjectRoot(projectPath);
     const last = this.#captures.get(projectRoot);
     const [{ paths }, early] = await Promise.all([
-      this.#list(projectRoot, true),
+      this.#list(projectRoot),
       last && this.#readStatuses(projectRoot, last.paths),
     ]);
     const statuses = await this.#completeStatuses(projectRoot, align(paths, last), early);
@@ -568,16 +639,39 @@ function align(paths: readonly string[], last: Captured | undefined, since?: Che
 }
 
 function hasSameStatus(before: Float64Array, earlier: number, after: Float64Array, later: number): boolean {
-  for (let field = 0; field < STATUS_FIELDS; field += 1) {
+  if (kindAt(before, earlier) !== kindAt(after, later)) return false;
+  for (let field = 1; field < STATUS_FIELDS; field += 1) {
     if (before[earlier * STATUS_FIELDS + field] !== after[later * STATUS_FIELDS + field]) return false;
   }
   return true;
 }
 
-/** The stamp of a file at a place in a scan; nothing when it was no file. */
+function changedAt(statuses: Float64Array, index: number): number {
+  return Math.max(statuses[index * STATUS_FIELDS + 4] ?? 0, statuses[index * STATUS_FIELDS + 5] ?? 0);
+}
+
+function fileOf(
+  path: string,
+  { hash, size, binary, link }: Exclude<Capture, string>,
+  statuses: Float64Array,
+  index: number,
+): CheckpointFile {
+  return { path, hash, size, binary, ...(link ? { link } : { mode: rightsAt(statuses, index) }) };
+}
+
+/** What an earlier version of the app knew has none. */
+function withRights(file: CheckpointFile, statuses: Float64Array, index: number): CheckpointFile {
+  return file.mode !== undefined || file.link ? file : { ...file, mode: rightsAt(statuses, index) };
+}
+
+const isPlain = ({ path, link, unkept }: CheckpointFile): boolean => !link && !unkept && !isFolderPath(path);
+
+/** The stamp of a file at a place in a scan; nothing when there was none. Of a folder in the list it only tells that it is there. */
 export function stampAt(statuses: Float64Array, index: number): string | undefined {
   const at = index * STATUS_FIELDS;
-  return statuses[at] === FILE ? statuses.subarray(at + 1, at + STATUS_FIELDS).join(':') : undefined;
+  const kind = kindAt(statuses, index);
+  if (kind === FOLDER) return 'folder';
+  return kind === FILE || kind === LINK ? statuses.subarray(at + 1, at + STATUS_FIELDS).join(':') : undefined;
 }
 
 function toFingerprint({ projectRoot, capturedAt, paths, statuses }: FileScan): ProjectFingerprint {
@@ -596,4 +690,14 @@ async function resolveProjectRoot(projectPath: string): Promise<string> {
   if (!(await lstat(absolute)).isDirectory())
     throw new CheckpointSafetyError(`Project path is not a directory: ${absolute}`);
   return realpath(absolute);
+}
+
+/** Of files that are to be read, the largest for which there is no room. */
+function beyondRoom(wanted: readonly number[], room: number, sizeOf: (index: number) => number): number[] {
+  const beyond: number[] = [];
+  if (wanted.reduce((sum, index) => sum + sizeOf(index), 0) <= room) return beyond;
+  let left = room;
+  for (const index of wanted.toSorted((one, other) => sizeOf(one) - sizeOf(other)))
+    if ((left -= sizeOf(index)) < 0) beyond.push(index);
+  return beyond;
 }

@@ -58,6 +58,11 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
     return content && isWhole(hash, content) ? content : this.#batches.read(hash);
   }
 
+  placeAside(hash: string): string {
+    assertBlobName(hash);
+    return join(this.#directory, hash);
+  }
+
   /** Tells of every content whether it is there as a whole. */
   lookUp(): (hash: string, size: number) => boolean {
     const together = this.#batches.hashes();

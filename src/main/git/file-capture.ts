@@ -1,7 +1,8 @@
 import { hash } from 'node:crypto';
-import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readFileSync, readlinkSync, readSync } from 'node:fs';
 import { errorCode } from '../../lib/error-code.ts';
-import { isRefusal } from './file-status.ts';
+import type { CheckpointFile, NotKeptReason } from '../../lib/types/checkpoint.ts';
+import { isRefusal, rightsAt, STATUS_FIELDS } from './file-status.ts';
 
 const BINARY_PROBE_BYTES = 8192;
 
@@ -9,11 +10,12 @@ export interface CapturedFile {
   hash: string;
   size: number;
   binary: boolean;
+  link?: true;
   /** False when its content could not be kept. */
   stored: boolean;
 }
 
-/** `absent`: gone by now, or a link; `skipped`: too large or somebody else's. */
+/** `absent`: gone by now, or something that has no content; `skipped`: too large or somebody else's. */
 export type Capture = CapturedFile | 'absent' | 'skipped';
 
 export type KeepContent = (hash: string, content: Uint8Array) => void;
@@ -23,15 +25,36 @@ export function captureFiles(root: string, paths: readonly string[], maxBytes: n
 }
 
 function captureFile(path: string, maxBytes: number, keep: KeepContent): Capture {
-  const content = readRegularFile(path, maxBytes);
-  if (typeof content === 'string') return content;
-  const file = describeContent(content);
+  const read = readEntry(path, maxBytes);
+  if (typeof read === 'string') return read;
+  const { content, ...kind } = read;
+  const file = { ...describeContent(content), ...kind };
   try {
     keep(file.hash, content);
     return { ...file, stored: true };
   } catch {
     return { ...file, stored: false };
   }
+}
+
+/** What is known of something that nobody reads: a sign that changes when it does, and of a folder hardly more than that it is there. */
+export function signOf(
+  path: string,
+  statuses: Float64Array,
+  index: number,
+  unkept: NotKeptReason | undefined,
+): CheckpointFile {
+  const isFolder = path.endsWith('/');
+  const [inode, size, changedAt] = statuses.subarray(index * STATUS_FIELDS + 2);
+  const isFollowed = !isFolder || unkept === 'ignored' || unkept === 'limit';
+  return {
+    path,
+    hash: hash('sha256', isFollowed ? `${inode}:${isFolder ? '' : size}:${changedAt}` : 'folder'),
+    size: isFolder ? 0 : (size ?? 0),
+    binary: true,
+    mode: rightsAt(statuses, index),
+    ...(unkept && { unkept }),
+  };
 }
 
 export function describeContent(content: Uint8Array): Omit<CapturedFile, 'stored'> {
@@ -47,8 +70,8 @@ export function isBinary(content: Uint8Array): boolean {
   return content.subarray(0, BINARY_PROBE_BYTES).includes(0);
 }
 
-/** Never follows a link, and never waits for a pipe that took the file's place. */
-export function readRegularFile(path: string, maxBytes: number): Buffer | 'absent' | 'skipped' {
+/** What stands at a path. Of a link, that is where it leads. Never waits for a pipe that took the file's place. */
+export function readEntry(path: string, maxBytes: number): { content: Buffer; link?: true } | 'absent' | 'skipped' {
   let file: number | undefined;
   try {
     file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
@@ -57,13 +80,23 @@ export function readRegularFile(path: string, maxBytes: number): Buffer | 'absen
     if (status.size > maxBytes) return 'skipped';
     // Most often one step is enough.
     const content = Buffer.allocUnsafe(status.size);
-    return status.size > 0 && readSync(file, content, 0, status.size, 0) === status.size ? content : readFileSync(file);
+    const isWhole = status.size > 0 && readSync(file, content, 0, status.size, 0) === status.size;
+    return { content: isWhole ? content : readFileSync(file) };
   } catch (error) {
     const code = errorCode(error);
-    if (code === 'ENOENT' || code === 'ENOTDIR' || code === 'ELOOP' || code === 'ENXIO') return 'absent';
+    if (code === 'ELOOP') return readLink(path);
+    if (code === 'ENOENT' || code === 'ENOTDIR' || code === 'ENXIO') return 'absent';
     if (isRefusal(error)) return 'skipped';
     throw error;
   } finally {
     if (file !== undefined) closeSync(file);
+  }
+}
+
+function readLink(path: string): { content: Buffer; link: true } | 'absent' {
+  try {
+    return { content: readlinkSync(path, { encoding: 'buffer' }), link: true };
+  } catch {
+    return 'absent';
   }
 }

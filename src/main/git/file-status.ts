@@ -1,8 +1,8 @@
-import { lstatSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import type { Stats } from 'node:fs';
 import { errorCode } from '../../lib/error-code.ts';
 
-/** The numbers of one file: what it is, device, inode, size, and the times of its content and of its status. */
+/** The numbers of one file: what it is with its rights, device, inode, size, and the times of its content and of its status. */
 export const STATUS_FIELDS = 6;
 
 export const ABSENT = 0;
@@ -11,6 +11,21 @@ export const FOLDER = 2;
 export const OTHER = 3;
 /** It exists, but nothing of it may be read. */
 export const CLOSED = 4;
+export const LINK = 5;
+const KINDS = 8;
+
+/** What stands at a place of a list of statuses. */
+export function kindAt(statuses: Float64Array, index: number): number {
+  return (statuses[index * STATUS_FIELDS] ?? ABSENT) % KINDS;
+}
+
+export function sizeAt(statuses: Float64Array, index: number): number {
+  return statuses[index * STATUS_FIELDS + 3] ?? 0;
+}
+
+export function rightsAt(statuses: Float64Array, index: number): number {
+  return Math.floor((statuses[index * STATUS_FIELDS] ?? 0) / KINDS);
+}
 
 /** The status of every path, `STATUS_FIELDS` numbers each. What lies behind a link is not the project's: it counts as absent. */
 export function readStatuses(
@@ -24,7 +39,14 @@ export function readStatuses(
     if (status === 'closed') statuses[index * STATUS_FIELDS] = CLOSED;
     else if (status)
       statuses.set(
-        [typeOf(status), status.dev, status.ino, status.size, status.mtimeMs, status.ctimeMs],
+        [
+          typeOf(status) + (status.mode & 0o7777) * KINDS,
+          status.dev,
+          status.ino,
+          status.size,
+          status.mtimeMs,
+          status.ctimeMs,
+        ],
         index * STATUS_FIELDS,
       );
   }
@@ -38,7 +60,19 @@ export function isRefusal(error: unknown): boolean {
 
 function typeOf(status: Stats): number {
   if (status.isFile()) return FILE;
-  return status.isDirectory() ? FOLDER : OTHER;
+  if (status.isDirectory()) return FOLDER;
+  return status.isSymbolicLink() ? LINK : OTHER;
+}
+
+/** Of a file whose name is no text: as a text it finds nothing. */
+function statusByBytes(path: string): Stats | undefined {
+  const folder = path.slice(0, path.lastIndexOf('/') + 1);
+  try {
+    const name = readdirSync(folder, { encoding: 'buffer' }).find((each) => folder + each.toString() === path);
+    return name && lstatSync(Buffer.concat([Buffer.from(folder), name]));
+  } catch {
+    return undefined;
+  }
 }
 
 /** Remembers which folders are folders all the way up. */
@@ -53,7 +87,9 @@ class RealFolders {
   statusOf(path: string): Stats | 'closed' | undefined {
     const end = path.lastIndexOf('/', path.length - 2);
     try {
-      return this.#isReal(path.slice(0, Math.max(end, 0))) ? this.#read(path) : undefined;
+      // A link with a "/" behind it would be followed.
+      const entry = path.endsWith('/') ? path.slice(0, -1) : path;
+      return this.#isReal(path.slice(0, Math.max(end, 0))) ? this.#read(entry) : undefined;
     } catch (error) {
       if (isRefusal(error)) return 'closed';
       throw error;
@@ -70,6 +106,7 @@ class RealFolders {
   }
 
   #read(path: string): Stats | undefined {
-    return lstatSync(`${this.#root}/${path}`, { throwIfNoEntry: false });
+    const place = `${this.#root}/${path}`;
+    return lstatSync(place, { throwIfNoEntry: false }) ?? (path.includes('\uFFFD') ? statusByBytes(place) : undefined);
   }
 }

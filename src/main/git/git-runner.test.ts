@@ -52,15 +52,13 @@ test('what the user did not ask for runs no program that the repository names', 
   process.env['GIT_CONFIG_GLOBAL'] = at('users');
   const git = new GitService();
   const projects = new ProjectRepositories();
-  const listing = { isExcluded: () => false, maxBytes: 1e6 };
   expect((await git.getStatus(repo.path)).changes.map(({ path }) => path)).toEqual(['a.txt', 'p.txt', 'u.txt']);
   expect((await git.getDiff(repo.path, 'a.txt', false)).content).toContain('+six');
   expect((await git.commitFileDiff(repo.path, hash, 'a.txt')).content).toContain('+two');
   expect((await git.fetch(repo.path, { automatic: true })).behind).toBe(1);
-  expect((await projects.metadataOf(repo.path, listing))?.state.head).toBe(hash);
+  expect((await projects.metadataOf(repo.path))?.state.head).toBe(hash);
   await Promise.all([
     git.lineCounts(repo.path),
-    projects.listFiles(repo.path, listing),
     readProjectEntries(repo.path),
     receiptGit.rangeFiles(repo.path, 'HEAD'),
     runGit(['status', '--porcelain'], { cwd: repo.path }),

@@ -1,24 +1,30 @@
-import { readdirSync } from 'node:fs';
+import { type Dirent, readdirSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing } from '../../lib/error-code.ts';
-import type { CheckpointGitState } from '../../lib/types/checkpoint.ts';
+import type { CheckpointGitState, NotKeptReason } from '../../lib/types/checkpoint.ts';
+import { BuildOutput, hasMakersMark, type FolderFiles } from './build-output.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
+import { readEntry } from './file-capture.ts';
 import { isRefusal } from './file-status.ts';
-import { gitFolderAround, stampOfIndex } from './git-folder.ts';
+import { gitFolderAround } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
 
-/** The files that belong to a project, by their path in it with `/`. */
+/** What a project holds, each by its path in it with `/`. */
 export interface ProjectListing {
+  /** Files and links. A folder ends in `/`: it is empty, or nobody looks into it. */
   paths: readonly string[];
-  /** What exists without being listed; a folder ends in `/`. */
-  uncovered: string[];
+  /** Why nothing of some of them is kept. */
+  leftOut: ReadonlyMap<string, NotKeptReason>;
+  /** Those that git ignores, and that are kept nevertheless. */
+  ignored?: ReadonlySet<string>;
 }
 
 const REPOSITORY_ROOT_TTL_MS = 60_000;
-export const GIT_OUTPUT_BYTES = 1024 * 1024;
+const GIT_OUTPUT_BYTES = 1024 * 1024;
 const STATUS_BYTES = 64 * GIT_OUTPUT_BYTES;
+const MAX_RULES_BYTES = GIT_OUTPUT_BYTES;
 /** A record holds no longer status. */
 const MAX_STATUS_LINES = 10_000;
 const GIT_TIMEOUT_MS = 600_000;
@@ -39,47 +45,106 @@ export class WorkSlices {
   }
 }
 
-/** Lists every regular file below the root. Links are neither followed nor listed. Tells now and then how many it has found. */
+/** Folders of the app's own, and git's, at any depth. */
+export const OWN_FOLDERS: readonly string[] = ['.git', '.tdl', '.reroruv', '.reroruv-temp', 'reroruv-temp'];
+const isOwnFolder = new Set(OWN_FOLDERS);
+
+export interface WalkOptions {
+  /** Of a path below the root: the app or an agent keeps its own files there. */
+  isForeign?(path: string): boolean;
+  /** Once so many are found, nobody looks into the folders that are left. */
+  maxPaths?: number;
+  /** Folders that git ignores and that hold too much. */
+  ignored?: ReadonlySet<string>;
+  /** Now and then, how many were found. */
+  onProgress?(found: number): void;
+}
+
+/** Lists what lies below the root, the nearest first. Links are not followed. */
 export async function walkProject(
   root: string,
-  excludedNames: ReadonlySet<string>,
-  onProgress?: (found: number) => void,
+  { isForeign, maxPaths = Infinity, ignored, onProgress }: WalkOptions = {},
 ): Promise<ProjectListing> {
   const paths: string[] = [];
-  const uncovered: string[] = [];
+  const leftOut = new Map<string, NotKeptReason>();
+  const leaveOut = (path: string, reason: NotKeptReason) => {
+    paths.push(path);
+    leftOut.set(path, reason);
+  };
+  const output = new BuildOutput(root, folderFiles);
   const slices = new WorkSlices();
   const folders = [''];
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+  for (let at = 0; at < folders.length; at += 1) {
+    const folder = folders[at] ?? '';
     if (slices.isOver()) {
       onProgress?.(paths.length);
       await slices.pause();
     }
-    for (const entry of readFolder(root, folder, uncovered)) {
-      if (entry.isFile()) paths.push(folder + entry.name);
-      else if (entry.isDirectory() && !excludedNames.has(entry.name)) folders.push(`${folder}${entry.name}/`);
+    const entries = paths.length < maxPaths ? readFolder(root, folder) : 'limit';
+    if (!entries) continue;
+    const reason = typeof entries === 'string' ? entries : reasonToPass(root, folder, entries);
+    if (reason) leaveOut(folder, reason);
+    if (reason || typeof entries === 'string') continue;
+    if (entries.length === 0 && folder !== '') paths.push(folder);
+    for (const entry of entries) {
+      const path = folder + entry.name;
+      if (isForeign?.(path)) continue;
+      const isUnreadable = entry.name.includes('\uFFFD');
+      if (entry.isFile() || entry.isSymbolicLink()) {
+        if (entry.name === '.git' || output.isMadeFile(entry.name)) continue;
+        if (isUnreadable) leaveOut(path, 'unreadable');
+        else paths.push(path);
+      } else if (entry.isDirectory()) {
+        if (entry.name === '.git') leaveOut(`${path}/`, 'repository');
+        else if (isOwnFolder.has(entry.name) || output.isCache(entry.name)) continue;
+        else if (isUnreadable) leaveOut(`${path}/`, 'unreadable');
+        else if (ignored?.has(`${path}/`)) leaveOut(`${path}/`, 'ignored');
+        else if (output.isMadeByName(path)) leaveOut(`${path}/`, 'made');
+        else folders.push(`${path}/`);
+      }
     }
   }
-  return { paths, uncovered };
+  return { paths, leftOut };
 }
 
-function readFolder(root: string, folder: string, uncovered: string[]) {
+/** Why nobody looks into a folder that could be read. */
+function reasonToPass(root: string, folder: string, entries: readonly Dirent[]): NotKeptReason | undefined {
+  if (folder === '') return undefined;
+  if (hasMakersMark(entries.map(({ name }) => name))) return 'made';
+  // Another work tree has threads of its own.
+  const isWorkTree =
+    entries.some((entry) => entry.name === '.git' && entry.isFile()) &&
+    /^gitdir:.*[\\/]worktrees[\\/]/.test(folderFiles.read(`${root}/${folder}.git`) ?? '');
+  return isWorkTree ? 'repository' : undefined;
+}
+
+const folderFiles: FolderFiles = {
+  list(folder) {
+    try {
+      return readdirSync(folder);
+    } catch {
+      return [];
+    }
+  },
+  read(path) {
+    const found = readEntry(path, MAX_RULES_BYTES);
+    return typeof found === 'string' || found.link ? undefined : found.content.toString();
+  },
+};
+
+function readFolder(root: string, folder: string): Dirent[] | 'unreadable' | undefined {
   try {
     return readdirSync(join(root, folder), { withFileTypes: true });
   } catch (error) {
     // A folder below the root may vanish while the project is read, or belong to somebody else.
     if (folder === '' || !(isMissing(error) || isRefusal(error))) throw error;
-    if (isRefusal(error)) uncovered.push(folder);
-    return [];
+    return isRefusal(error) ? 'unreadable' : undefined;
   }
 }
 
 /** What git knows about the folders of projects. */
 export class ProjectRepositories {
   readonly #roots = new Map<string, FoundRoot>();
-  /** The last list of each project, which most often is the next one too. */
-  readonly #lists = new Map<string, ParsedList>();
-  /** By project: those that its index names. */
-  readonly #tracked = new Map<string, { repositoryRoot: string; index: string; paths: readonly string[] }>();
 
   /** The working tree a folder belongs to. Only a found one is remembered: a folder may become a repository at any moment. */
   async #rootOf(projectRoot: string): Promise<string | undefined> {
@@ -96,24 +161,18 @@ export class ProjectRepositories {
     return root;
   }
 
-  /** The commit, what differs from it, what the ignore rules leave out, and all other files, each by its path in the project. */
-  async metadataOf(projectRoot: string, options: GitListingOptions): Promise<RepositoryState | undefined> {
+  /** The commit, what differs from it, and what the ignore rules leave out, each by its path in the project. */
+  async metadataOf(projectRoot: string): Promise<RepositoryState | undefined> {
     const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const prefix = prefixOf(repositoryRoot, projectRoot);
-    const index = await stampOfIndex(projectRoot);
-    const [status, tracked] = await Promise.all([
-      runGit(
-        projectRoot,
-        ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
-        STATUS_BYTES,
-      ).catch(() => undefined),
-      this.#trackedFiles({ projectRoot, repositoryRoot, index }, options).catch(() => undefined),
-    ]);
-    if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' } };
+    const status = await runGit(
+      projectRoot,
+      ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
+      STATUS_BYTES,
+    ).catch(() => undefined);
+    if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: [] };
     const items = status.split('\0');
-    const marked = (sign: string) =>
-      items.filter((item) => item.startsWith(`${sign} ${prefix}`)).map((item) => item.slice(2 + prefix.length));
     const commit = items.find((item) => item.startsWith('# branch.oid '))?.slice('# branch.oid '.length);
     const lines = items.flatMap(porcelainLine);
     return {
@@ -122,44 +181,8 @@ export class ProjectRepositories {
         head: commit === undefined || commit === '(initial)' ? null : commit,
         porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join(''),
       },
-      ignored: marked('!'),
-      // A file that left the index meanwhile may be in neither list.
-      ...(tracked &&
-        index === (await stampOfIndex(projectRoot)) && {
-          paths: [...marked('?').filter((path) => !options.isExcluded(path)), ...tracked],
-        }),
+      ignored: items.filter((item) => item.startsWith(`! ${prefix}`)).map((item) => item.slice(2 + prefix.length)),
     };
-  }
-
-  /** Git is asked again only once its index is another. */
-  async #trackedFiles(
-    { projectRoot, repositoryRoot, index }: { projectRoot: string; repositoryRoot: string; index: string | undefined },
-    { isExcluded, maxBytes }: GitListingOptions,
-  ): Promise<readonly string[]> {
-    const known = this.#tracked.get(projectRoot);
-    // A new repository has no index yet, and shows that of the one around it.
-    if (known && known.index === index && known.repositoryRoot === repositoryRoot) return known.paths;
-    const prefix = prefixOf(repositoryRoot, projectRoot);
-    const output = await listWithGit(repositoryRoot, prefix, ['--cached'], maxBytes);
-    const paths = pathsOf(output.toString('utf8'), prefix, isExcluded);
-    if (index === undefined) this.#tracked.delete(projectRoot);
-    else this.#tracked.set(projectRoot, { repositoryRoot, index, paths });
-    return paths;
-  }
-
-  /** The tracked files and the new ones that no ignore rule leaves out; nothing outside a repository. */
-  async listFiles(
-    projectRoot: string,
-    { isExcluded, maxBytes }: GitListingOptions,
-  ): Promise<ProjectListing | undefined> {
-    const repositoryRoot = await this.#rootOf(projectRoot);
-    if (repositoryRoot === undefined) return undefined;
-    const prefix = prefixOf(repositoryRoot, projectRoot);
-    const output = await listWithGit(repositoryRoot, prefix, ['--cached', '--others', '--exclude-standard'], maxBytes);
-    const known = this.#lists.get(projectRoot);
-    const paths = known?.output.equals(output) ? known.paths : pathsOf(output.toString('utf8'), prefix, isExcluded);
-    this.#lists.set(projectRoot, { output, paths });
-    return { paths, uncovered: [] };
   }
 }
 
@@ -206,17 +229,9 @@ async function isIgnoredWhole(projectRoot: string): Promise<boolean> {
   return succeeds(runGit(projectRoot, ['check-ignore', '-q', '.']));
 }
 
-export interface GitListingOptions {
-  isExcluded: (path: string) => boolean;
-  maxBytes: number;
-}
-
 export interface RepositoryState {
   state: CheckpointGitState;
-  /** Absent when git could not tell. */
-  ignored?: string[];
-  /** The tracked files and the new ones. Absent when git could not tell, or its index changed meanwhile. */
-  paths?: string[];
+  ignored: string[];
 }
 
 interface FoundRoot {
@@ -225,38 +240,10 @@ interface FoundRoot {
   foundAt: number;
 }
 
-interface ParsedList {
-  output: Buffer;
-  paths: readonly string[];
-}
-
-function pathsOf(text: string, prefix: string, isExcluded: (path: string) => boolean): string[] {
-  const paths: string[] = [];
-  for (const item of text.split('\0')) {
-    if (item === '') continue;
-    if (!item.startsWith(prefix))
-      throw new CheckpointSafetyError(`Git returned a path outside the project root: ${item}`);
-    const path = item.slice(prefix.length);
-    // A file in a merge conflict is listed once for each side, one after the other.
-    if (path !== '' && path !== paths.at(-1) && !isExcluded(path)) paths.push(path);
-  }
-  return paths;
-}
-
-/** Tells whether any part of a path has one of the names. */
+/** Tells whether a path lies in a folder with one of the names, or is a file that has it. */
 export function excludedTest(names: Iterable<string>): (path: string) => boolean {
-  const pattern = new RegExp(`(?:^|/)(?:${[...names].map((name) => RegExp.escape(name)).join('|')})(?:/|$)`);
+  const pattern = new RegExp(`(?:^|/)(?:${[...names].map((name) => RegExp.escape(name)).join('|')})(?:/.|$)`);
   return (path) => pattern.test(path);
-}
-
-function listWithGit(
-  repositoryRoot: string,
-  prefix: string,
-  which: readonly string[],
-  maxBytes: number,
-): Promise<Buffer> {
-  // The project's folder may hold pattern characters.
-  return readGit(repositoryRoot, ['--literal-pathspecs', 'ls-files', ...which, '-z', '--', prefix || '.'], maxBytes);
 }
 
 /** Git's standard output. Fails with what git says. */

@@ -1,10 +1,31 @@
 import { constants } from 'node:fs';
-import { access, chmod, lstat, mkdir, realpath, rm, unlink, writeFile } from 'node:fs/promises';
+import {
+  access,
+  chmod,
+  copyFile,
+  lstat,
+  mkdir,
+  readdir,
+  realpath,
+  rm,
+  rmdir,
+  symlink,
+  unlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
-import { isMissing, whenMissing } from '../../lib/error-code.ts';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { mapConcurrent } from '../../lib/async/work-queue.ts';
+import { errorCode, isMissing, whenMissing } from '../../lib/error-code.ts';
+import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
+import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
-import { isFolder, renameOver, temporaryBeside } from '../base/stored-files.ts';
+import { renameOver, temporaryBeside } from '../base/stored-files.ts';
+import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
+
+const AT_ONCE = 16;
 
 /** The absolute path of a file that is named by its path in the project. */
 export function resolveTrackedPath(root: string, path: string): string {
@@ -14,66 +35,211 @@ export function resolveTrackedPath(root: string, path: string): string {
   const target = join(root, path);
   if (!isInside(root, target) || relative(root, target) === '')
     throw new CheckpointSafetyError(`Path escapes project root: ${target}`);
-  return target;
+  return isFolderPath(target) ? target.slice(0, -1) : target;
 }
 
-/** Fails while nothing is written yet when a target can't be replaced. */
-export async function assertReplaceable(root: string, target: string, action: 'overwrite' | 'remove'): Promise<void> {
-  const folder = await folderWithin(root, dirname(target));
-  const entry = await statusOf(target);
-  if (entry?.isDirectory()) throw new CheckpointSafetyError(`Refusing to ${action} directory: ${target}`);
-  if (entry || action === 'overwrite') await access(folder, constants.W_OK);
-  if (entry?.isFile() && action === 'overwrite') await access(target, constants.W_OK);
+/** How a restore tells of itself. */
+export interface RestoreProgress {
+  /** Awaited before the first file changes. */
+  begin(): Promise<void>;
+  restored(path: string): void;
+  /** Takes what can't be put back, and the rest is. Without it, one refusal leaves everything as it is. */
+  refused?(path: string, reason: unknown): void;
+  /** These go once they are empty. */
+  folders?: readonly string[] | undefined;
 }
 
-/** Folders that the file leaves empty stay. */
-export async function removeFile(root: string, target: string): Promise<void> {
-  await assertReplaceable(root, target, 'remove');
-  await unlink(target).catch(whenMissing(undefined));
+/** One file as it should be, and as it is. */
+export interface RestoreStep {
+  path: string;
+  wanted: CheckpointFile | undefined;
+  present: CheckpointFile | undefined;
 }
 
-/** The new content of a file, which waits near its place. */
-export interface StagedFile {
-  temporary: string;
-  /** Whatever cuts it off, the old content or the new stands there. A link gives way to a file of its own. */
-  place(): Promise<void>;
+type PlacedStep = RestoreStep & { target: string };
+
+interface Contents {
+  read(hash: string): Promise<Uint8Array>;
+  /** Where a file lies that is too large to be copied. */
+  placeAside(hash: string): string | undefined;
 }
 
-/** The file keeps its permissions. Its folder may still be another file that is to go. */
-export async function stageFile(root: string, target: string, content: Uint8Array): Promise<StagedFile> {
-  await assertReplaceable(root, target, 'overwrite');
-  let folder = dirname(target);
-  while (!(await isFolder(folder))) folder = dirname(folder);
-  const temporary = temporaryBeside(target, folder);
-  const entry = await statusOf(target);
-  try {
-    await writeFile(temporary, content, { flag: 'wx' });
-    if (entry?.isFile()) await chmod(temporary, entry.mode & 0o7777);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => undefined);
-    throw error;
+/** Brings files of a project to another state: contents, rights and links. What stands in the way of one goes only with another. */
+export class ProjectRestore {
+  readonly #root: string;
+  readonly #contents: Contents;
+  #steps: readonly PlacedStep[] = [];
+  /** By its place, what goes. */
+  #removals: ReadonlyMap<string, PlacedStep> = new Map();
+  readonly #staged = new Map<string, string>();
+  /** Folders on the way that are no links. */
+  readonly #folders = new Set<string>();
+
+  constructor(root: string, contents: Contents) {
+    this.#root = root;
+    this.#contents = contents;
   }
-  return {
-    temporary,
-    async place() {
-      await assertReplaceable(root, target, 'overwrite');
-      await mkdir(dirname(target), { recursive: true });
-      await renameOver(temporary, target);
-    },
-  };
+
+  /** Answers the paths that are as wanted now. */
+  async run(steps: readonly RestoreStep[], progress?: RestoreProgress): Promise<ReadonlySet<string>> {
+    this.#steps = steps.map((step) => ({ ...step, target: resolveTrackedPath(this.#root, step.path) }));
+    await this.#settle(progress);
+    try {
+      // All that takes room comes first, so that a full disk leaves everything as it is.
+      const failures: unknown[] = [];
+      await mapConcurrent(this.#steps, AT_ONCE, async (step) => {
+        if (failures.length === 0) await this.#stage(step).catch((error: unknown) => failures.push(error));
+      });
+      if (failures.length > 0) throw failures[0];
+      await progress?.begin();
+      this.#folders.clear();
+      const removals = [...this.#removals.values()].toReversed();
+      for (const { path, target, present } of removals) {
+        await this.#remove(target, present);
+        progress?.restored(path);
+      }
+      for (const step of this.#steps) {
+        if (!step.wanted) continue;
+        await this.#place(step, step.wanted);
+        progress?.restored(step.path);
+      }
+      const folders = new Set(progress?.folders?.map((folder) => resolveTrackedPath(this.#root, folder)));
+      for (const { target } of removals)
+        for (let folder = dirname(target); folders.has(folder); folder = dirname(folder))
+          if (!(await succeeds(rmdir(folder)))) break;
+    } finally {
+      for (const temporary of this.#staged.values()) await rm(temporary, { force: true }).catch(() => undefined);
+    }
+    // An earlier restore may have been killed.
+    for (const folder of new Set(this.#steps.map(({ target }) => dirname(target))))
+      await removeAbandonedWrites(folder, ['.']).catch(() => undefined);
+    return new Set(this.#steps.map(({ path }) => path));
+  }
+
+  /** Leaves only steps that can be taken. Without one of them, others may become impossible. */
+  async #settle(progress: RestoreProgress | undefined): Promise<void> {
+    for (let isSettled = false; !isSettled;) {
+      this.#removals = new Map(this.#steps.filter(({ wanted }) => !wanted).map((step) => [step.target, step]));
+      const possible: PlacedStep[] = [];
+      for (const step of this.#steps) {
+        try {
+          await this.#assertPossible(step);
+          possible.push(step);
+        } catch (error) {
+          if (!progress?.refused) throw error;
+          progress.refused(step.path, error);
+        }
+      }
+      isSettled = possible.length === this.#steps.length;
+      this.#steps = possible;
+    }
+  }
+
+  async #assertPossible({ target, wanted, path }: PlacedStep): Promise<void> {
+    const folder = await this.#folderAbove(target);
+    const entry = await statusOf(target);
+    if (entry?.isDirectory() && !isFolderPath(path) && (!wanted || (await this.#holdsOthers(target))))
+      throw new CheckpointSafetyError(`Refusing to ${wanted ? 'overwrite' : 'remove'} directory: ${target}`);
+    if (entry || wanted) await access(folder, constants.W_OK);
+    if (!wanted || isFolderPath(path)) return;
+    if (!wanted.unkept) await this.#contents.read(wanted.hash);
+    else if (!(await this.#largeSource(wanted.hash))) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
+  }
+
+  /** The nearest folder on the way that is there. A link on the way is none of the project's, unless it goes. */
+  async #folderAbove(target: string): Promise<string> {
+    let folder = this.#root;
+    for (const name of relative(this.#root, dirname(target)).split('/').filter(Boolean)) {
+      const next = join(folder, name);
+      if (!this.#folders.has(next)) {
+        const entry = await statusOf(next);
+        if (!entry || (!entry.isDirectory() && this.#removals.has(next))) return folder;
+        if (!entry.isDirectory())
+          throw new CheckpointSafetyError(`Path escapes project root: ${await realpath(next).catch(() => next)}`);
+        this.#folders.add(next);
+      }
+      folder = next;
+    }
+    return folder;
+  }
+
+  async #holdsOthers(folder: string): Promise<boolean> {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory() ? await this.#holdsOthers(path) : !this.#removals.has(path)) return true;
+    }
+    return false;
+  }
+
+  /** A large file that was moved is taken from where it lies now. */
+  async #largeSource(hash: string): Promise<string | undefined> {
+    const aside = this.#contents.placeAside(hash);
+    if (aside !== undefined && (await succeeds(lstat(aside)))) return aside;
+    return this.#removals.values().find(({ present }) => present?.hash === hash)?.target;
+  }
+
+  async #stage({ path, target, wanted, present }: PlacedStep): Promise<void> {
+    if (!wanted || wanted.unkept || isFolderPath(path) || hasSameContent(wanted, present)) return;
+    const content = await this.#contents.read(wanted.hash);
+    const temporary = temporaryBeside(target, await this.#folderAbove(target));
+    this.#staged.set(target, temporary);
+    if (wanted.link) return symlink(Buffer.from(content), temporary);
+    const entry = await statusOf(target);
+    const mode = wanted.mode ?? (entry?.isFile() ? entry.mode & 0o7777 : undefined);
+    // Nobody else may read a secret before it has its rights.
+    await writeFile(temporary, content, { flag: 'wx', ...(mode !== undefined && { mode: mode & 0o700 }) });
+    if (mode !== undefined) await chmod(temporary, mode);
+  }
+
+  /** Folders that it leaves empty stay. */
+  async #remove(target: string, present: CheckpointFile | undefined): Promise<void> {
+    const aside = present?.unkept && this.#contents.placeAside(present.hash);
+    if (isFolderPath(present?.path ?? '')) await rmdir(target).catch(() => undefined);
+    else if (aside) await move(target, aside);
+    else await unlink(target).catch(whenMissing(undefined));
+  }
+
+  async #place({ path, target, present }: PlacedStep, wanted: CheckpointFile): Promise<void> {
+    if (isFolderPath(path)) {
+      await mkdir(target, { recursive: true });
+      return;
+    }
+    await this.#folderAbove(target);
+    const entry = await statusOf(target);
+    // It was looked at before: nothing is in it any more but folders.
+    if (entry?.isDirectory()) await removeEmpty(target);
+    await mkdir(dirname(target), { recursive: true });
+    const staged = this.#staged.get(target);
+    if (present?.unkept && entry) await this.#remove(target, present);
+    if (staged !== undefined) {
+      await renameOver(staged, target);
+      this.#staged.delete(target);
+    } else if (wanted.unkept) await move((await this.#largeSource(wanted.hash)) ?? '', target);
+    else if (wanted.mode !== undefined) await chmod(target, wanted.mode);
+  }
 }
 
-/** The folder, or the nearest one above it that exists. Its real place must lie in the project. */
-async function folderWithin(root: string, folder: string): Promise<string> {
-  for (let place = folder; ; place = dirname(place)) {
-    const real = await realpath(place).catch((error: unknown) => {
-      if (!isMissing(error)) throw error;
-      return undefined;
-    });
-    if (real === undefined && !(await statusOf(place))) continue;
-    if (real === undefined || !isInside(root, real))
-      throw new CheckpointSafetyError(`Path escapes project root: ${real ?? place}`);
-    return real;
+function hasSameContent(one: CheckpointFile, other: CheckpointFile | undefined): boolean {
+  return one.hash === other?.hash && one.link === other.link && !one.link;
+}
+
+/** Fails, and has removed nothing but empty folders, where something else is in it. */
+async function removeEmpty(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) await removeEmpty(join(folder, name));
+  await rmdir(folder);
+}
+
+/** Also to another disk. */
+async function move(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  try {
+    await renameOver(from, to);
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error;
+    const { atime, mtime } = await lstat(from);
+    await copyFile(from, to, constants.COPYFILE_FICLONE);
+    await utimes(to, atime, mtime);
+    await unlink(from);
   }
 }
 

@@ -1,0 +1,299 @@
+import { execFileSync } from 'node:child_process';
+import * as fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { isolateGit } from '../../../test/support/git-repository.ts';
+import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { Database } from '../database/database.ts';
+import { testDatabase } from '../database/test-database.ts';
+import { CheckpointManager } from './checkpoint-manager.ts';
+import { lostWithoutUndo } from './not-kept.ts';
+
+isolateGit();
+const SILENT = { dev() {}, info() {}, error() {} };
+/** A file that may not be read stops everybody but root. */
+const isRoot = process.getuid?.() === 0;
+
+let folder: string;
+let database: Database & Disposable;
+let manager: CheckpointManager;
+let number = 0;
+beforeAll(async () => {
+  folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'matrix-')));
+  vi.stubEnv('RERORUV_CONFIG_ROOT', join(folder, 'config'));
+  database = await testDatabase();
+  manager = new CheckpointManager(database, SILENT);
+});
+afterAll(() => {
+  database[Symbol.dispose]();
+  vi.unstubAllEnvs();
+  fs.rmSync(folder, { recursive: true, force: true });
+});
+
+/** A project's folder, with what an agent does in one. */
+class Place {
+  readonly path: string;
+  constructor(path: string) {
+    this.path = path;
+    fs.mkdirSync(path, { recursive: true });
+  }
+  at = (name: string): string => join(this.path, name);
+  write(name: string, text = name, mode?: number): void {
+    fs.mkdirSync(dirname(this.at(name)), { recursive: true });
+    fs.writeFileSync(this.at(name), text);
+    if (mode !== undefined) fs.chmodSync(this.at(name), mode);
+  }
+  /** It takes no room on the disk. */
+  writeLarge(name: string, text = 'x'): void {
+    this.write(name, text);
+    fs.truncateSync(this.at(name), 20 * 1024 ** 2);
+  }
+  remove(name: string): void {
+    fs.rmSync(this.at(name), { recursive: true, force: true });
+  }
+  move(from: string, to: string): void {
+    fs.renameSync(this.at(from), this.at(to));
+  }
+  link(name: string, target: string): void {
+    this.remove(name);
+    fs.symlinkSync(target, this.at(name));
+  }
+  git(...args: string[]): void {
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.test', ...args], {
+      cwd: this.path,
+      stdio: 'ignore',
+    });
+  }
+  commit(): void {
+    this.git('add', '-A');
+    this.git('commit', '-qm', 'x', '--allow-empty');
+  }
+}
+
+/** Kind, content and rights of all that lies below a folder. */
+function contentsOf(root: string): Record<string, string> {
+  const found: Record<string, string> = {};
+  const walk = (below: Buffer): void => {
+    for (const name of fs.readdirSync(Buffer.concat([Buffer.from(`${root}/`), below]), { encoding: 'buffer' })) {
+      if (below.length === 0 && name.toString() === '.git') continue;
+      const path = Buffer.concat([below, name]);
+      const full = Buffer.concat([Buffer.from(`${root}/`), path]);
+      const { mode } = fs.lstatSync(full);
+      if (fs.lstatSync(full).isSymbolicLink()) found[path.toString()] = `to ${fs.readlinkSync(full)}`;
+      else if (fs.lstatSync(full).isDirectory()) {
+        found[`${path.toString()}/`] = 'folder';
+        walk(Buffer.concat([path, Buffer.from('/')]));
+      } else found[path.toString()] = `${(mode & 0o777).toString(8)} ${fs.readFileSync(full, 'latin1').slice(0, 99)}`;
+    }
+  };
+  walk(Buffer.alloc(0));
+  return found;
+}
+
+interface Case {
+  name: string;
+  /** What was there before the turn. */
+  had(place: Place): void;
+  /** What the agent does in it. */
+  did(place: Place): void;
+  /** What is said to be lost. All else comes back. */
+  lost?: string[];
+  only?: 'git' | 'plain';
+}
+
+const changeAll = (name: string): Pick<Case, 'name' | 'had' | 'did'> => ({
+  name,
+  had(place) {
+    place.write(`${name}/a`);
+    place.write(`${name}/b`);
+  },
+  did(place) {
+    place.write(`${name}/a`, 'A');
+    place.remove(`${name}/b`);
+    place.write(`${name}/c`);
+  },
+});
+
+const CASES: Case[] = [
+  ...['src', '.config', 'ignored', 'node_modules', 'venv', 'out', 'dist', 'build', 'target', '.next'].map(changeAll),
+  { name: 'a binary file', had: (p) => p.write('a', 'a\0'), did: (p) => p.write('a', 'b\0') },
+  { name: 'a name with quotes', had: (p) => p.write('a "b"\nc', 'x'), did: (p) => p.write('a "b"\nc', 'y') },
+  { name: 'a new name', had: (p) => p.write('Readme.md'), did: (p) => p.move('Readme.md', 'README.md') },
+  { name: 'a file named build', had: (p) => p.write('build'), did: (p) => p.remove('build') },
+  { name: 'src/out', had: (p) => p.write('src/out/writer.ts'), did: (p) => p.remove('src/out') },
+  { name: 'a secret file', had: (p) => p.write('.env', 'KEY=1', 0o600), did: (p) => p.remove('.env') },
+  {
+    name: 'a name that is no UTF-8',
+    had: (p) => fs.writeFileSync(Buffer.concat([Buffer.from(p.at('caf')), Buffer.from([0xe9])]), 'x'),
+    did: (p) => fs.rmSync(Buffer.concat([Buffer.from(p.at('caf')), Buffer.from([0xe9])])),
+    lost: ['deleted caf\uFFFD: unreadable'],
+  },
+
+  {
+    name: 'a large file changed',
+    had: (p) => p.writeLarge('a.csv'),
+    did: (p) => p.writeLarge('a.csv', 'b'),
+    lost: ['modified a.csv: large'],
+  },
+  {
+    name: 'a large file deleted',
+    had: (p) => p.writeLarge('data/a.csv'),
+    did: (p) => p.remove('data'),
+    lost: ['deleted data/a.csv: large'],
+  },
+  {
+    name: 'a large file cut short',
+    had: (p) => p.writeLarge('a.csv'),
+    did: (p) => p.write('a.csv', 'short'),
+    lost: ['modified a.csv: large'],
+  },
+  { name: 'a large file created', had: (p) => p.write('a'), did: (p) => p.writeLarge('new/a.csv') },
+  { name: 'a large file moved', had: (p) => p.writeLarge('a.csv'), did: (p) => p.move('a.csv', 'b.csv') },
+  { name: 'a file that grew large', had: (p) => p.write('a.csv'), did: (p) => p.writeLarge('a.csv') },
+  {
+    name: 'what packages were installed',
+    had(place) {
+      place.write('package.json', '{}');
+      place.write('node_modules/left-pad/index.js');
+    },
+    did: (p) => p.remove('node_modules'),
+    lost: ['deleted node_modules/: made'],
+  },
+
+  { name: 'a link created', had: (p) => p.write('a'), did: (p) => p.link('link', 'a') },
+  { name: 'a link deleted', had: (p) => p.link('link', 'away'), did: (p) => p.remove('link') },
+  { name: 'a link led elsewhere', had: (p) => p.link('link', 'a'), did: (p) => p.link('link', 'b') },
+  {
+    name: 'a link that became a file',
+    had: (p) => p.link('link', 'a'),
+    did(place) {
+      place.remove('link');
+      place.write('link', 'a');
+    },
+  },
+  { name: 'a file that became a link', had: (p) => p.write('file', 'a'), did: (p) => p.link('file', 'a') },
+  {
+    name: 'a folder that became a link',
+    had(place) {
+      place.write('real/a', 'real');
+      place.write('folder/a');
+    },
+    did: (p) => p.link('folder', 'real'),
+  },
+  {
+    name: 'a file that became a folder',
+    had: (p) => p.write('a'),
+    did(place) {
+      place.remove('a');
+      place.write('a/deep/inner');
+    },
+  },
+  {
+    name: 'a folder that became a file',
+    had: (p) => p.write('a/deep/inner'),
+    did(place) {
+      place.remove('a');
+      place.write('a');
+    },
+  },
+  { name: 'folders created', had: (p) => p.write('a'), did: (p) => p.write('new/deep/file') },
+  { name: 'an empty folder', had: (p) => fs.mkdirSync(p.at('empty')), did: (p) => p.remove('empty') },
+
+  { name: 'the right to run', had: (p) => p.write('a', 'x', 0o644), did: (p) => fs.chmodSync(p.at('a'), 0o755) },
+  { name: 'a script', had: (p) => p.write('run.sh', 'x', 0o755), did: (p) => p.remove('run.sh') },
+  {
+    name: 'a read-only file',
+    had: (p) => p.write('a', 'x', 0o444),
+    did(place) {
+      place.remove('a');
+      place.write('a', 'y', 0o444);
+    },
+  },
+  {
+    name: 'another repository within',
+    had(place) {
+      const inner = new Place(place.at('sub'));
+      inner.git('init', '-qb', 'main');
+      inner.write('a');
+      inner.commit();
+    },
+    did: (p) => p.remove('sub'),
+    lost: ['deleted sub/.git/: repository'],
+  },
+  {
+    name: 'what is ignored from now on',
+    only: 'git',
+    had: (p) => p.write('notes.md'),
+    did(place) {
+      place.write('.gitignore', 'notes.md\n');
+      place.remove('notes.md');
+    },
+  },
+  {
+    name: 'another branch',
+    only: 'git',
+    had(place) {
+      place.write('a');
+      place.commit();
+      place.git('checkout', '-qb', 'other');
+      place.write('a', 'A');
+      place.commit();
+      place.git('checkout', '-q', 'main');
+    },
+    did: (p) => p.git('checkout', '-q', 'other'),
+  },
+];
+
+describe.each(['git', 'plain'] as const)('what an agent did comes back, or is named as lost: %s', (kind) => {
+  test.each(CASES.filter(({ only }) => !only || only === kind))('$name', async ({ had, did, lost = [] }) => {
+    number += 1;
+    const place = new Place(join(folder, `p${number}`));
+    const at = { projectId: `p${number}`, threadId: 't', projectPath: place.path };
+    place.write('small', 'old');
+    if (kind === 'git') {
+      place.git('init', '-qb', 'main');
+      place.write('.gitignore', 'ignored/\n.env\nvenv/\ntarget/\n');
+    }
+    had(place);
+    if (kind === 'git') place.commit();
+    const before = contentsOf(place.path);
+    const running = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+    did(place);
+    place.write('small', 'new');
+    const after = contentsOf(place.path);
+    const done = await manager.completeTurn({ ...at, turnId: running.id, status: 'completed', options: {} });
+    expect(toldOf(done)).toEqual(lost);
+    // What is named afterwards could have been named before.
+    const paths = done.notKept?.filter(({ reason }) => reason !== 'made').map(({ path }) => path) ?? [];
+    expect(lostWithoutUndo(running.before, '').map(({ path }) => path)).toEqual(expect.arrayContaining(paths));
+
+    await manager.rollback(at.projectId, 't', done.id);
+    const isLost = (path: string) =>
+      done.notKept?.some((each) => path.startsWith(each.path) || (path.endsWith('/') && each.path.startsWith(path)));
+    const rest = (all: Record<string, string>) =>
+      Object.fromEntries(Object.entries(all).filter(([path]) => !isLost(path)));
+    expect(rest(contentsOf(place.path))).toEqual(rest(before));
+    await manager.redoPaths(
+      at.projectId,
+      't',
+      done.id,
+      done.changes.map(({ path }) => path),
+    );
+    expect(contentsOf(place.path)).toEqual(after);
+  });
+});
+
+const toldOf = ({ notKept = [] }: TurnCheckpoint): string[] =>
+  notKept.map(({ kind, path, reason }) => `${kind} ${path}: ${reason}`);
+
+test.skipIf(isRoot)('a file that nobody may read', async () => {
+  const place = new Place(join(folder, 'closed'));
+  place.write('a', 'x', 0);
+  const at = { projectId: 'closed', threadId: 't', projectPath: place.path };
+  const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+  place.remove('a');
+  expect(toldOf(await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} }))).toEqual([
+    'deleted a: unreadable',
+  ]);
+});

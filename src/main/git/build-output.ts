@@ -1,0 +1,135 @@
+import { globMatcher } from '../../lib/glob-matcher.ts';
+
+/** How the folders of a project are looked at. All paths are absolute. */
+export interface FolderFiles {
+  /** The names in a folder, as far as they can be read. */
+  list(folder: string): readonly string[];
+  /** The text of a small file; nothing when it can't be read. */
+  read(path: string): string | undefined;
+}
+
+/** Programs alone give files such endings and names, and make them again. */
+const MADE_FILE = /\.(?:py[co]|class|l?o|tsbuildinfo|gc(?:da|no))$|^(?:\.DS_Store|Thumbs\.db|\.eslintcache)$/;
+/** The same of folders, in which nothing but copies lies. */
+const CACHE_FOLDER =
+  /^(?:__pycache__|\.(?:pytest|mypy|ruff)_cache|\.tox|\.nox|\.deps|\.libs|CMakeFiles|autom4te\.cache|.+\.egg-info)$/;
+/** Folders that packages are installed into, or a web tool writes to, where the description of the packages lies beside them. */
+const PACKAGE_FOLDER =
+  /^(?:node_modules|bower_components|\.(?:next|nuxt|output|svelte-kit|turbo|parcel-cache|vite|astro|angular|docusaurus|expo))$/;
+const PACKAGE_DESCRIPTION = /^(?:package|bower|deno)\.jsonc?$/;
+/** People use such names, too: only what git ignores where something is built counts. */
+const OUTPUT =
+  /^(?:dist|build|out|target|bin|obj|tmp|logs?|htmlcov|coverage(?:\.\w+)?|\.coverage|\.gradle|storybook-static|.+\.log)$/;
+const BUILD_DESCRIPTION =
+  /^(?:package\.json|deno\.jsonc?|tsconfig\.json|(?:GNU)?[Mm]akefile|CMakeLists\.txt|meson\.build|configure(?:\.ac)?|Cargo\.toml|go\.mod|pom\.xml|build\.(?:gradle(?:\.kts)?|sbt|xml|zig)|pyproject\.toml|setup\.(?:py|cfg)|Gemfile|Rakefile|composer\.json|mix\.exs|pubspec\.yaml|Package\.swift|MODULE\.bazel|WORKSPACE|justfile|.+\.(?:sln|csproj|fsproj|cabal|gemspec))$/;
+
+/** What the program that made a folder leaves in it, unless such names say that sources lie there as well. */
+const MARKS: ReadonlyMap<string, RegExp | undefined> = new Map([
+  ['CACHEDIR.TAG', undefined],
+  ['CMakeCache.txt', /^CMakeLists\.txt$/],
+  ['meson-info', /^meson\.build$/],
+  // Some make the environment of a program right in its folder.
+  ['pyvenv.cfg', /^(?!(?:bin|include|lib|lib64|share|Scripts|Include|Lib|pyvenv\.cfg|\.gitignore|\.lock)$)/],
+  ['.package-lock.json', undefined],
+  ['.yarn-integrity', undefined],
+  ['.modules.yaml', undefined],
+]);
+
+/** By the names in a folder: whether a build, an installation or a test has made it, and would do so again. */
+export function hasMakersMark(names: readonly string[]): boolean {
+  return names.some((mark) => {
+    if (!MARKS.has(mark)) return false;
+    const sources = MARKS.get(mark);
+    return !names.some((name) => sources?.test(name));
+  });
+}
+
+/**
+ * Tells what of a project builds, installations and tests have made, and would make again, from what people did: by what only
+ * programs write, and by what it was made from or left by its maker. In doubt it is somebody's work. Paths are relative to the root.
+ */
+export class BuildOutput {
+  readonly #root: string;
+  readonly #files: FolderFiles;
+  readonly #names = new Map<string, readonly string[]>();
+  readonly #ignored = new Map<string, (path: string, name: string) => boolean | undefined>();
+
+  constructor(root: string, files: FolderFiles) {
+    this.#root = root;
+    this.#files = files;
+  }
+
+  /** A path that isn't there yet counts, too. */
+  isMade(path: string): boolean {
+    const names = path.split('/').filter(Boolean);
+    return names.some((name, index) => {
+      const place = names.slice(0, index + 1).join('/');
+      const isLast = index === names.length - 1;
+      return this.isMadeByName(place) || (isLast && MADE_FILE.test(name)) || hasMakersMark(this.#list(place));
+    });
+  }
+
+  isMadeFile(name: string): boolean {
+    return MADE_FILE.test(name);
+  }
+
+  isCache(name: string): boolean {
+    return CACHE_FOLDER.test(name);
+  }
+
+  /** Without a look into it. */
+  isMadeByName(path: string): boolean {
+    const [folder, name] = split(path);
+    if (CACHE_FOLDER.test(name)) return true;
+    if (PACKAGE_FOLDER.test(name)) return this.#list(folder).some((each) => PACKAGE_DESCRIPTION.test(each));
+    return OUTPUT.test(name) && this.#isIgnored(path, name) && this.#isBuiltAround(folder);
+  }
+
+  #list(folder: string): readonly string[] {
+    const known = this.#names.get(folder) ?? this.#files.list(`${this.#root}/${folder}`);
+    this.#names.set(folder, known);
+    return known;
+  }
+
+  #isBuiltAround(folder: string): boolean {
+    return (
+      this.#list(folder).some((name) => BUILD_DESCRIPTION.test(name)) ||
+      (folder !== '' && this.#isBuiltAround(split(folder)[0]))
+    );
+  }
+
+  /** The nearest file with a rule for it decides, in it the last one. */
+  #isIgnored(path: string, name: string): boolean {
+    for (let [folder] = split(path); ; [folder] = split(folder)) {
+      const answer = this.#rulesOf(folder)(folder === '' ? path : path.slice(folder.length + 1), name);
+      if (answer !== undefined || folder === '') return answer === true;
+    }
+  }
+
+  #rulesOf(folder: string): (path: string, name: string) => boolean | undefined {
+    const known = this.#ignored.get(folder);
+    if (known) return known;
+    const text = this.#files.read(`${this.#root}/${folder === '' ? '' : `${folder}/`}.gitignore`) ?? '';
+    const rules = text.split('\n').flatMap((line) => {
+      const rule = line
+        .trim()
+        .replace(/^!/, '')
+        .replace(/\/(?:\*{1,2})?$/, '');
+      if (rule === '' || rule.startsWith('#')) return [];
+      return {
+        matches: globMatcher(rule.replace(/^\//, '')),
+        isWhole: rule.includes('/'),
+        ignores: !line.startsWith('!'),
+      };
+    });
+    const answer = (path: string, name: string) =>
+      rules.findLast(({ matches, isWhole }) => matches(isWhole ? path : name))?.ignores;
+    this.#ignored.set(folder, answer);
+    return answer;
+  }
+}
+
+function split(path: string): [folder: string, name: string] {
+  const end = path.lastIndexOf('/');
+  return [path.slice(0, Math.max(end, 0)), path.slice(end + 1)];
+}
