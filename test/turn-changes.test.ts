@@ -89,3 +89,43 @@ test('what a turn did before a usage limit can be undone, and nothing else goes 
   await changed.getByText('2 files, undone').waitFor();
   expect(readdirSync(folder).filter((name) => name.endsWith('.txt'))).toEqual(['draft.txt', 'plan.txt']);
 });
+
+test('an undo says whose work goes with it, and an old version comes back over a later one that is kept', async () => {
+  await using work = await AgentAtWork.start('TDL Pi');
+  const { app, page, folder, model, home } = work;
+  const [chapter, notes] = ['chapter.md', 'notes.md'].map((name) => join(folder, name)) as [string, string];
+  writeFileSync(chapter, 'First version');
+  writeFileSync(notes, 'Notes');
+  const write = (path: string, content: string) => ({ tool: 'write', input: { path, content } });
+  const go = join(home.folder, 'go');
+  await work.ask(
+    'Rewrite the chapter',
+    write('chapter.md', 'Second version'),
+    write('notes.md', 'Notes on it'),
+    { run: `until [ -e ${go} ]; do sleep 0.1; done` },
+    write('notes.md', 'Notes, checked'),
+    { text: 'The notes are fine.' },
+    { text: 'It is rewritten.' },
+  );
+  await expect.poll(() => readFileSync(notes, 'utf8'), { timeout: 30_000 }).toBe('Notes on it');
+  await page.getByRole('button', { name: 'New thread', exact: true }).click();
+  await say(page, 'Check the notes');
+  await work.answered('The notes are fine.');
+  writeFileSync(go, '');
+  await page.getByRole('button', { name: /Rewrite the chapter/ }).click();
+  await work.answered('It is rewritten.');
+  writeFileSync(chapter, 'Second version, with a line of mine');
+
+  await work.conversation.getByRole('button', { name: 'Undo this turn' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
+  await question.getByText('worked on notes.md, too').waitFor();
+  await question.getByText('chapter.md changed after this turn and stays as it is').waitFor();
+  await app.screenshot('undo-question');
+  await question.getByRole('button', { name: 'Bring the old version back anyway' }).click();
+  await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('First version');
+  await question.getByRole('button', { name: 'Undo 1 file' }).click();
+  await expect.poll(() => readFileSync(notes, 'utf8')).toBe('Notes');
+  await page.getByRole('tabpanel').getByRole('button', { name: 'chapter.md' }).click();
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Redo this file' }).click();
+  await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('Second version, with a line of mine');
+});
