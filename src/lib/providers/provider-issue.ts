@@ -86,21 +86,28 @@ const NETWORK_WORDS = [
   'offline',
 ];
 
+/** The provider answered, and will give the same answer again. */
+const LASTING_REFUSALS: readonly (number | undefined)[] = [400, 402, 404, 413, 422];
+/** Names of tools, fields and files say nothing of what failed. */
+const QUOTED_NAMES = /(?<!\w)(['"`])[^'"`]*\1(?!\w)/g;
+
 /** The kind of a failure by its words and HTTP status. The order decides where a text speaks of several. */
 export function classifyProviderIssue(text: string, statusCode?: number): AgentProviderIssueKind {
   const envelope = extractProviderErrorEnvelope(text);
   const message = plainWords(envelope.message);
   const type = plainWords(envelope.type ?? '');
   const says = (...words: string[]) => words.some((word) => message.includes(word));
+  const isRefused = LASTING_REFUSALS.includes(statusCode);
   if (OWN_FAILURES.some((words) => message.trimStart().startsWith(words))) return 'unknown';
-  if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit')))
+  if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused))
     return 'provider_unavailable';
   if (says(...QUOTA_WORDS)) return 'quota';
   if (statusCode === 429 || type.includes('rate limit') || says('rate limit', 'too many requests')) return 'rate_limit';
   if (statusCode === 401 || statusCode === 403 || says(...SIGN_IN_WORDS)) return 'authentication';
-  if (says('billing', 'credit', 'payment')) return 'billing';
+  if (statusCode === 402 || says('billing', 'credit', 'payment')) return 'billing';
   if ((statusCode ?? 0) >= 500 || says(...SERVER_WORDS)) return 'provider_unavailable';
-  return says(...NETWORK_WORDS) ? 'network' : 'unknown';
+  const unquoted = message.replace(QUOTED_NAMES, '');
+  return !isRefused && NETWORK_WORDS.some((word) => unquoted.includes(word)) ? 'network' : 'unknown';
 }
 
 const RESET_STAMP = /\bresets?\s+at\s+(\d{4}-\d{2}-\d{2}T[\d:.]+Z)/i;
@@ -131,10 +138,12 @@ const LIMIT_WORDS = [
   'limit exceeded',
 ];
 
+const REACHED = /\b(?:reached|exceeded|exhausted|hit|used up|too many)\b/i;
+
 /** Whether a whole answer is a harness's notice that a limit was reached, and not an answer about limits. */
 export function isUsageLimitNoticeText(text: string): boolean {
   const notice = text.trim();
-  if (notice === '' || notice.length > USAGE_LIMIT_NOTICE_MAX_LENGTH || FORMATTING.test(notice)) return false;
+  if (notice.length > USAGE_LIMIT_NOTICE_MAX_LENGTH || FORMATTING.test(notice) || !REACHED.test(notice)) return false;
   const lead = (notice.split(USAGE_LIMIT_NOTICE_SENTENCE_SPLIT, 1)[0] ?? '').trim().toLowerCase();
   return lead.length <= USAGE_LIMIT_NOTICE_LEAD_LENGTH && LIMIT_WORDS.some((words) => lead.includes(words));
 }
@@ -178,13 +187,17 @@ function statedReason(text: string): string {
 /** Many harnesses put it before the provider's words. */
 const STATED_STATUS = /^(?:[\w ]*error:?\s+)?([45]\d\d)\b/i;
 
-export interface KnownFailure extends Partial<Pick<ProviderIssue, 'kind' | 'statusCode' | 'retryAt'>> {
+export interface KnownFailure extends Partial<Pick<ProviderIssue, 'kind' | 'statusCode' | 'retryAt' | 'retryable'>> {
   /** Who was asked. */
   providerId?: string | undefined;
 }
 
 /** In the words of a driver that looked before it started. */
 const NOBODY_SIGNED_IN = 'sign-in required';
+
+/** A quota that has to be paid for opens no window again. */
+const isLasting = (kind: AgentProviderIssueKind, raw: string, statusCode?: number): boolean =>
+  kind === 'billing' || LASTING_REFUSALS.includes(statusCode) || (kind === 'quota' && /\bbilling\b/i.test(raw));
 
 /** The issue of a failure, alike for all harnesses: what follows from it must not depend on who tells it. */
 export function harnessFailureIssue(
@@ -194,10 +207,11 @@ export function harnessFailureIssue(
   known: KnownFailure = {},
 ): ProviderIssue {
   const raw = errorText(error);
-  const stated = Number(STATED_STATUS.exec(raw)?.[1]) || undefined;
-  const kind = known.kind ?? classifyProviderIssue(raw, known.statusCode ?? stated);
+  const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
+  const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
   const { message, rawError } = presentProviderError(raw);
-  const retryAt = known.retryAt ?? (isUsageResetWaitIssue({ kind }) ? parseUsageResetAt(raw) : undefined);
+  const resets = isUsageResetWaitIssue({ kind });
+  const retryAt = known.retryAt ?? (resets ? parseUsageResetAt(raw) : undefined);
   const refusal =
     isReroruvCustomProviderId(known.providerId ?? '') || isRefusedKey(raw)
       ? REFUSED_KEY_MESSAGE
@@ -209,8 +223,8 @@ export function harnessFailureIssue(
     message: kind === 'authentication' ? refusal : message,
     ...(kind === 'authentication' ? { rawError: raw.trim() } : rawError !== undefined && { rawError }),
     harnessId,
-    retryable: kind !== 'billing',
-    ...(known.statusCode !== undefined && { statusCode: known.statusCode }),
+    retryable: retryAt !== undefined || (!isLasting(kind, raw, statusCode) && (resets || known.retryable !== false)),
+    ...(statusCode !== undefined && { statusCode }),
     ...(retryAt !== undefined && { retryAt }),
   };
 }
@@ -227,6 +241,13 @@ export function failureOf(issue: ProviderIssue): { error: string; rawError?: str
 export function historyMirrorIssue(error: unknown, harnessId: string): ProviderIssue {
   const raw = errorText(error);
   return { kind: 'unknown', message: historyMirrorFailureMessage(raw), rawError: raw, harnessId, retryable: true };
+}
+
+const PASSING_KINDS: readonly AgentProviderIssueKind[] = ['network', 'provider_unavailable', 'quota', 'rate_limit'];
+
+/** Whether the same request can succeed after a while, without anybody's help. */
+export function passesByItself({ kind, retryable, retryAt }: ProviderIssue): boolean {
+  return retryable && kind !== 'authentication' && (retryAt !== undefined || PASSING_KINDS.includes(kind));
 }
 
 /** Whether waiting for a usage window to reset is all that helps. */

@@ -1,6 +1,7 @@
 import { classifyProviderIssue, harnessFailureIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentProviderIssueKind, ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { CLAUDE_HARNESS_ID } from './claude-messages.ts';
 
 /** Versions name the limit in many ways: "your session limit", "your 5-hour limit". One on spending does not reset by itself. */
@@ -32,10 +33,10 @@ export function claudeSessionLimitIssue(
 }
 
 /** The issue of a failed turn; nothing for a text that tells no kind. */
-export function claudeResultIssue(error: string | undefined): ProviderIssue | undefined {
+export function claudeResultIssue(error: string | undefined, statusCode?: number): ProviderIssue | undefined {
   if (!error) return undefined;
-  const issue = harnessFailureIssue(error, CLAUDE_HARNESS_ID, 'Claude Code');
-  return issue.kind === 'unknown' ? undefined : issue;
+  const issue = harnessFailureIssue(error, CLAUDE_HARNESS_ID, 'Claude Code', withoutAbsent({ statusCode }));
+  return issue.kind === 'unknown' && issue.statusCode === undefined ? undefined : issue;
 }
 
 /** The kind behind a request that the program tries again: most are passing faults and no exhausted limit. */
@@ -77,15 +78,9 @@ export function claudeApiRetryIssue(retry: {
   attempt?: number;
   delayMs: number;
 }): ProviderIssue {
-  const kind = claudeApiRetryKind(retry.error, retry.status);
-  return {
-    kind,
-    message: `${RETRY_MESSAGES[kind] ?? "Claude's service refused a request"}. Trying again.`,
-    harnessId: CLAUDE_HARNESS_ID,
-    retryable: true,
-    retryAt: Date.now() + retry.delayMs,
-    ...(retry.error !== undefined && { rawError: retry.error }),
-    ...(retry.status !== undefined && { statusCode: retry.status }),
-    ...(retry.attempt !== undefined && { attempt: retry.attempt }),
-  };
+  const { error: rawError, status: statusCode, attempt } = retry;
+  const kind = claudeApiRetryKind(rawError, statusCode);
+  const message = `${RETRY_MESSAGES[kind] ?? "Claude's service refused a request"}. Trying again.`;
+  const issue = harnessFailureIssue(message, CLAUDE_HARNESS_ID, 'Claude Code', withoutAbsent({ kind, statusCode }));
+  return withoutAbsent({ ...issue, message, rawError, attempt, retryAt: Date.now() + retry.delayMs });
 }

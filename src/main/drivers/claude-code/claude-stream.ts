@@ -526,10 +526,10 @@ const RESULT_FAILURES: Readonly<Record<string, string>> = {
 };
 
 function failureIssue(error: string, { rateLimits, apiError }: ClaudeTurn): ProviderIssue | undefined {
-  const known = claudeSessionLimitIssue(error, rateLimits) ?? claudeResultIssue(error);
-  if (known || !apiError || (apiError.kind === undefined && apiError.status === undefined)) return known;
+  const known = claudeSessionLimitIssue(error, rateLimits) ?? claudeResultIssue(error, apiError?.status);
+  if ((known && known.kind !== 'unknown') || !apiError) return known;
   const kind = claudeApiRetryKind(apiError.kind, apiError.status ?? 0);
-  return kind === 'unknown' ? undefined : issueOf(kind, error);
+  return kind === 'unknown' ? known : issueOf(kind, error);
 }
 
 // The transcript, from its end, where live traffic lands

@@ -33,4 +33,8 @@ test.each([
 test('an exhausted limit is told by its words alone, other failures by their kind', () => {
   expect(codexFailureIssue(undefined, 'You hit your USAGE LIMIT')).toMatchObject({ kind: 'quota', retryable: true });
   expect(codexFailureIssue({ codexErrorInfo: 'other' }, 'Something odd')).toBeUndefined();
+  expect(codexFailureIssue({ codexErrorInfo: 'badRequest' }, 'No such connection')).toMatchObject({
+    kind: 'unknown',
+    retryable: false,
+  });
 });

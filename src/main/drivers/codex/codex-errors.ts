@@ -21,6 +21,14 @@ const CONNECTION_FAILURES = [
   'responseStreamDisconnected',
   'responseTooManyFailedAttempts',
 ];
+/** What Codex calls its failures, as the status that a provider answers with. */
+const NAMED_STATUSES: Readonly<Record<string, number>> = {
+  badRequest: 400,
+  contextWindowExceeded: 413,
+  internalServerError: 500,
+  serverOverloaded: 503,
+  unauthorized: 401,
+};
 const RECOVERY_ACTIVITY: ReadonlySet<string> = new Set([
   'item/agentMessage/delta',
   'item/reasoning/textDelta',
@@ -74,30 +82,15 @@ export function codexRetryIssue(
   const info = error?.['codexErrorInfo'];
   const statusCode = codexStatusCode(info);
   const detail = (error && textOf(error, 'additionalDetails')) || rawError;
-  const kind = codexRetryIssueKind(info, detail, statusCode);
-  if (kind === 'authentication')
-    return { ...codexIssue(detail, withoutAbsent({ kind, statusCode, providerId })), retryable: false };
-  return {
-    kind,
-    message: RETRY_MESSAGES[kind] ?? 'Codex is retrying the provider request.',
-    rawError: detail,
-    harnessId: CODEX_HARNESS_ID,
-    retryable: true,
-    ...(statusCode !== undefined && { statusCode }),
-  };
+  const kind = codexIssueKind(info, detail, statusCode);
+  const issue = codexIssue(detail, withoutAbsent({ kind, statusCode, providerId }));
+  if (kind === 'authentication') return { ...issue, retryable: false };
+  return { ...issue, message: RETRY_MESSAGES[kind] ?? 'Codex is retrying the provider request.', rawError: detail };
 }
 
-export function codexRetryIssueKind(errorInfo: unknown, message: string, statusCode?: number): AgentProviderIssueKind {
-  switch (errorInfo) {
-    case 'usageLimitExceeded':
-      return 'quota';
-    case 'serverOverloaded':
-    case 'internalServerError':
-      return 'provider_unavailable';
-    case 'unauthorized':
-      return 'authentication';
-    default:
-  }
+function codexIssueKind(errorInfo: unknown, message: string, statusCode?: number): AgentProviderIssueKind {
+  if (errorInfo === 'usageLimitExceeded') return 'quota';
+  if (typeof errorInfo === 'string' && errorInfo in NAMED_STATUSES) return classifyProviderIssue('', statusCode);
   const kind = classifyProviderIssue(message, statusCode);
   if (kind !== 'unknown' && kind !== 'network') return kind;
   return isRecord(errorInfo) && CONNECTION_FAILURES.some((name) => name in errorInfo) ? 'network' : kind;
@@ -120,8 +113,8 @@ export function codexFailureIssue(
   if (limit) return limit;
   const info = error?.['codexErrorInfo'];
   const statusCode = codexStatusCode(info);
-  const kind = codexRetryIssueKind(info, message, statusCode);
-  if (kind === 'unknown') return undefined;
+  const kind = codexIssueKind(info, message, statusCode);
+  if (kind === 'unknown' && statusCode === undefined) return undefined;
   return codexIssue(message, withoutAbsent({ kind, statusCode, providerId }));
 }
 
@@ -151,6 +144,7 @@ export function isCodexRetryRecoveryActivity(method: string): boolean {
 }
 
 function codexStatusCode(errorInfo: unknown): number | undefined {
+  if (typeof errorInfo === 'string') return NAMED_STATUSES[errorInfo];
   if (!isRecord(errorInfo)) return undefined;
   return Object.values(errorInfo)
     .filter(isRecord)

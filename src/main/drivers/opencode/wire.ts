@@ -55,7 +55,10 @@ export function openCodeIssue(
   const raw = errorMessageOf(error) ?? fallback;
   const data = fieldsOf(error, 'data');
   const statusCode = numberOf(data, 'statusCode') ?? numberOf(fieldsOf(error), 'statusCode', 'status');
-  const issue = harnessFailureIssue(raw, OPENCODE_HARNESS_ID, 'OpenCode', withoutAbsent({ statusCode, providerId }));
+  const { isRetryable } = data;
+  const retryable = typeof isRetryable === 'boolean' ? isRetryable : undefined;
+  const known = withoutAbsent({ statusCode, providerId, retryable });
+  const issue = harnessFailureIssue(raw, OPENCODE_HARNESS_ID, 'OpenCode', known);
   // A stated reset counts for more than the next attempt.
   return withoutAbsent({ ...issue, ...overrides, retryAt: issue.retryAt ?? overrides.retryAt });
 }
