@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -14,10 +15,10 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-async function startWithProject(home: TestHome): Promise<RunningApp> {
+async function startWithProject(home: TestHome, environment: Record<string, string> = {}): Promise<RunningApp> {
   const app = await RunningApp.start(home, {
     dialogAnswers: [[home.makeFolder('ledger-api')]],
-    environment: model.claudeEnvironment,
+    environment: { ...model.claudeEnvironment, ...environment },
   });
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(app.page, 'Agent', 'Claude Code');
@@ -142,6 +143,41 @@ test('a question that was open when the app was killed stays in the conversation
   await conversation.getByText('I go on without it.').waitFor();
   await expect.poll(() => conversation.innerText()).toMatch(/Which archive\?\s+Yearly\s+Monthly[^]*I go on without it/);
   await app.screenshot('question-after-kill');
+});
+
+test('a card waits for whoever is there, and nobody says yes for somebody who is away', async () => {
+  using home = new TestHome();
+  const time = join(import.meta.dirname, 'support/passing-time.ts');
+  await using app = await startWithProject(home, { NODE_OPTIONS: `--import=${time}` });
+  const { page } = app;
+  const passAMinute = () => app.process.kill('SIGUSR2');
+  await page.evaluate(() => api.invoke('config:update', { questionTimeoutMs: 15_000 }));
+  const question = 'The tests need an empty database. Delete the one with your customers?';
+  const options = ['Yes, delete it', 'No, stop here'].map((label) => ({ label, description: '' }));
+  const questions = [{ question, header: 'Database', multiSelect: false, options }];
+  model.script({ tool: 'AskUserQuestion', input: { questions } }, { text: 'I leave it as it is.' });
+  await say(page, 'Run the tests');
+  const countdown = questionIn(page).getByText(/^Goes on without you in/);
+  await questionIn(page).getByText('after you leave').waitFor();
+  passAMinute();
+  await countdown.waitFor();
+  await app.screenshot('question-runs-out');
+  // Somebody who only looks around is there.
+  await page.mouse.move(300, 300);
+  await page.mouse.move(320, 340);
+  await questionIn(page).getByText('after you leave').waitFor();
+  passAMinute();
+  await countdown.waitFor();
+  await conversationIn(page).getByText('I leave it as it is.').waitFor();
+  expect(model.lastRequest.text).toContain("Nobody answered. Do nothing that can't be undone.");
+  expect(model.lastRequest.text).not.toContain(String.raw`=\"Yes, delete it`);
+  expect(await conversationIn(page).innerText()).toMatch(/Unanswered\s+The tests need .* Nobody answered/);
+
+  const call = page.getByRole('button', { name: /needs? you/i }).first();
+  await expect.poll(() => call.innerText()).toMatch(/^1\s+needs you/);
+  await app.screenshot('question-ran-out');
+  await conversationIn(page).getByRole('group', { name: 'Ran out' }).getByRole('button', { name: 'Dismiss' }).click();
+  await expect.poll(() => call.innerText()).toMatch(/Nobody needs you/);
 });
 
 test('a question and a request can be answered from another window', async () => {

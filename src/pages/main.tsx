@@ -9,6 +9,7 @@ import { App } from './app.tsx';
 import { FEATURES } from './features.ts';
 import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
+import { tellOfPresence } from './state/presence.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
 import { warmUp } from './warm-up.ts';
@@ -32,6 +33,7 @@ const workspace = new Workspace(api, FEATURES);
 for (const feature of FEATURES) feature.start?.(workspace);
 followCloseKey(workspace);
 followOpenedPaths(workspace);
+tellOfPresence(api);
 void workspace.load().then(() => warmUp(api));
 
 const root = document.getElementById('root');

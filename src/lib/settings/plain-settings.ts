@@ -14,6 +14,8 @@ import { amount, choice, flag, path, text } from './setting.ts';
 
 const MINUTE = 60_000;
 const MEGABYTE = 1_048_576;
+/** Stands for no end. No timer knows a longer time. */
+export const UNTIL_ANSWERED_MS = 2 ** 31 - 1;
 const minutes = (...amounts: number[]): number[] => amounts.map((each) => each * MINUTE);
 
 /** When a model that nobody uses leaves the memory. */
@@ -177,11 +179,17 @@ export const PLAIN_SETTINGS = {
 
   questionTimeoutMs: amount(
     5 * MINUTE,
-    { minimum: 15_000, maximum: 1_440 * MINUTE, steps: minutes(1, 5, 15, 30, 60, 240), unit: 'ms' },
+    {
+      minimum: 15_000,
+      maximum: UNTIL_ANSWERED_MS,
+      steps: [...minutes(1, 5, 15, 30, 60, 240), UNTIL_ANSWERED_MS],
+      unit: 'ms',
+      names: { [UNTIL_ANSWERED_MS]: 'Until I answer' },
+    },
     {
       name: 'A question waits',
-      note: 'Then a question gets the answer that the agent recommends, and a permission is refused. The time starts when you leave.',
-      also: 'timeout approval permission card',
+      note: 'Then a question gets the answer that the agent recommends, if it does, and a permission is refused. The time starts when you leave.',
+      also: 'timeout approval permission card never for ever',
       at: 'rules/questions',
     },
   ),

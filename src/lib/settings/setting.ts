@@ -51,6 +51,8 @@ export interface Amount extends Setting<number>, SettingText {
   /** What its page offers, in a unit that tells how it is written. */
   readonly steps: readonly number[];
   readonly unit: 'px' | 'share' | 'ms' | 'bytes' | 'days' | 'count';
+  /** Amounts that stand for something else. */
+  readonly names?: Readonly<Record<number, string>>;
 }
 
 export interface Text extends Setting<string>, SettingText {
@@ -81,7 +83,7 @@ export function choice<Value extends string>(
   return { kind: 'choice', choices, ...text, ...setting(fallback, (value) => assertEnum(value, values, quoted(text))) };
 }
 
-interface Range extends Pick<Amount, 'steps' | 'unit'> {
+interface Range extends Pick<Amount, 'steps' | 'unit' | 'names'> {
   minimum: number;
   maximum: number;
   /** Brought to the nearer bound when it is read, in place of the default. */

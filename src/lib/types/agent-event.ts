@@ -210,6 +210,20 @@ export interface ImageDescriptorResolvedEvent {
   action: ImageDescriptorAction;
 }
 
+/** A card's time has begun to run, or holds because somebody is there. */
+export interface CardDeadlineEvent {
+  type: 'card.deadline';
+  sessionId: string;
+  requestId: string;
+  /** Absent while it holds. */
+  expiresAt?: number;
+}
+
+/** For the other instances, whose cards wait for the same person. */
+export interface UserActiveEvent {
+  type: 'user.active';
+}
+
 /** What reaches the windows: the drivers' events and the engine's own. */
 export type EngineEvent =
   | AgentEvent
@@ -220,4 +234,6 @@ export type EngineEvent =
   | ImageDescriptorErrorEvent
   | ImageDescriptorResolvedEvent
   | ProviderCatalogUpdatedEvent
+  | CardDeadlineEvent
+  | UserActiveEvent
   | PlanningEvent;

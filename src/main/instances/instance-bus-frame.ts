@@ -34,7 +34,7 @@ type BusFrame =
   | { kind: 'agent'; remote: RemoteAgentEvent }
   | { kind: 'threads'; from: number; seq: number; batch: ThreadChangeBatch };
 
-/** Only what paints a conversation crosses: another instance can't answer for a session it does not run. */
+/** What paints a conversation crosses, and that the person is there: another instance can't answer for a session it does not run. */
 const RENDER_ONLY = new Set<string>([
   'message.part.updated',
   'message.part.delta',
@@ -50,6 +50,7 @@ const RENDER_ONLY = new Set<string>([
   'thread.error',
   'checkpoint.updated',
   'checkpoint.liveUpdated',
+  'user.active',
 ] satisfies EngineEvent['type'][]);
 
 export function isRemoteRenderEvent(event: unknown): event is EngineEvent {

@@ -1,3 +1,4 @@
+import { UNTIL_ANSWERED_MS } from '../../lib/settings/plain-settings.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { clock, wait } from '../ui/times.ts';
@@ -15,6 +16,7 @@ export function Deadline({ expiresAt, end }: { expiresAt: number | undefined; en
         {end} in {clock(expiresAt - now)}
       </span>
     );
+  if (timeout >= UNTIL_ANSWERED_MS) return null;
   return (
     timeout > 0 && (
       <span className="fact">

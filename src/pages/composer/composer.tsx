@@ -19,7 +19,6 @@ import { TurnPickers } from './turn-pickers.tsx';
 import { useAttaching } from './use-attaching.ts';
 import { Slot } from '../ui/slot.tsx';
 
-const ACTIVITY_MS = 5_000;
 const AttachedComments = later(async () => (await import('./attached-comments.tsx')).AttachedComments);
 
 /** What commands do with the composer. */
@@ -40,7 +39,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const keys = useKeys();
   const offers = useStore(catalogs.list);
   const installed = useStore(harnesses.rows);
-  const toldAt = useRef(0);
   const spoken = useSelected(workspace.spoken, (now) => (now?.threadId === thread.id ? now : null));
   const onlyNext = takesNoWords(thread);
   const busy = isThreadBusyStatus(thread.status);
@@ -65,9 +63,6 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
       text,
       ...(reference && { references: [...(draft.references ?? []), reference] }),
     });
-    if (Date.now() - toldAt.current < ACTIVITY_MS) return;
-    toldAt.current = Date.now();
-    api.send('agent:noteUserActivity');
   };
   const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (path) =>
     write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {

@@ -56,7 +56,7 @@ function Field({ id, row }: { id: string; row: PlainSetting }) {
       const value = row.read(config[id]);
       const choices = [...new Set([...row.steps, value])]
         .sort((a, b) => a - b)
-        .map((step) => ({ value: step, label: WRITTEN[row.unit](step) }));
+        .map((step) => ({ value: step, label: row.names?.[step] ?? WRITTEN[row.unit](step) }));
       return (
         <Setting name={name} note={note}>
           <Pick {...shown} choices={choices} value={value} />

@@ -2,6 +2,7 @@ import type { EngineEvent, PermissionRequest } from '../../lib/types/agent-event
 import type { ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
 
 /** One thing an agent waits for. */
 export type WaitingCard =
@@ -46,4 +47,10 @@ function isPermissionRequest(value: unknown): value is PermissionRequest {
 
 export function isEngineEvent(value: unknown): value is EngineEvent {
   return isRecord(value) && typeof value.type === 'string';
+}
+
+export function withDeadline(card: WaitingCard, expiresAt: number | undefined): WaitingCard {
+  if (card.kind === 'question') return { ...card, request: withoutAbsent({ ...card.request, expiresAt }) };
+  if (card.kind !== 'permission' || !card.request.policy) return card;
+  return { ...card, request: { ...card.request, policy: withoutAbsent({ ...card.request.policy, expiresAt }) } };
 }

@@ -446,8 +446,6 @@ export const threadsInNeed = (all: ThreadMap): Thread[] =>
     return need !== undefined && !(lead && isThreadBusyStatus(lead.status));
   });
 
-export const countWaiting = (all: ThreadMap): number => threadsInNeed(all).length;
-
 /** Whether there are conversations without a project. */
 export function hasChats(all: ThreadMap): boolean {
   return [...all.values()].some((thread) => thread.projectId === INBOX_PROJECT_ID);

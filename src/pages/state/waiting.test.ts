@@ -3,7 +3,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
-import { countWaiting, type ThreadMap, type Threads } from './threads.ts';
+import { threadsInNeed, type ThreadMap, type Threads } from './threads.ts';
 import { Waiting, waitingThreads } from './waiting.ts';
 
 test('an agent that stands still comes first, then what can be read later, each the longest wait first', () => {
@@ -22,7 +22,7 @@ test('an agent that stands still comes first, then what can be read later, each 
 test('a worker that was cut short calls for the user only once its lead rests', () => {
   const worker = { id: 'w', status: 'interrupted', assignmentRole: 'worker', coordinatorThreadId: 'lead', read: false };
   const calling = (status: Thread['status']) =>
-    countWaiting(new Map([worker, { id: 'lead', status }].map((each) => [each.id, each as Thread])));
+    threadsInNeed(new Map([worker, { id: 'lead', status }].map((each) => [each.id, each as Thread]))).length;
   expect([calling('executing'), calling('completed')]).toEqual([0, 1]);
 });
 

@@ -1,5 +1,7 @@
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { CardDeadlineEvent } from '../../lib/types/agent-event.ts';
+import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
 import type { ImageDescriptorAction, ImageDescriptorCard } from '../../lib/types/tools/image-descriptor.ts';
 import type { PermissionReply } from '../../lib/types/permission.ts';
 import type { Thread, ThreadModelSelection } from '../../lib/types/thread.ts';
@@ -12,6 +14,7 @@ import {
   readPermissions,
   readPictureCards,
   readQuestionCards,
+  withDeadline,
   type WaitingCard,
 } from './cards.ts';
 import type { Notices } from './notices.ts';
@@ -25,6 +28,8 @@ export class Waiting {
   readonly cards = new Store<CardMap>(new Map());
   /** Threads whose answer is on its way to the agent, which may work on another machine. */
   readonly answered = new Store<ReadonlySet<string>>(new Set());
+  /** Cards that ran out, and that the person has not looked at yet. */
+  readonly ranOut = new Store<readonly AutoAnswer[]>([]);
   readonly #api: PageApi;
   readonly #notices: Notices;
   readonly #threads: Threads;
@@ -47,6 +52,9 @@ export class Waiting {
         case 'question.asked':
         case 'imageDescriptor.error':
           this.#readSession(event.sessionId);
+          break;
+        case 'card.deadline':
+          this.#noteDeadline(event);
       }
     });
   }
@@ -193,6 +201,14 @@ export class Waiting {
     return [...own, ...items.flatMap((item) => (item.threadId === id && 'question' in item ? [item.question] : []))];
   }
 
+  #noteDeadline({ requestId, expiresAt }: CardDeadlineEvent): void {
+    for (const [threadId, cards] of this.cards.get())
+      if (cards.some(({ id }) => id === requestId))
+        this.#change(threadId, () =>
+          cards.map((card) => (card.id === requestId ? withDeadline(card, expiresAt) : card)),
+        );
+  }
+
   #drop(requestId: string): void {
     for (const [threadId, cards] of this.cards.get()) {
       if (cards.some((card) => card.id === requestId))
@@ -217,6 +233,12 @@ export function waitingThreads(threads: ThreadMap, cards: CardMap): Thread[] {
   const since = (thread: Thread) => waitingSince(thread, cards.get(thread.id) ?? []);
   const rests = (thread: Thread) => Number(needOf(thread) !== 'answer');
   return threadsInNeed(threads).sort((a, b) => rests(a) - rests(b) || since(a) - since(b));
+}
+
+/** Where the call leads: to those, and then to where a card ran out. */
+export function callingThreads(threads: ThreadMap, cards: CardMap, ranOut: readonly AutoAnswer[]): Thread[] {
+  const missed = ranOut.flatMap(({ threadId }) => threads.get(threadId) ?? []);
+  return [...new Set([...waitingThreads(threads, cards), ...missed])];
 }
 
 export function waitingSince(thread: Thread, cards: readonly WaitingCard[]): number {

@@ -37,7 +37,7 @@ import { once, Store } from './store.ts';
 import type { ThreadHit } from './thread-search.ts';
 import { isUntouched, Threads } from './threads.ts';
 import { UnreadMessages } from './unread-messages.ts';
-import { Waiting, waitingThreads } from './waiting.ts';
+import { callingThreads, Waiting } from './waiting.ts';
 import { WorkFolders } from '../files/work-folder.ts';
 import type { ComposerHandle } from '../composer/composer.tsx';
 import type { Feature, HandoffRunner } from '../feature.ts';
@@ -355,7 +355,8 @@ export class Workspace {
 
   /** Goes to the card below which somebody writes, then to the thread that has waited longest, or the next one after the open thread. */
   nextWaiting(): void {
-    const waiting = waitingThreads(this.threads.known.get(), this.waiting.cards.get());
+    const { cards, ranOut } = this.waiting;
+    const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
     if (!waiting.length) return;
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     const isPast = !asks(waiting[open]) || document.activeElement?.closest('.card');

@@ -1,6 +1,7 @@
 import { FolderPlus, MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
-import { countBusy, countWaiting, hasChats } from '../state/threads.ts';
+import { countBusy, hasChats } from '../state/threads.ts';
+import { callingThreads, type CardMap } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
@@ -12,9 +13,13 @@ import { ChatsSection } from './chats-section.tsx';
 import { ProjectSection } from './project-section.tsx';
 import { Slot } from '../ui/slot.tsx';
 
+/** Their order does not matter to a count. */
+const NO_CARDS: CardMap = new Map();
+
 export function ThreadsHead() {
   const workspace = useWorkspace();
-  const waiting = useSelected(workspace.threads.known, countWaiting);
+  const ranOut = useStore(workspace.waiting.ranOut);
+  const waiting = useSelected(workspace.threads.known, (all) => callingThreads(all, NO_CARDS, ranOut).length);
   const keys = useKeys();
   const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
   return (

@@ -12,7 +12,7 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dayAndTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
-import { describeRun, missedWords } from './run-words.ts';
+import { decisionOf, describeRun, missedWords } from './run-words.ts';
 import { unattendedOf } from './unattended.ts';
 
 const SHOWN = 5;
@@ -26,7 +26,7 @@ export function RailLists() {
   const pauses = useStore(workspace.pauses.all);
   const runs = useStore(unattended.runs);
   const missed = useStore(unattended.missed);
-  const answers = useStore(unattended.answers);
+  const answers = useStore(workspace.waiting.ranOut);
 
   const goingOn = [
     ...useStore(unattended.followUps).map((followUp) => ({
@@ -197,13 +197,6 @@ function Answered({ answer }: { answer: AutoAnswer }) {
       </Item>
     </LineWithActs>
   );
-}
-
-function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
-  const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
-  if (outcome === 'auto-answered') return `Answered with: ${picked}`;
-  if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
-  return `No answer in time: ${picked}`;
 }
 
 function FollowUp({ followUp }: { followUp: FollowUpNotice }) {

@@ -3,6 +3,7 @@ import { assistantResultText } from '../../lib/conversation/assistant-result.ts'
 import { failureInWords } from '../../lib/failure-words.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
+import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { plainWords } from '../state/plain-words.ts';
@@ -49,4 +50,12 @@ export function firstLine(text: string): string {
 
 export function missedWords({ reason }: MissedRun): string {
   return reason === 'app-closed' ? `Missed: ${APP_NAME} was closed` : 'Missed: the computer was asleep or busy';
+}
+
+/** What became of a card that ran out. */
+export function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
+  const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
+  if (outcome === 'auto-answered') return `Answered with: ${picked}`;
+  if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
+  return `No answer in time: ${picked}`;
 }

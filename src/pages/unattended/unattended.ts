@@ -11,8 +11,6 @@ class Unattended {
   /** Runs that ended and were not looked at, the latest first. */
   readonly runs = new Store<readonly BackgroundRun[]>([]);
   readonly missed = new Store<readonly MissedRun[]>([]);
-  /** Decided in the reader's place, and not dismissed. */
-  readonly answers = new Store<readonly AutoAnswer[]>([]);
   /** The next one first. */
   readonly followUps = new Store<readonly FollowUpNotice[]>([]);
   readonly #workspace: Workspace;
@@ -20,12 +18,24 @@ class Unattended {
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
-    const { api, threads } = workspace;
+    const { api, threads, navigation, waiting } = workspace;
     threads.all.subscribe(() => this.#noteReadRuns());
+    let openId = navigation.place.get().threadId;
+    // Whoever leaves a thread has looked at what stood there.
+    navigation.place.subscribe(() => {
+      const { threadId } = navigation.place.get();
+      if (threadId === openId) return;
+      for (const answer of waiting.ranOut.get()) if (answer.threadId === openId) void this.dismissAnswer(answer);
+      openId = threadId;
+    });
     api.on('assistant:backgroundRunsChanged', (runs) => this.#putRuns(runs));
     api.on('assistant:missedRunsChanged', (missed) => this.missed.set(missed));
     api.on('assistant:autoAnswersChanged', (answers) => this.#putAnswers(answers));
     api.on('followUps:changed', (followUps) => this.followUps.set(followUps));
+    api.invoke('assistant:listAutoAnswers').then(
+      (answers) => this.#putAnswers(answers),
+      () => undefined,
+    );
   }
 
   /** Asks once; from then on the app tells of every change. */
@@ -37,7 +47,6 @@ class Unattended {
     const ignore = () => undefined;
     api.invoke('assistant:listBackgroundRuns').then((runs) => this.#putRuns(runs), ignore);
     api.invoke('assistant:listMissedRuns').then((missed) => this.missed.set(missed), ignore);
-    api.invoke('assistant:listAutoAnswers').then((answers) => this.#putAnswers(answers), ignore);
     api.invoke('followUps:list').then((followUps) => this.followUps.set(followUps), ignore);
   }
 
@@ -87,7 +96,7 @@ class Unattended {
   }
 
   #putAnswers(answers: readonly AutoAnswer[]): void {
-    this.answers.set(answers.filter(({ dismissedAt }) => dismissedAt === undefined));
+    this.#workspace.waiting.ranOut.set(answers.filter(({ dismissedAt }) => dismissedAt === undefined));
   }
 
   #attempt<T>(work: () => Promise<T>): Promise<T | undefined> {

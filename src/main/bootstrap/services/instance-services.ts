@@ -21,6 +21,7 @@ import { ThreadTransferLock } from '../../instances/thread-transfer-lock.ts';
 import { bootDataGate } from '../boot-gate.ts';
 import type { BootstrapState } from '../boot-state.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
+import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 import { settleCardsLeft } from '../../chat/chat-engine/cards/cards-left.ts';
 import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
 import {
@@ -87,7 +88,10 @@ export function createInstanceServices({
     for (const { contents } of windows.all()) sendToRenderer(contents, 'agent:event', event);
   };
   instances.onLiveInstanceActivity(() => eventBus.retryPeers());
-  eventBus.onRemoteEvent(({ event }) => showEvent(event));
+  eventBus.onRemoteEvent(({ event }) => {
+    if (event.type === 'user.active') touchUserActivity(chatEngine);
+    else showEvent(event);
+  });
   instances.onCheckpointUpdated(showEvent);
   // Both roads end in the registry, which counts each batch once.
   instances.onLocalThreadChanged((batch) => eventBus.publishThreadChange(batch));

@@ -18,6 +18,7 @@ import type { StreamSlot } from './messages/chat-engine-turns-stream.ts';
 import type { PendingImageDescriptorDecision } from './media/image-descriptor-cards.ts';
 import type { IdleWaiter } from './turns/idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
+import type { Countdown } from './cards/card-timer.ts';
 import type { EngineServices } from './engine-services.ts';
 import type { ProviderCatalogSnapshot } from './providers/provider-catalog-snapshot.ts';
 import { TokenUsageAttributionRecorder } from './events/token-attribution.ts';
@@ -235,6 +236,8 @@ interface StartState {
   idleReaperTimer: ReturnType<typeof setInterval> | null;
   lastOrphanSweepAt: number;
   lastUserActivityAt: number;
+  /** Of the cards that wait for an answer. */
+  countdowns: Map<Countdown['card'], Countdown>;
   /** By their own id. */
   temporaryChats: Map<string, TemporaryChat>;
   temporaryChatDisplayMessages: Map<string, TemporaryChatDisplay>;
@@ -315,6 +318,7 @@ export function createEngineState(services: EngineServices): EngineState {
     idleReaperTimer: null,
     lastOrphanSweepAt: 0,
     lastUserActivityAt: 0,
+    countdowns: new Map(),
     temporaryChats: new Map(),
     temporaryChatDisplayMessages: new Map(),
     endedWatches: [],

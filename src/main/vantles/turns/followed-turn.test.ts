@@ -95,7 +95,7 @@ function follow(
       },
     },
     estimateCost: () => null,
-    patienceMs: async () => 60_000,
+    startCountdown: async () => {},
     judge: async (request) =>
       new PermissionPolicy({ projectRoot: '/srv/roof', mode: 'auto_review' }).evaluate(policyRequestOf(request)),
     allowForGood: async () => {},

@@ -55,7 +55,7 @@ export interface FollowedTurnParts {
   bindings: VantleTurnBindings;
   threads: Pick<ThreadManager, 'upsertMessages'>;
   estimateCost: EstimateModelCost;
-  patienceMs(): Promise<number>;
+  startCountdown: TurnCardsParts['startCountdown'];
   judge: TurnCardsParts['judge'];
   allowForGood: TurnCardsParts['allowForGood'];
   publish(event: AgentEvent): void;
@@ -111,7 +111,7 @@ export class FollowedTurn {
       write: (line) => parts.service.write(binding.vantleId, binding.runId, line),
       save: () => parts.bindings.write(binding),
       publish: parts.publish,
-      patienceMs: parts.patienceMs,
+      startCountdown: parts.startCountdown,
       judge: parts.judge,
       vantleName: parts.vantleName,
       allowForGood: parts.allowForGood,

@@ -6,6 +6,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
 import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts';
 import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
 import { unallowedPrograms } from '../../drivers/project-program-files.ts';
@@ -74,14 +75,14 @@ export class ProgramCards {
   /** A card that nobody answers in time is rejected. */
   async #ask(thread: Thread, request: PermissionRequest, signal: AbortSignal): Promise<PermissionReply> {
     const { id: requestId, sessionId } = request;
-    const { questionTimeoutMs } = await this.#engine.storage.getConfig();
     const { promise, resolve } = Promise.withResolvers<PermissionReply>();
-    const end = AbortSignal.any([signal, AbortSignal.timeout(questionTimeoutMs)]);
-    end.addEventListener('abort', () => resolve('reject'), { once: true });
-    if (end.aborted) return 'reject';
+    signal.addEventListener('abort', () => resolve('reject'), { once: true });
+    if (signal.aborted) return 'reject';
     const harnessId = thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
     this.#open.set(requestId, { thread, request, answer: resolve });
     this.#engine.units.turns.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
+    const refuse = (): void => resolve('reject');
+    startRequestCountdown(this.#engine, request, () => this.#open.has(requestId), refuse).catch(refuse);
     const reply = await promise;
     this.#open.delete(requestId);
     this.#engine.broadcast({ type: 'permission.replied', sessionId, requestId, reply });

@@ -8,9 +8,6 @@ import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts
 import { ClaudeInteractions } from '../../drivers/claude-code/claude-interactions.ts';
 import type { VantleTurnBinding } from './turn-binding.ts';
 
-/** As for cards of agents on this computer. */
-const DEFAULT_PATIENCE_MS = 300_000;
-
 export interface TurnCardsParts {
   /** Onto the standard input of the harness. */
   write(line: string): Promise<void>;
@@ -21,8 +18,12 @@ export interface TurnCardsParts {
   judge(request: PermissionRequest): Promise<PermissionDecision>;
   /** What the request names is not asked for again in this conversation. */
   allowForGood(request: PermissionRequest): Promise<void>;
-  /** How long a card waits for the user. */
-  patienceMs(): Promise<number>;
+  /** A card waits as long as those of agents on this computer. */
+  startCountdown(
+    request: PermissionRequest,
+    isCurrent: () => boolean,
+    expire: (timeoutMs: number) => void,
+  ): Promise<void>;
   vantleName(): Promise<string>;
 }
 
@@ -34,7 +35,6 @@ export class TurnCards {
   readonly #unjudged = new Map<string, PermissionRequest>();
   readonly #permissions = new Map<string, PermissionRequest>();
   readonly #questions = new Map<string, PendingQuestionRequest>();
-  readonly #deadlines = new Map<string, NodeJS.Timeout>();
   /** Their answer is on its way. */
   readonly #settling = new Set<string>();
 
@@ -94,9 +94,15 @@ export class TurnCards {
 
   #raisePermission(permission: PermissionRequest): void {
     this.#permissions.set(permission.id, permission);
-    this.#startCountdown(permission.id).catch((error: unknown) =>
-      Logger.error('A card of a Vantle has no deadline:', error),
-    );
+    const isCurrent = (): boolean => this.#permissions.get(permission.id) === permission;
+    const expire = (timeoutMs: number): void => {
+      this.settlePermission(permission.id, 'reject', expiryMessage(timeoutMs)).catch((error: unknown) =>
+        Logger.error('An expired card of a Vantle could not be rejected:', error),
+      );
+    };
+    this.#parts
+      .startCountdown(permission, isCurrent, expire)
+      .catch((error: unknown) => Logger.error('A card of a Vantle has no deadline:', error));
     this.#parts.publish({ type: 'permission.asked', sessionId: this.#binding.session.id, permission });
   }
 
@@ -168,8 +174,6 @@ export class TurnCards {
 
   /** Nobody waits any longer. */
   close(): void {
-    for (const deadline of this.#deadlines.values()) clearTimeout(deadline);
-    this.#deadlines.clear();
     this.#unjudged.clear();
     this.#permissions.clear();
     this.#questions.clear();
@@ -189,30 +193,15 @@ export class TurnCards {
   }
 
   #forget(requestId: string): void {
-    clearTimeout(this.#deadlines.get(requestId));
-    this.#deadlines.delete(requestId);
     this.#unjudged.delete(requestId);
     this.#permissions.delete(requestId);
     this.#questions.delete(requestId);
   }
-
-  async #startCountdown(requestId: string): Promise<void> {
-    const wanted = await this.#parts.patienceMs();
-    if (!this.#permissions.has(requestId)) return;
-    const patienceMs = Number.isFinite(wanted) && wanted > 0 ? wanted : DEFAULT_PATIENCE_MS;
-    clearTimeout(this.#deadlines.get(requestId));
-    const expire = (): void => {
-      this.settlePermission(requestId, 'reject', expiryMessage(patienceMs)).catch((error: unknown) =>
-        Logger.error('An expired card of a Vantle could not be rejected:', error),
-      );
-    };
-    this.#deadlines.set(requestId, setTimeout(expire, patienceMs).unref());
-  }
 }
 
 /** A bare rejection would end the turn. */
-export function expiryMessage(patienceMs: number): string {
-  const minutes = Math.max(1, Math.round(patienceMs / 60_000));
+function expiryMessage(timeoutMs: number): string {
+  const minutes = Math.max(1, Math.round(timeoutMs / 60_000));
   return [
     `The permission card for this action was automatically rejected after ${minutes} minute${minutes === 1 ? '' : 's'} without an answer.`,
     'Do not retry that exact action.',

@@ -17,6 +17,7 @@ import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
+import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
@@ -317,7 +318,7 @@ export class VantleChat {
       bindings: this.#bindings,
       threads: engine.threadManager,
       estimateCost: engine.state.estimateModelCost,
-      patienceMs: async () => (await engine.storage.getConfig()).questionTimeoutMs,
+      startCountdown: (...card) => startRequestCountdown(engine, ...card),
       judge: (request) => engine.units.permissions.judgeRemote(record, request),
       allowForGood: (request) => engine.units.permissions.allowForGood({ session: record, request }),
       publish,

@@ -21,7 +21,11 @@ export const DidRow = memo(function DidRow({ did: { action, body = '', isUnatten
     .split('\n')
     .filter((line) => line.startsWith('   - '))
     .map((line) => line.slice(5));
-  const said = action.startsWith('Alternative for ') ? firstLine(body) : answers.join(', ');
+  const said = isUnattended
+    ? body.replace(/^\d+\. /gm, '').replace(/\s*\n[\s-]*/g, ' ')
+    : action.startsWith('Alternative for ')
+      ? firstLine(body)
+      : answers.join(', ');
   // Another conversation handed this one its work.
   const [, sender] = /^Task (from .+)/s.exec(action) ?? [];
   return (

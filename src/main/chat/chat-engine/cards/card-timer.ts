@@ -1,3 +1,5 @@
+import { UNTIL_ANSWERED_MS } from '../../../../lib/settings/plain-settings.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INACTIVITY_CHECK_INTERVAL_MS } from '../engine-limits.ts';
 
@@ -6,6 +8,9 @@ const USER_ACTIVITY_GRACE_MS = 60_000;
 
 export interface Countdown {
   card: { timer?: ReturnType<typeof setTimeout> };
+  /** As the pages know it. */
+  sessionId: string;
+  requestId: string;
   timeoutMs: number;
   /** False once the card was settled, cleared or replaced. */
   isCurrent(): boolean;
@@ -21,9 +26,18 @@ export function isUserActive({ state }: ChatEngine): boolean {
 }
 
 /** The user is there: the countdowns of open cards start anew. */
-export function touchUserActivity({ state, pendingQuestions, units }: ChatEngine): void {
+export function touchUserActivity({ state }: ChatEngine): void {
   state.lastUserActivityAt = Date.now();
-  for (const card of pendingQuestions.values()) units.questions.schedulePendingQuestion(card);
+  for (const [card, countdown] of state.countdowns) {
+    if (!countdown.isCurrent()) state.countdowns.delete(card);
+    else if (countdown.deadline() !== undefined) countdown.restart();
+  }
+}
+
+/** The user did something in one of this instance's windows. Their cards may wait in another. */
+export function noteUserActivity(host: ChatEngine): void {
+  touchUserActivity(host);
+  host.state.eventBus.publishAgentEvent({ type: 'user.active' });
 }
 
 /**
@@ -31,26 +45,58 @@ export function touchUserActivity({ state, pendingQuestions, units }: ChatEngine
  * abandoned card gets its whole time from then on. The timer never keeps the process alive.
  */
 export function startCountdown(host: ChatEngine, countdown: Countdown): void {
-  const { card } = countdown;
+  const { card, sessionId, requestId, timeoutMs } = countdown;
   stopCountdown(card);
   if (!countdown.isCurrent()) return;
+  host.state.countdowns.set(card, countdown);
+  const setDeadline = (expiresAt: number | undefined): void => {
+    if (countdown.deadline() === expiresAt) return;
+    countdown.setDeadline(expiresAt);
+    host.broadcast({ type: 'card.deadline', sessionId, requestId, ...(expiresAt !== undefined && { expiresAt }) });
+  };
+  if (timeoutMs >= UNTIL_ANSWERED_MS) return setDeadline(undefined);
   if (isUserActive(host)) {
-    countdown.setDeadline(undefined);
+    setDeadline(undefined);
     card.timer = setTimeout(() => countdown.restart(), INACTIVITY_CHECK_INTERVAL_MS).unref();
     return;
   }
-  const deadline = countdown.deadline() ?? Date.now() + countdown.timeoutMs;
-  countdown.setDeadline(deadline);
+  const deadline = countdown.deadline() ?? Date.now() + timeoutMs;
+  setDeadline(deadline);
   card.timer = setTimeout(
     () => {
       card.timer = undefined;
       if (!countdown.isCurrent()) return;
-      if (!isUserActive(host)) return countdown.expire();
-      countdown.setDeadline(undefined);
-      countdown.restart();
+      if (isUserActive(host)) countdown.restart();
+      else countdown.expire();
     },
     Math.max(0, deadline - Date.now()),
   ).unref();
+}
+
+/** For a permission that waits outside the engine's own cards. */
+export async function startRequestCountdown(
+  host: ChatEngine,
+  request: PermissionRequest,
+  isCurrent: () => boolean,
+  expire: (timeoutMs: number) => void,
+): Promise<void> {
+  const { questionTimeoutMs: timeoutMs } = await host.storage.getConfig();
+  const card = {};
+  const start = (): void =>
+    startCountdown(host, {
+      card,
+      sessionId: request.sessionId,
+      requestId: request.id,
+      timeoutMs,
+      isCurrent,
+      deadline: () => request.policy?.expiresAt,
+      setDeadline: (expiresAt) => {
+        if (request.policy) request.policy = { ...request.policy, expiresAt };
+      },
+      restart: start,
+      expire: () => expire(timeoutMs),
+    });
+  start();
 }
 
 export function stopCountdown(card: Countdown['card']): void {

@@ -413,6 +413,8 @@ export class ChatEnginePermissions extends EngineUnit {
     const timeoutMs = await this.#cardTimeoutMs();
     startCountdown(this.host, {
       card,
+      sessionId: card.request.sessionId,
+      requestId: card.request.id,
       timeoutMs,
       isCurrent: () => this.#isCurrent(card) && !card.settling,
       deadline: () => card.expiresAt,

@@ -86,8 +86,11 @@ export class ChatEngineQuestions extends EngineUnit {
 
   /** Starts the countdown anew. */
   schedulePendingQuestion(card: PendingQuestion): void {
+    const { sessionId, requestId } = card.request;
     startCountdown(this.host, {
       card,
+      sessionId,
+      requestId,
       timeoutMs: card.timeoutMs,
       isCurrent: () => this.isCurrent(card) && !card.resolving,
       deadline: () => card.request.expiresAt,

@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
+import { UNTIL_ANSWERED_MS } from '../../../../lib/settings/plain-settings.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
+import { advanceClock } from '../test-clock.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { noteUserActivity } from './card-timer.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 
 const COLOUR: AgentQuestion = {
@@ -175,6 +178,40 @@ test('nobody decides for a person who is away', async () => {
   // Where the work goes on towards its goal alone, nobody is asked.
   engine.state.achievementOwnsDecisions = () => true;
   for (const [question, heard] of cases) expect(await ask(question)).toEqual(heard);
+});
+
+test('a card runs out only while nobody is there, tells when, and can wait for ever', async () => {
+  await using fixture = await app();
+  const { driver, engine, events } = fixture;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  try {
+    noteUserActivity(engine);
+    driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [COLOUR] });
+    const told = () => events.findLast((event) => event.type === 'card.deadline');
+    // Somebody reads for an hour.
+    for (let minute = 0; minute < 60; minute += 1) {
+      await advanceClock(50_000);
+      noteUserActivity(engine);
+    }
+    expect([driver.replies, told()]).toEqual([[], { type: 'card.deadline', sessionId: 's', requestId: 'q' }]);
+    await advanceClock(65_000);
+    expect(told()).toMatchObject({ requestId: 'q', expiresAt: expect.any(Number) });
+    noteUserActivity(engine);
+    expect(told()).toEqual({ type: 'card.deadline', sessionId: 's', requestId: 'q' });
+    await advanceClock(7 * 60_000);
+    expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]);
+
+    await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: UNTIL_ANSWERED_MS }));
+    driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'ever', questions: [COLOUR] });
+    const permission = { id: 'p', sessionId: 's', permission: 'bash', patterns: ['rm -r /'], metadata: {} };
+    driver.emit({ type: 'permission.asked', sessionId: 's', permission });
+    await advanceClock(60_000);
+    await advanceClock(30 * 24 * 3_600_000);
+    expect(driver.replies).toHaveLength(1);
+    expect([engine.pendingQuestions.size, engine.state.pendingPermissions.size]).toEqual([1, 1]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('an abandoned question is answered as recommended, a secret never as text', async () => {

@@ -31,7 +31,7 @@ import { validateMessageDetails, validatePrompt, validateUserMessageId } from '.
 import { activateBankedReset } from '../providers/account-reset.ts';
 import { replyImageDescriptor } from '../media/image-descriptor-cards.ts';
 import { refreshAccountUsage } from '../providers/account-usage-query.ts';
-import { touchUserActivity } from '../cards/card-timer.ts';
+import { noteUserActivity } from '../cards/card-timer.ts';
 import { listArtifacts, readPlanArtifact } from '../media/chat-engine-media-artifacts.ts';
 
 type Ipc = Pick<TrustedIpcMain, 'handle' | 'on'>;
@@ -153,7 +153,7 @@ export class ChatEngineChannels extends EngineUnit {
   #registerSessionChannels(ipc: Ipc): void {
     const { host } = this;
     const { processes } = host.units;
-    ipc.on('agent:noteUserActivity', () => touchUserActivity(host));
+    ipc.on('agent:noteUserActivity', () => noteUserActivity(host));
     ipc.handle('agent:warmThreadSession', (_event, ...ids) => warmThreadSession(host, ...threadIds(...ids)));
     ipc.handle('agent:getSessionStatus', (_event, ...ids) => host.getSessionStatus(...threadIds(...ids)));
     ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) =>
