@@ -110,7 +110,7 @@ test('a turn that was closed with the app waits until its user wants it to go on
   expect(model.lastRequest.text).toContain('Tell me a story');
 });
 
-test('a turn that lost its connection goes on when that is back', async () => {
+test('a turn that lost its connection goes on when that is back, also in the next run of the app', async () => {
   using home = new TestHome();
   const { port } = new URL(model.url);
   const road = createServer((socket) => {
@@ -120,11 +120,17 @@ test('a turn that lost its connection goes on when that is back', async () => {
   await once(road, 'listening');
   const address = road.address();
   if (typeof address !== 'object' || !address) throw new Error('No port');
+  const environment = { ...model.claudeEnvironment, ANTHROPIC_BASE_URL: `http://127.0.0.1:${address.port}` };
   writeFileSync(home.offlineMark, '');
-  await using app = await startWithProject(home, { ANTHROPIC_BASE_URL: `http://127.0.0.1:${address.port}` });
-  await say(app.page, 'Add up the totals');
-  await app.page.getByText('The connection was lost.', { exact: false }).first().waitFor({ timeout: 60_000 });
-  await app.screenshot('waits-for-connection');
+  {
+    await using app = await startWithProject(home, environment);
+    await say(app.page, 'Add up the totals');
+    await app.page.getByText('The turn waits until it is back.').first().waitFor({ timeout: 60_000 });
+    await app.screenshot('waits-for-connection');
+    expect(await app.stop()).toBe(0);
+  }
+  await using app = await RunningApp.start(home, { environment });
+  await app.page.getByText('The turn waits until it is back.').first().waitFor({ timeout: 60_000 });
   model.script({ text: 'The totals are right.' });
   rmSync(home.offlineMark);
   await conversationIn(app.page).getByText('The totals are right.').waitFor({ timeout: 60_000 });

@@ -130,6 +130,8 @@ test('waits outlive the app, and instances leave each other theirs', async () =>
   expect(JSON.parse(await readFile(join(root, FILE), 'utf8'))).toHaveLength(3);
 
   const next = scheduler();
+  // A window may ask before it has come to that.
+  expect([next.getPendingRetry('kept'), await next.findRetry('kept')]).toMatchObject([undefined, { resetAt: 5 }]);
   await next.loadPending();
   expect(next.listPending().map(({ sessionId }) => sessionId)).toEqual(['kept', 'far', 'own-too']);
   expect(next.getPendingRetry('kept')).toMatchObject({ ownerPid: process.pid, resetAt: 5, rawError: 'raw' });

@@ -78,6 +78,12 @@ export class RetrySchedulerService implements RetryScheduler {
     return this.pending.get(sessionId);
   }
 
+  async findRetry(sessionId: string): Promise<RetryRecord | undefined> {
+    await this.#store.flush();
+    const saved = this.pending.has(sessionId) ? [] : await this.#store.read().catch(() => []);
+    return this.pending.get(sessionId) ?? saved.find((record) => record.sessionId === sessionId);
+  }
+
   listPending(): RetryRecord[] {
     return [...this.pending.values()];
   }

@@ -17,6 +17,8 @@ export interface RetryRecord {
 /** Waits of turns that the app resumes by itself, kept across restarts. */
 export interface RetryScheduler {
   getPendingRetry(sessionId: string): RetryRecord | undefined;
+  /** Also one that only an earlier run of the app, or another instance, knows of. */
+  findRetry(sessionId: string): Promise<RetryRecord | undefined>;
   listPending(): RetryRecord[];
   track(record: RetryRecord): Promise<boolean>;
   clear(sessionId: string): void;

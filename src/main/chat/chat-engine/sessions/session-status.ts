@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
-import { classifyProviderIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionStatus } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -52,9 +52,10 @@ export async function getSessionStatus(
     return host.sessionStatuses.get(sessionId) ?? { state: 'idle' };
   }
   if (live?.state === 'waiting' || live?.state === 'error') return live;
-  const pending = retry?.getPendingRetry(sessionId);
-  if (pending) return { state: 'waiting', issue: retryIssue(pending) };
-  if (thread.status === 'working-paused') return restoredRetryWaitStatus(host, thread, threadId);
+  if (thread.status === 'working-paused') {
+    const pending = await retry?.findRetry(sessionId);
+    return pending ? { state: 'waiting', issue: retryIssue(pending) } : restoredRetryWaitStatus(host, thread, threadId);
+  }
   if (live?.state !== 'working') return live ?? null;
   const heardAt = host.sessionRegistry.get(sessionId)?.lastWorkEventAt;
   return { ...live, ...(heardAt !== undefined && { heardAt }) };
@@ -67,12 +68,11 @@ function restoredRetryWaitStatus(host: ChatEngine, thread: Thread, threadId: str
     threadId,
   );
   const error = row?.error.trim() ?? '';
-  const kind = classifyProviderIssue(error);
   const harnessId = thread.settings?.harnessId ?? thread.sessionHarnessId ?? 'unknown';
-  const issue: ProviderIssue =
-    error && isUsageResetWaitIssue({ kind })
-      ? { kind, message: error, rawError: error, harnessId, retryable: true }
-      : { kind: 'unknown', message: PAUSED_WITHOUT_RETRY, harnessId, retryable: true };
+  const { retryAt: _retryAt, ...told } = host.units['providers-accounts'].fallbackProviderIssue(harnessId, error);
+  const issue: ProviderIssue = isUsageResetWaitIssue(told)
+    ? told
+    : { kind: 'unknown', message: PAUSED_WITHOUT_RETRY, harnessId, retryable: true };
   return { state: 'waiting', issue };
 }
 
@@ -105,7 +105,7 @@ export function restoreWorkingThread(host: ChatEngine, sessionId: string): void 
   );
 }
 
-/** The user closed an error card; nothing runs again because of it. */
+/** The user closed an error card, or wants the thread to wait no more; nothing runs again because of it. */
 export async function dismissSessionError(
   host: ChatEngine,
   projectId: string,
@@ -117,7 +117,8 @@ export async function dismissSessionError(
   const thread = await host.threadManager.getThread(projectId, threadId);
   const session = sessionId === undefined ? thread?.sessionId : validateEntityId(sessionId, 'Session ID');
   if (session) {
-    if (host.sessionStatuses.get(session)?.state === 'error') host.sessionStatuses.delete(session);
+    const { state } = host.sessionStatuses.get(session) ?? {};
+    if (state === 'error' || thread?.status === 'working-paused') host.sessionStatuses.delete(session);
     forgetRetry(host, session);
     host.state.sessionWatchdogs.delete(session);
   }
