@@ -10,6 +10,7 @@ import { killTree } from '../base/process-tree-stop.ts';
 const MIN_SCAN_INTERVAL_MS = 2_000;
 /** A harness's way to the app's tools, which ends with it: nothing that an agent started. */
 const GATEWAY_SCRIPT = /[\\/]gateway-script\.[jt]s"?$/;
+const OTHER_SYSTEM = /\b(?:wsl|ssh)(?:\.exe)?\b/i;
 /** The process table tells ages in whole seconds. */
 const START_STEP_MS = 1_000;
 /** The scope of one that the user types in. */
@@ -142,6 +143,14 @@ export class AgentProcessService {
       ]),
     );
     return [...rows.values()].toSorted(byAge);
+  }
+
+  /** Undefined where that can't be seen: the harness serves many sessions, or works inside another system. */
+  async hasChildren(sessionId: string): Promise<boolean | undefined> {
+    await this.scan();
+    const { roots, tracked } = this.families.get(sessionId) ?? {};
+    const isSeen = roots?.size && ![...roots.values()].some(({ command }) => OTHER_SYSTEM.test(command));
+    return isSeen ? Boolean(tracked?.size) : undefined;
   }
 
   /** Whether something still runs that a thread's commands have left behind: these, which are over, or earlier ones. */

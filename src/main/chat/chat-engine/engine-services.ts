@@ -58,6 +58,8 @@ export interface AgentProcesses extends ProcessObserver {
   watchProcess(sessionId: string | undefined, pid: number, command: string, cwd: string, isListed?: boolean): void;
   claimSession(sessionId: string, projectId: string, threadId: string): void;
   list(projectId: string, threadId: string, refresh?: boolean): Promise<ThreadProcess[]>;
+  /** Whether anything still runs that the session's harness has started; undefined where that can't be seen. */
+  hasChildren(sessionId: string): Promise<boolean | undefined>;
   /** Whether something still runs that a thread's commands have left behind: these, which are over, or earlier ones. */
   hasLeftRunning(threadId: string, commands: readonly { from: number; to?: number }[]): Promise<boolean>;
   killProcess(projectId: string, threadId: string, pid: number, force?: boolean): Promise<void>;

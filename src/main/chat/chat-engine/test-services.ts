@@ -17,6 +17,7 @@ const homeAccount = async (harnessId: string, accountId?: string): Promise<Harne
 
 /** Nothing runs. */
 export const NO_PROCESSES: AgentProcesses = {
+  hasChildren: async () => undefined,
   watchProcess() {},
   claimSession() {},
   list: async () => [],

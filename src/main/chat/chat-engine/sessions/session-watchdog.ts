@@ -1,7 +1,7 @@
-import { classifyProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { SESSION_ACTIVITY_TIMEOUT_MS, SILENT_STALL_CEILING_MS, SILENT_WORK_GRACE_MS } from '../engine-limits.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
@@ -58,7 +58,9 @@ async function fireSessionWatchdog(host: ChatEngine, sessionId: string): Promise
   if (movedOn()) return;
   if (!issue) {
     if (sessionAwaitsUserInput(host, sessionId)) return extend('Session is waiting on the user; extending watchdog');
-    if (stalled) return failStalledSession(host, record, sessionId, silentMs);
+    const isWorking = stalled && (await runsCommand(host, record));
+    if (movedOn()) return;
+    if (stalled && !isWorking) return failStalledSession(host, record, sessionId, silentMs);
     return extend('Session remains silent without an explicit provider failure; preserving turn');
   }
 
@@ -83,6 +85,14 @@ async function fireSessionWatchdog(host: ChatEngine, sessionId: string): Promise
     }
   }
   await failWatchedSession(host, record, sessionId, issue);
+}
+
+/** A build may take hours without a word. Where its process can't be seen, a command that is open counts as alive. */
+async function runsCommand({ state }: ChatEngine, record: SessionRecord): Promise<boolean> {
+  if (!record.openUnboundedTools?.size) return false;
+  return (
+    isRemoteVantleId(record.activeTurnVantleId) || (await state.agentProcesses.hasChildren(record.sessionId)) !== false
+  );
 }
 
 /** Harnesses take time to answer, and meanwhile the turn may have ended or gone on by itself. */
@@ -117,7 +127,7 @@ async function recoverWatchdogIssue(
   ).catch(() => []);
   const last = messages.at(-1);
   const error = last?.role === 'assistant' ? last.error?.trim() : undefined;
-  if (error) return { kind: classifyProviderIssue(error), message: error, rawError: error, harnessId, retryable: true };
+  if (error) return host.units['providers-accounts'].fallbackProviderIssue(harnessId, error);
 
   if (!driver.isSessionBusy) return undefined;
   const liveness = await probeSessionLiveness(driver, record, sessionId);
