@@ -417,6 +417,15 @@ describe('a turn that takes several runs', () => {
     expect(eventsOf('message.completed')).toMatchObject([{ error: expect.stringContaining('finish_reason') }]);
   });
 
+  test('ends with a connection that breaks in mid-answer, which the app tries again', async () => {
+    const asked = model.requests.length;
+    model.script({ text: 'Half of', breaks: true }, { text: 'Whole' });
+    await agent.ask(session, 'Hello');
+    expect(eventsOf('message.completed')).toMatchObject([{ issue: { kind: 'network', retryable: true } }]);
+    expect([model.requests.length - asked, await agent.answer(session)]).toEqual([1, 'Half of']);
+    expect(await agent.ask(session, 'Go on')).toBe('Whole');
+  });
+
   test('leaves out the picture that made a request too large', async () => {
     const picture = { mime: 'image/png', url: PIXEL, filename: 'dot.png' };
     model.sideAnswer = () => ({ text: 'A summary' });

@@ -26,6 +26,8 @@ export interface ModelStep {
   paceMs?: number;
   /** The answer never ends. */
   hang?: boolean;
+  /** The connection is gone before the answer ends. */
+  breaks?: boolean;
 }
 
 export interface ToolCall {
@@ -162,12 +164,18 @@ export class ModelServer {
 async function play(
   response: ServerResponse,
   frames: readonly { frame: string; closes?: boolean }[],
-  { paceMs, hang, headers }: ModelStep,
+  { paceMs, hang, breaks, headers }: ModelStep,
   onFrame?: (frame: string) => void,
 ): Promise<void> {
   response.writeHead(200, { ...headers, 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
   for (const { frame, closes } of frames) {
     if (response.destroyed || (hang && closes)) return;
+    if (breaks && closes) {
+      // What was written must leave first.
+      await pause(100);
+      response.destroy();
+      return;
+    }
     onFrame?.(frame);
     response.write(frame);
     if (paceMs) await pause(paceMs);

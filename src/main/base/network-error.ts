@@ -16,6 +16,11 @@ export function isNetworkError(error: unknown): boolean {
   );
 }
 
+/** For a program that tells of its failed request in words alone, and names the reason among them. */
+export function isNetworkErrorText(text: string): boolean {
+  return (text.match(/\b[A-Z][A-Z_]+\b/g) ?? []).some((code) => NETWORK_ERROR_CODES.test(code));
+}
+
 export function networkErrorCode(error: unknown): string | undefined {
   return withCauses(error)
     .map(({ code }) => String(code))

@@ -4,6 +4,7 @@ import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.t
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { isNetworkErrorText } from '../../base/network-error.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { SPAWN_TOOL, SUBAGENT_DONE } from './pi-markers.ts';
 import {
@@ -26,7 +27,10 @@ import {
 import { PI_ID, PI_NAME } from './pi-units.ts';
 
 export function piIssue(error: string, providerId?: string): ProviderIssue {
-  return harnessFailureIssue(error, PI_ID, PI_NAME, { providerId });
+  return harnessFailureIssue(error, PI_ID, PI_NAME, {
+    providerId,
+    ...(isNetworkErrorText(error) && { kind: 'network' }),
+  });
 }
 
 /** Turns the records of one Pi session into messages and events. */

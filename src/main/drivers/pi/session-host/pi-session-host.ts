@@ -223,7 +223,11 @@ export class PiSessionHost {
         signal?.addEventListener('abort', () => this.#answer(key, id, { cancelled: true }), { once: true });
         tell(request, id);
       });
-    session.subscribe((event) => this.#write({ type: 'event', sessionId: key, event: toWireEvent(event) }));
+    session.subscribe((event) => {
+      // What is paid for is tried again by the app, which counts, and has Pi try again with the next prompt.
+      if (brokeOff(event)) session.setAutoRetryEnabled(false);
+      this.#write({ type: 'event', sessionId: key, event: toWireEvent(event) });
+    });
     try {
       await session.bindExtensions({
         mode: 'rpc',
@@ -297,6 +301,12 @@ export class PiSessionHost {
       pendingMessageCount: session.pendingMessageCount,
     };
   }
+}
+
+/** The answer failed after the model had begun it. */
+function brokeOff(event: Pi.AgentSessionEvent): boolean {
+  if (event.type !== 'message_end' || event.message.role !== 'assistant') return false;
+  return event.message.stopReason === 'error' && event.message.content.length > 0;
 }
 
 /** Pi puts a placeholder where a session has none. */
