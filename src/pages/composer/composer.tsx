@@ -34,7 +34,7 @@ export interface ComposerHandle {
 /** Not drawn again while an answer streams. */
 export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
-  const { api, drafts, catalogs, harnesses, outbox } = workspace;
+  const { drafts, catalogs, harnesses, outbox } = workspace;
   const draft = useStore(drafts.of(thread));
   const keys = useKeys();
   const offers = useStore(catalogs.list);
