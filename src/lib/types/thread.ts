@@ -188,6 +188,10 @@ export interface Thread {
   sessionAccountId?: string;
   /** With whom the latest turn began. The settings name who gets the next message. */
   turnModel?: Partial<ThreadModelSelection>;
+  /** Turns that came to nothing since the user's newest words, or since one ended well. */
+  lostTurns?: number;
+  /** Waits since the last of them, none of which has cost anything. */
+  freeWaits?: number;
   dismissedSpecId?: string;
   dismissedSpecVersion?: number;
   auditState?: ThreadAuditState;

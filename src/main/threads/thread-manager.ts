@@ -3,6 +3,7 @@ import { settingsAfterLeaving } from '../../lib/workspace/former-directories.ts'
 import { isAssistantSetupThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
 import type { AgentMessage, ProviderDeltaOutcome, UserMessageSummary } from '../../lib/types/agent-message.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { ThreadCapacity } from '../../lib/types/scope.ts';
@@ -582,6 +583,10 @@ export class ThreadManager {
 
   clearStoppedByUser(projectId: string, threadId: string): Promise<void> {
     return this.#status.clearStoppedByUser(projectId, threadId);
+  }
+
+  noteTries(projectId: string, threadId: string, tries?: ThreadTries): Promise<void> {
+    return this.#status.noteTries(projectId, threadId, tries);
   }
 
   wasStoppedByUser(projectId: string, threadId: string): Promise<boolean> {

@@ -1,4 +1,5 @@
-import { isThreadBusyStatus, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import { hasEndedWell, isThreadBusyStatus, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
 import { turnModelOf } from '../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
@@ -19,7 +20,11 @@ export interface SetStatusOptions {
   touchActivity?: boolean;
   /** A turn begins with these settings. */
   turn?: ThreadSettings;
+  /** What the turn that follows by itself is noted with. */
+  tries?: ThreadTries;
 }
+
+const NO_TRIES = { lostTurns: undefined, freeWaits: undefined };
 
 /** A thread's status, whether the user has seen it, and whether the user stopped it. */
 export class ThreadStatusService {
@@ -70,6 +75,7 @@ export class ThreadStatusService {
           lastActivity: options.touchActivity === false ? stored.lastActivity : now,
           statusAt: now,
           ...(options.turn && { turnModel: turnModelOf(options.turn) }),
+          ...(hasEndedWell(status) ? NO_TRIES : options.tries),
           updatedAt: now,
         };
       },
@@ -100,6 +106,14 @@ export class ThreadStatusService {
       const { stoppedByUserAt, ...settings } = stored.settings ?? {};
       return stoppedByUserAt === undefined ? stored : { ...stored, settings, updatedAt: Date.now() };
     });
+  }
+
+  /** A turn begins by itself, or the user wants the thread to go on: from then on nothing has been tried. */
+  async noteTries(projectId: string, threadId: string, tries: ThreadTries = {}): Promise<void> {
+    const { lostTurns, freeWaits } = tries;
+    await this.#rows.changeAndAnnounce(projectId, threadId, (stored) =>
+      stored.lostTurns === lostTurns && stored.freeWaits === freeWaits ? stored : { ...stored, lostTurns, freeWaits },
+    );
   }
 
   async wasStoppedByUser(projectId: string, threadId: string): Promise<boolean> {

@@ -8,6 +8,7 @@ import {
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { MOST_TRIES } from '../../lib/workspace/thread-tries.ts';
 import { settingsOfTurn } from '../../lib/workspace/turn-model.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { SessionStatus } from '../../lib/types/session.ts';
@@ -86,6 +87,7 @@ export function RunningLine({
         </>
       )}
       <span className="push" />
+      <Try thread={thread} />
       <span className="fact usage">
         <span>{clock(now - began)}</span>
         <RunningFigures
@@ -96,6 +98,17 @@ export function RunningLine({
       </span>
       <StopButton key={thread.id} thread={thread} />
     </Strip>
+  );
+}
+
+/** Which one it is, or will be, of those that the app begins by itself. */
+function Try({ thread: { lostTurns } }: { thread: Thread }) {
+  return (
+    Boolean(lostTurns) && (
+      <span className="fact">
+        Try {(lostTurns ?? 0) + 1} of {MOST_TRIES}
+      </span>
+    )
   );
 }
 
@@ -186,9 +199,10 @@ function Standstill({
         />
       </span>
       <span className="push" />
-      {status?.state === 'error' && (
+      {paused && <Try thread={thread} />}
+      {(status?.state === 'error' || (paused && again > 0)) && (
         <button type="button" className="quiet" onClick={dismiss}>
-          {paused && again ? 'Keep it paused' : 'Dismiss'}
+          {paused ? 'Keep it paused' : 'Dismiss'}
         </button>
       )}
       {isKeyRefused && (

@@ -8,6 +8,7 @@ import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { resumeAssistantFallback } from '../../chat/chat-engine/threads/thread-resume.ts';
 import { onSessionError } from '../../chat/chat-engine/sessions/session-errors.ts';
+import { handleProviderFailure } from '../../chat/chat-engine/waits/provider-waits.ts';
 
 /** A harness tells of a failure before its turn is over, and few take seconds from there. */
 const TURN_END_MS = 15_000;
@@ -134,8 +135,7 @@ export class AssistantModelFallback {
     if (!thread || thread.archived || (await threadManager.wasStoppedByUser(projectId, id))) return;
     // A new harness may have bound its session before it refused the turn.
     const current = thread.sessionId ?? sessionId;
-    if (sessionStatuses.get(current)?.state !== 'working')
-      await this.#host.units['providers-accounts'].handleProviderFailure(current, issue, issue.message);
+    if (sessionStatuses.get(current)?.state !== 'working') await handleProviderFailure(this.#host, current, issue);
   }
 }
 

@@ -98,6 +98,8 @@ const turnNotes = () =>
     handledIdleSessions: new Set<string>(),
     /** Kept and asked in `turns/stops.ts` alone. */
     userAbortedSessions: new Map<string, symbol>(),
+    /** Their agent has said or done something, which is paid for. */
+    workedSessions: new Set<string>(),
     /** What the user said, in case something of it is worth remembering. */
     pendingMemoryDecisions: new Map<string, MemoryInput>(),
   }) satisfies Record<string, Notes>;
@@ -105,7 +107,8 @@ const turnNotes = () =>
 /** What the engine has done of its own to fulfil the user's last words, in however many turns. */
 const requestNotes = () =>
   ({
-    capacityContinues: new Map<string, { attempts: number; owed?: string }>(),
+    /** Refusals for want of capacity, after which the turn goes on by itself. */
+    capacityContinues: new Map<string, string>(),
     incompleteTurnRecoveryAttempts: new Map<string, number>(),
     /** What the user said to the project's own programs, which a further turn need not ask again. */
     programReplies: new Map<string, { fingerprint: string; reply: PermissionReply }>(),
@@ -136,8 +139,6 @@ const sessionNotes = () =>
     imageDescriptorSessions: new Map<string, ImageDescriptorSession>(),
     parkedSessionReplay: new Map<string, ParkedSessionReplay>(),
     planningSessions: new Set<string>(),
-    /** How long the next wait is where nobody says when it ends; forgotten once the session produces something. */
-    retryDelays: new Map<string, number>(),
     sessionModelIds: new Map<string, SessionModel>(),
     /** False once the harness said that it does not hold the conversation. */
     sessionNativeHistory: new Map<string, boolean>(),

@@ -2,7 +2,6 @@ import type { MessageReference } from '../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from './chat-engine.ts';
-import { ChatEngineCapacityContinue } from './waits/chat-engine-capacity-continue.ts';
 import { ChatEngineDirectReply } from './side-chats/chat-engine-direct-reply.ts';
 import { ChatEngineChannels } from './lifecycle/engine-channels.ts';
 import { ChatEngineMediaVisual } from './media/chat-engine-media-visual.ts';
@@ -80,7 +79,6 @@ export function buildChatEngineUnits(host: ChatEngine) {
     transcripts: new ChatEngineTranscripts(host),
     'messages-write': new ChatEngineMessagesWrite(host),
     'turns-steer': new ChatEngineTurnsSteer(host),
-    'capacity-continue': new ChatEngineCapacityContinue(host),
     'turns-send-prompt': new ChatEngineTurnsSendPrompt(host),
     'media-visual': new ChatEngineMediaVisual(host),
     'direct-reply': new ChatEngineDirectReply(host),

@@ -66,4 +66,5 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
     summary: 'threads tell since when they have their status, and with whom their latest turn began',
     apply: completeSchema,
   },
+  { version: 16, summary: 'threads count the turns that came to nothing', apply: completeSchema },
 ];

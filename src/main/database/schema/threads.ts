@@ -30,6 +30,8 @@ export const threadsTableSql = (name: string) => `CREATE TABLE IF NOT EXISTS ${n
   session_harness_id TEXT,
   session_account_id TEXT,
   turn_model TEXT,
+  lost_turns INTEGER,
+  free_waits INTEGER,
   dismissed_spec_id TEXT,
   dismissed_spec_version INTEGER,
   audit_state TEXT CHECK (audit_state IN ('offered','running','report_ready','reworking')),

@@ -1,9 +1,9 @@
-import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionErrorEvent } from '../../../../lib/types/agent-event.ts';
 import { isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
-import { asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
+import { claimCapacityRefusal } from '../waits/capacity-continue.ts';
+import { handleProviderFailure } from '../waits/provider-waits.ts';
 import { isStopped } from '../turns/stops.ts';
 import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
 
@@ -29,12 +29,12 @@ export function failTurn(source: EventSource, event: SessionErrorEvent): void {
 
 /** A stop that the user wanted is no failure, and neither is a refusal after which the engine continues by itself. */
 export function claimFailure(source: RootSource, error: string): boolean {
-  const { host, sessionId, driverId } = source;
+  const { host, sessionId } = source;
   if (isStopped(source.host, source.sessionId)) {
     host.log.dev('Failure of a stopped session ignored', { sessionId, error });
     return true;
   }
-  return host.units['capacity-continue'].claim(driverId, sessionId, error);
+  return claimCapacityRefusal(host, sessionId, error);
 }
 
 /** Shows the failure of a turn, once, and settles the thread by it. */
@@ -45,19 +45,9 @@ export function surfaceFailure(source: RootSource, { error, rawError, issue }: R
   const failure = { turnId, settled: Promise.resolve() };
   signals.failures.set(sessionId, failure);
 
-  const { 'providers-accounts': accounts } = host.units;
-  const told = issue ?? accounts.fallbackProviderIssue(driverId, error, rawError);
-  const shown = asConnectionWaitIssue(host, sessionId, told);
-  // The wait settles the thread too.
-  if (shown.kind === 'network' || isUsageResetWaitIssue(shown)) return enterRetryWait(host, sessionId, shown, error);
-
-  host.sessionStatuses.set(sessionId, { state: 'error', issue: shown });
-  host.broadcast({ type: 'session.error', sessionId, error: shown.message, issue: shown });
-  failure.settled = accounts
-    .handleProviderFailure(sessionId, shown, error)
-    .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause))
-    .then(() => {
-      // Not every harness reports idle after a failure.
-      if (!record.activeTurnId) host.state.sessionWatchdogs.delete(sessionId);
-    });
+  const told = issue ?? host.units['providers-accounts'].fallbackProviderIssue(driverId, error, rawError);
+  failure.settled = handleProviderFailure(host, sessionId, told).then(() => {
+    // Not every harness reports idle after a failure.
+    if (!record.activeTurnId) host.state.sessionWatchdogs.delete(sessionId);
+  });
 }

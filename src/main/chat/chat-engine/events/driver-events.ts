@@ -20,7 +20,7 @@ import { setSessionStatus, workingSince } from '../sessions/shown-status.ts';
 import { recordDriverEvent } from './driver-event-log.ts';
 import { isStopped } from '../turns/stops.ts';
 import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
-import { noteProgress } from '../waits/provider-waits.ts';
+import { noteWork } from '../waits/provider-waits.ts';
 
 /**
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
@@ -65,7 +65,7 @@ export function handleDriverEvent(
 function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'catalog.updated' }>): void {
   if (isOwnPrompt(source, event)) return;
   noteGeneration(source.host.state.generationClock, event);
-  noteProgress(source.host, event);
+  noteWork(source.host, event);
   if (source.kind === 'disposable') void source.host.disposableSessionEvent.run(source.record, event);
   switch (event.type) {
     case 'message.part.delta':

@@ -147,6 +147,7 @@ export class ChatEngineChannels extends EngineUnit {
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread?.settings) throw new Error(`Thread settings are unavailable: ${threadId}`);
     await dismissSessionError(host, projectId, threadId);
+    await host.threadManager.noteTries(projectId, threadId);
     if (thread.status !== 'failed' || !(await callAgain(host, thread))) await sendContinuation(host, thread);
   }
 

@@ -1,6 +1,6 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
-import { harnessFailureIssue, isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import { harnessFailureIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { HarnessAccount } from '../../../../lib/types/harness.ts';
@@ -10,8 +10,6 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
 import { agentRecord } from '../../../drivers/agent-records.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { scheduleAutomaticRetry, asConnectionWaitIssue, enterRetryWait } from '../waits/provider-waits.ts';
-import { onSessionError } from '../sessions/session-errors.ts';
 
 export type { AccountUsageTarget } from './account-usage-chain.ts';
 
@@ -44,31 +42,6 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     const agent = await acpAgents.findAcpAgent(harnessId);
     if (!agent?.enabled) return undefined;
     return this.host.drivers.get(harnessId) ?? this.host.units['providers-catalog'].startAcpDriver(agent);
-  }
-
-  /** Starts the wait of a failed turn, or ends it. */
-  async handleProviderFailure(sessionId: string, issue: ProviderIssue, error?: string): Promise<void> {
-    const { sessionRegistry, threadManager } = this.host;
-    const explained = asConnectionWaitIssue(this.host, sessionId, issue);
-    // The wait shows itself and comes back here with the issue it waits for.
-    if (explained !== issue) return enterRetryWait(this.host, sessionId, explained, error || explained.message);
-
-    const retryScheduled = await scheduleAutomaticRetry(this.host, sessionId, issue);
-    const record = sessionRegistry.get(sessionId);
-    const pauses =
-      !retryScheduled &&
-      (issue.kind === 'network' || (issue.retryable && isUsageResetWaitIssue(issue))) &&
-      !(record && (await threadManager.wasStoppedByUser(record.projectId, record.threadId)));
-    if (pauses && record && !record.ephemeral) {
-      const thread = await threadManager.getThread(record.projectId, record.threadId);
-      if (thread && thread.status !== 'working-paused')
-        await threadManager.setStatus(thread.projectId, thread.id, 'working-paused', { read: false });
-    }
-    await onSessionError(this.host, sessionId, {
-      error,
-      errorDetail: issue.rawError,
-      retryScheduled: retryScheduled || pauses,
-    });
   }
 
   /** For a turn that failed before its harness could say why. */

@@ -17,6 +17,7 @@ import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
+import { takeTryOrFail } from '../waits/tries.ts';
 import { forgetRetry } from '../sessions/session-end.ts';
 import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
@@ -115,6 +116,7 @@ const isDriven = (thread: Thread, { allowAgentOwnedThread = false }: ResumeOptio
 const askAgainUnlessStopped = async (host: ChatEngine, thread: Thread): Promise<boolean> =>
   !thread.archived &&
   !(await host.threadManager.wasStoppedByUser(thread.projectId, thread.id)) &&
+  (await takeTryOrFail(host, thread)) &&
   askAgain(host, thread);
 
 /** True when the thread's session was asked to go on. */
@@ -134,6 +136,7 @@ export async function resumeThreadFromPersistedSession(
   const live = host.sessionStatuses.get(sessionId)?.state;
   if (live === 'working' || live === 'waiting' || (!force && (await isHarnessBusy(host, thread, sessionId))))
     return false;
+  if (!force && !(await takeTryOrFail(host, thread))) return false;
   const interruption = force ? '' : await settleInterruptedSubagents(host, thread);
   try {
     await continueTurn(host, { ...thread, settings }, [interruption, note]);

@@ -1,7 +1,7 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import {
-  classifyProviderIssue,
   isUsageResetWaitIssue,
+  passesByItself,
   TRANSIENT_PROVIDER_RETRY_MS,
 } from '../../../../lib/providers/provider-issue.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
@@ -11,6 +11,7 @@ import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { sessionAwaitsUserInput } from '../sessions/session-activity.ts';
 import { forgetRetry } from '../sessions/session-end.ts';
+import { takeTryOrFail } from '../waits/tries.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { deferAutomaticResumeToLiveInstance } from '../workflows/workflow-drive.ts';
 
@@ -134,24 +135,25 @@ async function repairOrphanedThread(
   const error =
     turnError(host, threadId) ?? (sessionId === null ? undefined : host.sessionStatuses.get(sessionId)?.issue?.message);
   if (!error) return;
-  const issueKind = classifyProviderIssue(error);
-  const transient = issueKind === 'provider_unavailable';
-  if ((!transient && !isUsageResetWaitIssue({ kind: issueKind })) || !(await showWaiting(host, projectId, threadId)))
-    return;
-  const thread = await host.threadManager.getThread(projectId, threadId);
+  const thread = host.threadManager.findThread(threadId);
+  const harnessId = thread?.sessionHarnessId ?? thread?.settings?.harnessId ?? 'unknown';
+  const issue = host.units['providers-accounts'].fallbackProviderIssue(harnessId, error);
+  if (!thread || !passesByItself(issue) || !(await showWaiting(host, projectId, threadId))) return;
+  const { kind } = issue;
+  if (!(await takeTryOrFail(host, thread, error))) return;
   if (retryScheduler && sessionId !== null) {
     const tracked = await retryScheduler.track({
       sessionId,
       projectId,
       threadId,
-      issueKind,
+      issueKind: kind,
       issueMessage: error,
-      harnessId: thread?.sessionHarnessId ?? thread?.settings?.harnessId ?? 'unknown',
-      retryAt: Date.now() + (transient ? TRANSIENT_PROVIDER_RETRY_MS : ORPHANED_WAIT_MS),
+      harnessId,
+      retryAt: Date.now() + (isUsageResetWaitIssue(issue) ? ORPHANED_WAIT_MS : TRANSIENT_PROVIDER_RETRY_MS),
     });
     if (!tracked) return;
   }
-  host.log.info('Repaired orphaned working thread to Waiting to retry', { projectId, threadId, kind: issueKind });
+  host.log.info('Repaired orphaned working thread to Waiting to retry', { projectId, threadId, kind });
 }
 
 /** What ended the thread's last turn; an error before the user's newest words belongs to an earlier one. */

@@ -197,6 +197,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       host.units['turns-steer'].releaseNext(await requireActiveThread(host, projectId, threadId));
     // Whoever has it go on: the stop was of the turn before. A stop from now on sets its mark after this.
     await host.threadManager.clearStoppedByUser(projectId, threadId);
+    if (origin === 'user' && !request.isTry) await host.threadManager.noteTries(projectId, threadId);
     request.settings = validateThreadSettings(request.settings);
     validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
     // Run here, the turn would change the wrong files.

@@ -88,6 +88,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     await units['turns-send-prompt'].dispatchSettled(threadId);
     const thread = await host.threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
+    await host.threadManager.noteTries(projectId, threadId);
     const settings = thread.settings ?? {};
     const sendAsTurn = () => units['turns-send-prompt'].sendPrompt(projectId, threadId, chosen ?? settings, text, turn);
     const record = runningTurn(host, thread.sessionId);

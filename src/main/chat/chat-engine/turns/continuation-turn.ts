@@ -68,6 +68,7 @@ export async function askAgain(host: ChatEngine, { projectId, id, settings = {} 
       ...options,
       userMessageId: own.id,
       onlyAtRest: true,
+      isTry: true,
     });
   } catch (error) {
     if (!(error instanceof TurnUnderWayError)) throw error;

@@ -64,4 +64,5 @@ export function refuseIfStopped(host: ChatEngine, words: OnItsWay, sessionId = '
 export function takeOverSession(host: ChatEngine, sessionId: string, words: OnItsWay): void {
   refuseIfStopped(host, words);
   host.state.userAbortedSessions.delete(sessionId);
+  host.state.workedSessions.delete(sessionId);
 }

@@ -17,7 +17,7 @@
 // - The user may stop the thread at any moment of it. From then on the app sends nothing by itself.
 
 import { errorText } from '../../../../lib/error-text.ts';
-import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
@@ -32,12 +32,9 @@ import { sendContinuation } from './continuation-turn.ts';
 import { assistantMemoryDecisionContext } from '../pure/document-repair.ts';
 import { diagramCorrection } from '../media/diagram-correction.ts';
 import type { MemoryInput } from '../engine-state.ts';
-import {
-  surfaceThreadFailure,
-  asConnectionWaitIssue,
-  enterRetryWait,
-  detectTextualUsageLimitWait,
-} from '../waits/provider-waits.ts';
+import { stripCapacityErrors } from '../waits/capacity-continue.ts';
+import { surfaceThreadFailure, usageLimitNotice } from '../waits/provider-waits.ts';
+import { takeTry } from '../waits/tries.ts';
 import { turnAwaitsUserInput } from '../sessions/session-activity.ts';
 import { clearTurnFields } from '../sessions/session-registry.ts';
 import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } from '../processes/task-reconcile.ts';
@@ -141,7 +138,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
 async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn | undefined> {
   const { host, record, stopped } = turn;
   const { units, sessionStatuses } = host;
-  const { sessionId, driverId } = record;
+  const { sessionId } = record;
   const status = sessionStatuses.get(sessionId);
   const failed = !stopped && (status?.state === 'waiting' || status?.state === 'error') && status.issue !== undefined;
   if (failed || (!stopped && thread.status === 'working-paused')) {
@@ -172,15 +169,11 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
     recordUsage(turn, thread, messages);
     return undefined;
   }
-  if (!stopped) {
-    await detectTextualUsageLimitWait(host, driverId, sessionId, record);
-    if (
-      sessionStatuses.get(sessionId)?.state === 'waiting' ||
-      (answer?.error && (await failByAnswer(turn, answer.error)))
-    ) {
-      recordUsage(turn, thread, messages);
-      return undefined;
-    }
+  const failure = stopped ? undefined : failureInAnswer(turn, messages, answer?.error);
+  if (failure) {
+    await failTurn(turn, failure);
+    recordUsage(turn, thread, messages);
+    return undefined;
   }
   if (turn.answeredBy) await keepOneAnswer(host, record, messages, turn.answeredBy);
   const followUp = stopped ? undefined : chooseFollowUp(turn, messages);
@@ -196,11 +189,10 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
 /** Answers the turn's messages. Where the agent can't give them, they are taken from the stream log. */
 async function keepTranscript({ host, record, userMessageId }: EndingTurn): Promise<AgentMessage[]> {
   const { projectId, threadId, sessionId } = record;
-  const capacity = host.units['capacity-continue'];
   try {
     const turn = await readTurnMessages(host, record, userMessageId);
     if (turn) {
-      if (capacity.owed(sessionId)) capacity.stripCapacityContinueErrors(turn.messages);
+      if (host.state.capacityContinues.has(sessionId)) stripCapacityErrors(turn.messages);
       return await storeTurnMessages(host, record, turn);
     }
   } catch (error) {
@@ -214,25 +206,33 @@ async function keepTranscript({ host, record, userMessageId }: EndingTurn): Prom
 }
 
 /** A harness may tell of a failure in its answer alone. */
-async function failByAnswer({ host, record }: EndingTurn, error: string): Promise<boolean> {
-  const { sessionId, projectId, threadId, driverId } = record;
-  const { units } = host;
-  if (units['capacity-continue'].owed(sessionId)) return false;
-  const issue = asConnectionWaitIssue(
-    host,
-    sessionId,
-    units['providers-accounts'].fallbackProviderIssue(driverId, error),
-  );
-  const waits = issue.kind === 'network' || isUsageResetWaitIssue(issue);
-  if (waits) enterRetryWait(host, sessionId, issue, error);
-  const retried = waits || (await surfaceThreadFailure(host, projectId, threadId, sessionId, issue));
-  await onSessionError(host, sessionId, {
-    error: issue.message,
-    errorDetail: issue.rawError,
-    retryScheduled: retried,
-    deferToLiveDriver: false,
-  });
-  return true;
+function failureInAnswer(
+  { host, record: { sessionId, driverId } }: EndingTurn,
+  messages: readonly AgentMessage[],
+  error: string | undefined,
+): ProviderIssue | undefined {
+  const { units, state } = host;
+  if (error)
+    return state.capacityContinues.has(sessionId)
+      ? undefined
+      : units['providers-accounts'].fallbackProviderIssue(driverId, error);
+  const notice = usageLimitNotice(driverId, messages);
+  // Its words are the provider's.
+  if (notice) state.workedSessions.delete(sessionId);
+  return notice;
+}
+
+async function failTurn({ host, record }: EndingTurn, issue: ProviderIssue): Promise<void> {
+  const { sessionId, projectId, threadId } = record;
+  // Whether it will be retried decides how the thread rests.
+  const retryScheduled = await surfaceThreadFailure(host, projectId, threadId, sessionId, issue);
+  if (record.activeTurnId)
+    await onSessionError(host, sessionId, {
+      error: issue.message,
+      errorDetail: issue.rawError,
+      retryScheduled,
+      deferToLiveDriver: false,
+    });
 }
 
 function chooseFollowUp(
@@ -241,9 +241,8 @@ function chooseFollowUp(
 ): FollowUp | undefined {
   const { sessionId } = record;
   const { state, units } = host;
-  const owed = units['capacity-continue'].owed(sessionId);
+  const owed = state.capacityContinues.get(sessionId);
   const answered = messages.some((message) => visibleAnswer(message) !== '');
-  if (answered && !owed) units['capacity-continue'].succeed(sessionId);
   if (units['turns-steer'].isHolding(record.threadId)) return undefined;
   if (owed) return { owed };
   if (hasAnswerContract) return undefined;
@@ -317,17 +316,18 @@ async function continueTurn(turn: EndingTurn, { owed, tasks, correction }: Follo
   if (!settings || wasStopped(turn) || units['turns-send-prompt'].isStarting(threadId)) return false;
   const attempted = tasks ? state.todoReconcileAttempts : state.incompleteTurnRecoveryAttempts;
   if (!owed && !correction) attempted.set(sessionId, (attempted.get(sessionId) ?? 0) + 1);
+  // The next refusal may come before the agent has taken the prompt.
+  state.capacityContinues.delete(sessionId);
+  if (!tasks && !correction && !(await takeTry(host, thread))) return false;
   if (tasks) state.taskReconcileTurns.add(sessionId);
   try {
     const prompt = tasks ? taskReconcilePrompt(tasks) : correction;
     if (prompt) await host.sendInternalPrompt(projectId, threadId, settings, prompt);
     else await sendContinuation(host, { ...thread, settings });
-    units['capacity-continue'].clearOwed(sessionId);
     return true;
   } catch (error) {
     host.log.error('Continuing a turn failed:', { sessionId, projectId, threadId }, error);
     state.taskReconcileTurns.delete(sessionId);
-    units['capacity-continue'].clearOwed(sessionId);
     return false;
   }
 }

@@ -71,6 +71,8 @@ export interface DispatchRequest extends OnItsWay, OutboundMessage {
   command?: CalledCommand | undefined;
   /** Refused instead of joining a turn that began meanwhile: what interrupts it would undo the user's newest wish. */
   onlyAtRest?: boolean;
+  /** The user's words go out once more by themselves. */
+  isTry?: boolean;
   /** The sender waits until the agent has the words, which may take as long as its step. */
   untilHeard?: boolean;
   /** For an agent that is driven from here and works on another machine. */

@@ -1,15 +1,18 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { UsageEvent } from '../../../../lib/types/usage.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
+import { ALONE } from '../../../instances/test-instances.ts';
+import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedDriverOptions, TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
+import { attachRetryScheduler } from '../waits/retry-scheduling.ts';
 import { unsavedAnswers } from './unsaved-answers.ts';
 
 beforeEach(() => {
@@ -278,6 +281,12 @@ describe('whatever a harness does, its turn ends once', () => {
     };
     await using running = await testEngine([driver], { usageRepo });
     const { engine, createThread, errors } = running;
+    const retries = new RetrySchedulerService(engine.storage, { instances: ALONE, log: engine.log });
+    onTestFinished(() => retries.dispose());
+    attachRetryScheduler(engine, retries);
+    // What waits goes on waiting.
+    retries.setEnabled(false);
+    retries.attachNetworkTest(() => false);
     await createThread('thread');
     const sent = say(engine, 'thread', 'Do it').catch((error: unknown) => error);
     const now = await rest(running, 'thread', status);

@@ -1,72 +1,103 @@
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import {
-  classifyProviderIssue,
+  harnessFailureIssue,
   isUsageLimitNoticeText,
   isUsageResetWaitIssue,
   parseUsageResetAt,
+  passesByItself,
   TRANSIENT_PROVIDER_RETRY_MS,
 } from '../../../../lib/providers/provider-issue.ts';
-import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { AgentProviderIssueKind, ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
+import { nextTry } from '../../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { refuseCards } from '../sessions/session-end.ts';
 import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
-import { isStopped } from '../turns/stops.ts';
+import { refuseCards } from '../sessions/session-end.ts';
+import { onSessionError } from '../sessions/session-errors.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
+import { isStopped } from '../turns/stops.ts';
 
-const CONNECTION_WAIT_MESSAGE = 'The connection was lost. The turn waits until it is back.';
+const CONNECTION_LOST = 'The connection was lost.';
+const CONNECTION_WAIT = `${CONNECTION_LOST} The turn waits until it is back.`;
 /** A harness needs a while to give up on a connection that is gone. */
 const CONNECTION_BLAME_MS = 30_000;
-const CONNECTION_RETRY_MS = 3_000;
-const MAX_CONNECTION_RETRY_MS = 5 * 60_000;
-const MAX_TRANSIENT_RETRY_MS = 10 * 60_000;
-/** For a limit that names no end: a used-up window opens within hours, too many requests are over within a minute. */
-const USAGE_RESET_FALLBACK_MS = 60 * 60_000;
-const RATE_LIMIT_RETRY_MS = 60_000;
+const MINUTE = 60_000;
+/** For a failure that does not say when it is over. Who refuses again and again is asked less and less. */
+const PAUSES: Partial<Record<AgentProviderIssueKind, { first: number; longest: number }>> = {
+  network: { first: 3_000, longest: 5 * MINUTE },
+  rate_limit: { first: MINUTE, longest: 60 * MINUTE },
+  // A used-up window opens within hours.
+  quota: { first: 60 * MINUTE, longest: 60 * MINUTE },
+};
+const USUAL_PAUSES = { first: TRANSIENT_PROVIDER_RETRY_MS, longest: 10 * MINUTE };
+/** At the least, where the time that a provider names proves too early again and again. */
+const STATED_PAUSES = { first: 1_000, longest: 10 * MINUTE };
 /** Providers open a window a little later than they say. */
 const USAGE_RESET_GRACE_MS = 30_000;
 
+/** Shows the failure of a session's turn, and settles its thread. Answers whether it will go on by itself; never rejects. */
+export function handleProviderFailure(host: ChatEngine, sessionId: string, told: ProviderIssue): Promise<boolean> {
+  const issue = asConnectionWaitIssue(host, sessionId, told);
+  if (passesByItself(issue)) return enterRetryWait(host, sessionId, issue);
+  showError(host, sessionId, issue);
+  return settleFailure(host, sessionId, issue);
+}
+
 /** Harnesses word a lost connection in their own ways. A provider that gave a verdict keeps it. */
-export function asConnectionWaitIssue({ state }: ChatEngine, sessionId: string, issue: ProviderIssue): ProviderIssue {
-  const { connectivity } = state;
+function asConnectionWaitIssue(host: ChatEngine, sessionId: string, issue: ProviderIssue): ProviderIssue {
+  return issue.kind === 'unknown' && isOffline(host, sessionId)
+    ? { ...issue, kind: 'network', retryable: true }
+    : issue;
+}
+
+function isOffline({ state: { connectivity } }: ChatEngine, sessionId: string): boolean {
   // An agent that works on another machine does not need this one's network.
-  if (isVantleSessionId(sessionId)) return issue;
-  if (!connectivity || issue.kind !== 'unknown') return issue;
-  if (!connectivity.isOffline() && !connectivity.wasOfflineWithin(CONNECTION_BLAME_MS)) return issue;
-  return connectionWait(issue, issue.rawError ?? issue.message);
+  if (!connectivity || isVantleSessionId(sessionId)) return false;
+  return connectivity.isOffline() || connectivity.wasOfflineWithin(CONNECTION_BLAME_MS);
 }
 
-function connectionWait(
-  { retryAt: _retryAt, autoResumeAt: _autoResumeAt, ...issue }: ProviderIssue,
-  rawError: string,
-): ProviderIssue {
-  return { ...issue, kind: 'network', retryable: true, message: CONNECTION_WAIT_MESSAGE, rawError };
-}
-
-/** Shows the wait at once; what it means for the thread is settled behind it. */
-export function enterRetryWait(host: ChatEngine, sessionId: string, issue: ProviderIssue, error?: string): void {
+/** The wait is shown at once. */
+function enterRetryWait(host: ChatEngine, sessionId: string, told: ProviderIssue): Promise<boolean> {
+  const issue = told.kind === 'network' ? asLostConnection(told) : told;
   // The other waits for the connection must not all run into the same outage.
   if (issue.kind === 'network') host.state.connectivity?.invalidate('A turn lost its connection');
-  const shown = issue.kind === 'network' ? connectionWait(issue, issue.rawError ?? error ?? issue.message) : issue;
-  const status = { state: 'waiting', issue: shown } as const;
+  const status = { state: 'waiting', issue } as const;
   host.sessionStatuses.set(sessionId, status);
-  host.state.updateRetryWakeWindow(sessionId, shown.retryAt ?? null);
+  host.state.updateRetryWakeWindow(sessionId, issue.retryAt ?? null);
   host.state.sessionWatchdogs.delete(sessionId);
   refuseCards(host, sessionId);
   host.broadcast({ type: 'session.status', sessionId, status });
-  host.units['providers-accounts']
-    .handleProviderFailure(sessionId, shown, error)
-    .catch((cause: unknown) => host.log.error('Provider failure handling failed:', { sessionId }, cause));
+  return settleFailure(host, sessionId, issue);
+}
+
+function asLostConnection({ retryAt: _retryAt, message, rawError = message, ...issue }: ProviderIssue): ProviderIssue {
+  return { ...issue, message: CONNECTION_WAIT, rawError };
+}
+
+function showError(host: ChatEngine, sessionId: string, issue: ProviderIssue): void {
+  host.sessionStatuses.set(sessionId, { state: 'error', issue });
+  host.broadcast({ type: 'session.error', sessionId, error: issue.message, issue });
+}
+
+async function settleFailure(host: ChatEngine, sessionId: string, issue: ProviderIssue): Promise<boolean> {
+  try {
+    const goesOn = await scheduleAutomaticRetry(host, sessionId, issue);
+    const message = !goesOn && issue.kind === 'network' ? CONNECTION_LOST : issue.message;
+    if (!goesOn && host.sessionStatuses.get(sessionId)?.state === 'waiting')
+      showError(host, sessionId, { ...issue, message });
+    await onSessionError(host, sessionId, { error: message, errorDetail: issue.rawError, retryScheduled: goesOn });
+    return goesOn;
+  } catch (error) {
+    host.log.error('Provider failure handling failed:', { sessionId }, error);
+    return false;
+  }
 }
 
 /** Whether the turn will go on by itself, or on another model. */
-export async function scheduleAutomaticRetry(
-  host: ChatEngine,
-  sessionId: string,
-  issue: ProviderIssue,
-): Promise<boolean> {
+async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue: ProviderIssue): Promise<boolean> {
   const { sessionRegistry, threadManager, state, units, log } = host;
   const { retryScheduler } = state;
   const record = sessionRegistry.get(sessionId);
@@ -74,31 +105,46 @@ export async function scheduleAutomaticRetry(
   const { projectId, threadId, driverId: harnessId } = record;
   const thread = await threadManager.getThread(projectId, threadId);
   // The thread has moved on to another session; resuming this one would only fail it.
-  if (thread?.sessionId && thread.sessionId !== sessionId) return false;
+  if (!thread || (thread.sessionId && thread.sessionId !== sessionId)) return false;
   const { kind } = issue;
   if (
     kind !== 'network' &&
-    thread?.assistantId &&
+    thread.assistantId &&
     (await units['assistant-authoring']?.tryAssistantModelFallback(record, sessionId, issue))
   )
     return true;
-  if (!retryScheduler) return false;
-
-  const transient = kind === 'provider_unavailable' && issue.retryable;
-  const resets = isUsageResetWaitIssue(issue);
-  if (kind !== 'network' && !resets && !transient && !(issue.retryable && issue.retryAt !== undefined)) return false;
+  if (!retryScheduler || !passesByItself(issue)) return false;
+  // The same failure may be told twice.
+  const known = retryScheduler.getPendingRetry(sessionId);
+  if (thread.status === 'working-paused' && (known?.retryAt ?? 0) > Date.now()) return true;
   const driver = driverForRuntime(host, harnessId, record.accountId);
   if (!driver && kind !== 'network') return false;
-
-  const resetAt = await waitEnd();
-  const retryAt = resetAt !== undefined && resets ? resetAt + USAGE_RESET_GRACE_MS : resetAt;
-  if (retryAt === undefined && !resets) return false;
   if (await threadManager.wasStoppedByUser(projectId, threadId)) {
     log.info('Auto-retry refused: the user stopped this thread', { projectId, threadId, sessionId, issueKind: kind });
     return false;
   }
 
-  await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false });
+  const resets = isUsageResetWaitIssue(issue);
+  const stated =
+    issue.retryAt ??
+    (resets
+      ? (parseUsageResetAt(issue.rawError ?? issue.message) ??
+        (driver && (await deriveUsageResetRetryAt(host, record, driver))))
+      : undefined);
+  const wasFree =
+    !state.workedSessions.has(sessionId) &&
+    ((resets && stated !== undefined) || isServiceDown(issue) || (kind === 'network' && isOffline(host, sessionId)));
+  const tries = nextTry(thread, wasFree);
+  if (!tries) {
+    log.info('Auto-retry refused: the thread was tried often enough', { projectId, threadId, issueKind: kind });
+    return false;
+  }
+  const { first, longest } = stated === undefined ? (PAUSES[kind] ?? USUAL_PAUSES) : STATED_PAUSES;
+  const failures = (tries.lostTurns ?? 0) + (tries.freeWaits ?? 0);
+  const resetAt = Math.max(stated ?? 0, Date.now() + Math.min(first * 2 ** (failures - 1), longest));
+  const retryAt = resets ? resetAt + USAGE_RESET_GRACE_MS : resetAt;
+
+  await threadManager.setStatus(projectId, threadId, 'working-paused', { read: false, tries });
   const tracked = await retryScheduler.track({
     sessionId,
     projectId,
@@ -106,7 +152,8 @@ export async function scheduleAutomaticRetry(
     harnessId,
     issueKind: kind,
     issueMessage: issue.message,
-    ...(retryAt !== undefined && { retryAt, resetAt }),
+    retryAt,
+    resetAt,
     ...(issue.rawError !== undefined && { rawError: issue.rawError }),
     ...(issue.attempt !== undefined && { attempt: issue.attempt }),
   });
@@ -120,21 +167,11 @@ export async function scheduleAutomaticRetry(
   }
   showRetryTimes(host, sessionId, resetAt, retryAt);
   return true;
-
-  async function waitEnd(): Promise<number | undefined> {
-    if (kind === 'network')
-      return Date.now() + nextDelay(host, sessionId, CONNECTION_RETRY_MS, MAX_CONNECTION_RETRY_MS);
-    if (transient) return Date.now() + nextDelay(host, sessionId, TRANSIENT_PROVIDER_RETRY_MS, MAX_TRANSIENT_RETRY_MS);
-    const stated =
-      issue.retryAt ??
-      parseUsageResetAt(issue.rawError ?? issue.message) ??
-      (record && driver && (await deriveUsageResetRetryAt(host, record, driver)));
-    if (stated !== undefined && Number.isFinite(stated)) return stated;
-    if (kind === 'rate_limit')
-      return Date.now() + nextDelay(host, sessionId, RATE_LIMIT_RETRY_MS, USAGE_RESET_FALLBACK_MS);
-    return resets ? Date.now() + USAGE_RESET_FALLBACK_MS : undefined;
-  }
 }
+
+/** Whatever is asked of it meanwhile costs nothing. */
+const isServiceDown = ({ kind, statusCode = 0, message, rawError }: ProviderIssue): boolean =>
+  kind === 'provider_unavailable' && (statusCode >= 500 || /overloaded/i.test(rawError ?? message));
 
 /** Opening the card of a thread's own session lists that among the children too. */
 function servesAnotherThread({ state }: ChatEngine, { sessionId, threadId }: SessionRecord): boolean {
@@ -142,28 +179,15 @@ function servesAnotherThread({ state }: ChatEngine, { sessionId, threadId }: Ses
   return owner !== undefined && owner.threadId !== threadId;
 }
 
-/** Who refuses again and again must not get the same prompt at the same pace for ever. */
-function nextDelay({ state }: ChatEngine, sessionId: string, first: number, longest: number): number {
-  const delay = Math.min(Math.max(state.retryDelays.get(sessionId) ?? first, first), longest);
-  state.retryDelays.set(sessionId, delay * 2);
-  return delay;
-}
-
-/** A session that produces something has its provider back. */
-export function noteProgress({ state }: ChatEngine, event: AgentEvent): void {
-  const progress =
+/** From then on the turn has cost something. */
+export function noteWork({ state }: ChatEngine, event: AgentEvent): void {
+  const isWork =
     event.type === 'message.part.delta' ||
-    (event.type === 'message.part.updated' && event.part.type === 'tool') ||
-    (event.type === 'message.completed' && !event.error);
-  if (progress) state.retryDelays.delete(event.sessionId);
+    (event.type === 'message.part.updated' && !('text' in event.part && event.part.text === ''));
+  if (isWork) state.workedSessions.add(event.sessionId);
 }
 
-function showRetryTimes(
-  host: ChatEngine,
-  sessionId: string,
-  resetAt: number | undefined,
-  retryAt: number | undefined,
-): void {
+function showRetryTimes(host: ChatEngine, sessionId: string, resetAt: number, retryAt: number): void {
   const status = host.sessionStatuses.get(sessionId);
   if ((status?.state !== 'waiting' && status?.state !== 'error') || !status.issue) return;
   const extended = { ...status, issue: { ...status.issue, retryAt: resetAt, autoResumeAt: retryAt } };
@@ -177,15 +201,13 @@ export async function surfaceThreadFailure(
   projectId: string,
   threadId: string,
   sourceSessionId: string,
-  issue: ProviderIssue,
+  told: ProviderIssue,
 ): Promise<boolean> {
   const { sessionRegistry, threadManager, log } = host;
+  const issue = asConnectionWaitIssue(host, sourceSessionId, told);
   const canWait = sessionRegistry.has(sourceSessionId) && !isStopped(host, sourceSessionId);
-  if (issue.kind === 'network' && canWait) {
-    enterRetryWait(host, sourceSessionId, issue, issue.message);
-    return true;
-  }
-  const told = new Set(['']);
+  if (canWait && passesByItself(issue)) return enterRetryWait(host, sourceSessionId, issue);
+  const sessions = new Set(['']);
   let retried = await fail(sourceSessionId);
   for (const record of sessionRegistry.values()) {
     if (record.projectId === projectId && record.threadId === threadId && !record.ephemeral)
@@ -201,10 +223,9 @@ export async function surfaceThreadFailure(
   return retried;
 
   async function fail(sessionId: string): Promise<boolean> {
-    if (told.has(sessionId)) return false;
-    told.add(sessionId);
-    host.sessionStatuses.set(sessionId, { state: 'error', issue });
-    host.broadcast({ type: 'session.error', sessionId, error: issue.message, issue });
+    if (sessions.has(sessionId)) return false;
+    sessions.add(sessionId);
+    showError(host, sessionId, issue);
     try {
       return await scheduleAutomaticRetry(host, sessionId, issue);
     } catch (error) {
@@ -217,37 +238,16 @@ export async function surfaceThreadFailure(
 /** While it waits, what else ends the session's turn is no failure. */
 export function isAutomaticRetryWaitActive({ sessionStatuses }: ChatEngine, sessionId: string): boolean {
   const status = sessionStatuses.get(sessionId);
-  return (
-    status?.state === 'waiting' &&
-    status.issue !== undefined &&
-    (status.issue.kind === 'network' || isUsageResetWaitIssue(status.issue))
-  );
+  return status?.state === 'waiting' && status.issue !== undefined && passesByItself(status.issue);
 }
 
-/** Some harnesses end a turn with the notice of a used-up limit as if it were the answer. */
-export async function detectTextualUsageLimitWait(
-  host: ChatEngine,
-  driverId: string,
-  sessionId: string,
-  record: SessionRecord,
-): Promise<void> {
-  if (isAutomaticRetryWaitActive(host, sessionId) || host.sessionStatuses.get(sessionId)?.state === 'error') return;
-  const driver = driverForRuntime(host, driverId, record.accountId);
-  const messages = await driver?.loadMessages(record.projectPath, sessionId).catch((error: unknown) => {
-    host.log.dev('The last words of a turn could not be read again:', { sessionId }, error);
-    return [];
-  });
-  const last = messages?.at(-1);
-  if (last?.role !== 'assistant' || last.error) return;
-  const text = textOfParts(last.parts).trim();
-  if (!isUsageLimitNoticeText(text)) return;
-  const kind = classifyProviderIssue(text);
-  if (!isUsageResetWaitIssue({ kind })) return;
-  const retryAt = parseUsageResetAt(text);
-  enterRetryWait(
-    host,
-    sessionId,
-    { kind, message: text, harnessId: driverId, retryable: true, ...(retryAt !== undefined && { retryAt }) },
-    text,
-  );
+/** Some harnesses end a turn with the notice of a used-up limit as if it were the answer. What a model wrote is none. */
+export function usageLimitNotice(harnessId: string, turn: readonly AgentMessage[]): ProviderIssue | undefined {
+  const answers = turn.filter(({ role }) => role === 'assistant');
+  const isWork = ({ parts, tokens }: AgentMessage) =>
+    Boolean(tokens?.output) || parts.some(({ type }) => type === 'tool' || type === 'subagent');
+  const text = textOfParts(answers.at(-1)?.parts ?? []).trim();
+  if (answers.some(isWork) || !isUsageLimitNoticeText(text)) return undefined;
+  const issue = harnessFailureIssue(text, harnessId);
+  return isUsageResetWaitIssue(issue) ? issue : undefined;
 }

@@ -129,7 +129,7 @@ test.for([
   },
 );
 
-test('a connection that stays away is tried less and less, and as soon as ever after some progress', async () => {
+test('a connection that stays away is tried less and less, whatever the agent says in between', async () => {
   const driver = new ScriptedDriver();
   const lost = fail('socket hang up');
   driver.play(lost, lost, lost, (turn) => {
@@ -148,7 +148,7 @@ test('a connection that stays away is tried less and less, and as soon as ever a
   });
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
   for (let looks = 0; looks < 100 && delays.length < 4; looks += 1) await pass(2_000);
-  expect(delays).toEqual([3_000, 6_000, 12_000, 3_000]);
+  expect(delays).toEqual([3_000, 6_000, 12_000, 24_000]);
 });
 
 test('an agent that says nothing is left alone for half an hour, then stopped and asked again', async () => {
