@@ -252,12 +252,12 @@ function gitCleanRemovals(tokens: readonly string[]): SegmentRemoval {
   return elsewhere ? 'unknown' : 'working-directory';
 }
 
-/** What its output goes to. */
-export function writtenFiles(tokens: readonly string[]): string[] {
+/** What its output goes to; without `appends`, only what is written over. */
+export function writtenFiles(tokens: readonly string[], { appends = true } = {}): string[] {
   return tokens.flatMap((token, index) => {
-    const [, inline] = /^(?:\d*|&)>>?([^>]*)$/s.exec(token) ?? [];
+    const [, added, inline] = /^(?:\d*|&)>(>?)([^>]*)$/s.exec(token) ?? [];
     const next = tokens[index + 1] ?? '';
-    return inline === undefined || inline.startsWith('&')
+    return inline === undefined || inline.startsWith('&') || (added && !appends)
       ? []
       : inline !== ''
         ? [inline]

@@ -54,6 +54,16 @@ const PROJECT_REFERENCE_NOTE =
 
 /** How an agent reads what a hand-off left out. */
 const HANDOFF_QUERY_GUIDE = `${APP_NAME} keeps the whole thread in its SQLite database (~/.config/${ORG_SLUG}/${APP_SLUG}/${APP_SLUG}.db unless configured otherwise). When the request needs an earlier message, open the database read-only and ask for no more than that, for example: sqlite3 -readonly <database> "SELECT created_at, role, substr(search_text, 1, 2000) FROM agent_messages WHERE thread_id = '<thread id>' AND session_id IS NULL AND search_text LIKE '%<words>%' ORDER BY created_at DESC LIMIT 10". Never write to it.`;
+/** In the command line's own functions lies more than a look. */
+const HISTORY_QUERY =
+  /^select\s(?:(?!\bfrom\b|\w*(?:file|edit|fsdir|load_extension|shell)\w*\()[^;])+?\sfrom\s+agent_messages\s+where\s(?:(?!\b(?:from|join|union)\b|\w*(?:file|edit|fsdir|load_extension|shell)\w*\()[^;])+;?$/i;
+
+/** Whether a command asks the database as the guide above has it. */
+export function isHistoryQuery([program, option, _database, query, ...others]: readonly string[]): boolean {
+  return (
+    program === 'sqlite3' && option === '-readonly' && others.length === 0 && HISTORY_QUERY.test(query?.trim() ?? '')
+  );
+}
 
 /** The most that the verbatim end of a conversation may take of a model's input. */
 export function handoffTailTokenBudget(availableInputTokens: number): number {

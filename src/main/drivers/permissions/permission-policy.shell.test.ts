@@ -139,8 +139,8 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
   it('leaves what else a command does to the other rules', () => {
     for (const command of [
       'rm -rf build && npm run build',
-      'cp build/a link/keep && rm -rf build',
-      'rm -rf build; echo x > ../outside/keep',
+      'cp build/a link/new && rm -rf build',
+      'rm -rf build; echo x > ../outside/new',
     ])
       expect(judge(command)).toBe(OWN);
   });
@@ -182,7 +182,7 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
   );
 
   const DENIED =
-    /^(?:Work inside this chat workspace is already authorized|Recursive or destructive|The script that this starts)/;
+    /^(?:Work inside this chat workspace is already authorized|Recursive or destructive|The script that this starts|This command writes over)/;
   it.each([
     'cat link/keep',
     'cat ../outside/keep',

@@ -1,6 +1,8 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { PermissionPolicyOptions, PolicyRequest } from '../../../lib/types/permission.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from './permission-policy.ts';
+
+vi.stubEnv('RERORUV_CONFIG_ROOT', '/app');
 
 const SENSITIVE = 'bundled-pi-sensitive-files';
 const files = {
@@ -152,6 +154,30 @@ describe('PermissionPolicy', () => {
       { guardsSecretFiles: true },
       /^Auto Review/,
       true,
+    ],
+    [
+      "a start file of the shell's",
+      { permission: 'edit', path: '/h/.bashrc' },
+      {},
+      'This changes a file by which rights are given: /h/.bashrc',
+      false,
+    ],
+    ['one that is only read', { permission: 'read', path: '/h/.bashrc' }, {}, /^Auto Review/, true],
+    ["one of the project's", { permission: 'edit', path: '/p/home/.bashrc' }, {}, /^Auto Review/, true],
+    [
+      "the app's settings",
+      { permission: 'read', path: '/app/config.json' },
+      {},
+      "This uses the app's own files: /app/config.json",
+      false,
+    ],
+    ['a clone beside them', { permission: 'read', path: '/app/projects-gh/a/package.json' }, {}, /^Auto Review/, true],
+    [
+      'the database, by an agent that asks for secret files itself',
+      { permission: 'bash', commands: ['sqlite3 /app/reroruv.db .dump'] },
+      { guardsSecretFiles: true, sensitiveFileProtectionEnabled: false },
+      "This command uses the app's own files: /app/reroruv.db",
+      false,
     ],
     [
       "a pattern of the user's",

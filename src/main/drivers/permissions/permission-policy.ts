@@ -13,6 +13,7 @@ import type {
 } from '../../../lib/types/permission.ts';
 import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
+import { appFileMatcher, givesRights } from './guarded-files.ts';
 import { withoutLongTexts } from './here-documents.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import { ownershipOf } from './ownership.ts';
@@ -27,7 +28,7 @@ import {
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { printsSecret } from './printed-secrets.ts';
-import { DEFAULT_PROTECTED_PATTERNS, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import { DEFAULT_PROTECTED_PATTERNS, followed, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
@@ -58,6 +59,7 @@ export class PermissionPolicy {
   private readonly owned: OwnedPaths;
   private readonly protectedPatterns: readonly string[];
   private readonly protectedPlace: (resolved: string) => string | undefined;
+  private readonly isAppFile = appFileMatcher();
   private readonly restrictToAllowed: boolean;
   private readonly sensitiveFileProtectionEnabled: boolean;
 
@@ -190,7 +192,7 @@ export class PermissionPolicy {
     }
     const denial =
       this.protectedFileDenial(commands) ??
-      this.getAutoReviewPathDenial(paths, risk) ??
+      this.getAutoReviewPathDenial(paths, risk, permission) ??
       unclassifiedDenial(unclassifiedTool);
     return denial === undefined
       ? approve('Auto Review   every permission that is not explicitly denied is auto-approved.')
@@ -199,7 +201,7 @@ export class PermissionPolicy {
 
   /** Removals of the session's own work pass, but open no way for what else the request does. */
   private evaluateDestructiveCommands(
-    { paths, commands, risk, unclassifiedTool }: ReadRequest,
+    { permission, paths, commands, risk, unclassifiedTool }: ReadRequest,
     loss: Denial | undefined,
     approve: (reason: string) => PermissionDecision,
     ask: (denial: Denial) => PermissionDecision,
@@ -219,7 +221,7 @@ export class PermissionPolicy {
     const denial =
       loss ??
       this.protectedFileDenial(commands) ??
-      this.getAutoReviewPathDenial(others, risk) ??
+      this.getAutoReviewPathDenial(others, risk, permission) ??
       unclassifiedDenial(unclassifiedTool);
     return denial === undefined
       ? approve("Auto-approved: the command removes only files inside this session's own workspace.")
@@ -277,15 +279,24 @@ export class PermissionPolicy {
   }
 
   /** Where a path lies stops a request only when the request is critical or the path protected. */
-  private getAutoReviewPathDenial(paths: readonly string[], risk: PermissionRisk): Denial | undefined {
+  private getAutoReviewPathDenial(
+    paths: readonly string[],
+    risk: PermissionRisk,
+    permission: string,
+  ): Denial | undefined {
     for (const path of paths) {
       const resolved = this.owned.resolve(path);
       if (this.owned.isAllowedPath(path)) continue;
+      const target = followed(resolved, this.files);
+      if (this.isAppFile(target)) return { reason: `This uses the app's own files: ${path}`, risk: 'critical' };
       const place = this.owned.isWorkspacePath(path) ? undefined : this.protectedPlace(resolved);
       if (place !== undefined) {
         const shown = place === resolved ? path : `${path}, which leads to ${place}`;
         return { reason: `Protected path access requires explicit approval: ${shown}`, risk: 'critical' };
       }
+      const isElsewhere = !isWithinDirectory(this.owned.projectRoot, target) && !this.owned.isWorkspacePath(path);
+      if (isElsewhere && !isSafeAutoPermission(permission) && givesRights(target))
+        return { reason: `This changes a file by which rights are given: ${path}`, risk: 'critical' };
       if (risk !== 'critical') continue;
       if (hasTraversal(path)) return { reason: `Path traversal is not permitted: ${path}`, risk };
       if (isWithinDirectory(this.owned.projectRoot, resolved) || this.isAllowedExternalPath(resolved)) continue;

@@ -4,10 +4,16 @@ import { posixWord } from '../../../lib/commands/shell-words.ts';
 export interface Script {
   text: string;
   folder: string;
+  /** Where it is kept. */
+  file?: string;
 }
 
 const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir)|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
+const WRITING_CALL =
+  /\b(?:(write|output|append)File(?:Sync)?|(?:File|IO)\.write|file_put_contents|createWriteStream)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+const OPENING_CALL =
+  /\b(?:open|Path)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(write)_)/g;
 /** The words that a program gives to a shell, as one text or as a list. */
 const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
@@ -18,7 +24,7 @@ const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|
 const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
 const ADDED_PATH = /"~"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\1/g;
 
-/** What a text in another language runs, removes or takes out of the home folder, as a shell would read it. */
+/** What a text in another language runs, removes, writes or takes out of the home folder, as a shell would read it. */
 export function commandsIn(text: string): string {
   const plain = withHome(text)
     .replace(JOINED_PATH, (_, parts: string) => `"${literalsIn(parts).join('/')}"`)
@@ -26,6 +32,12 @@ export function commandsIn(text: string): string {
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
   return [
     ...Array.from(plain.matchAll(DELETING_CALL), ([, path = '']) => `rm ${pathOf(path)}`),
+    ...Array.from(plain.matchAll(WRITING_CALL), ([, kind, path = '']) =>
+      kind === 'append' ? `: >> ${pathOf(path)}` : `: > ${pathOf(path)}`,
+    ),
+    ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>
+      /[wax+]/.test(mode) ? `: ${mode.startsWith('w') ? '>' : '>>'} ${pathOf(path)}` : '',
+    ),
     ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
     ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
@@ -11,9 +12,10 @@ import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withArguments } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { followed } from './protected-paths.ts';
-import { commandsIn } from './program-texts.ts';
+import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
 import { enter, type FileReader, type Ownership, type Step, stepsIn } from './script-steps.ts';
+import { harmOfStep, type Origin, subjectOf } from './step-harm.ts';
 import { openedFolder } from './whole-folders.ts';
 
 const MAX_DEPTH = 6;
@@ -29,6 +31,7 @@ const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 const RUNS_TAKEN = /^(?:eval|source|\.|(?:ba|z|da|k|a)?sh)$/;
 /** As a text of commands, in `$(cat a.txt)` and `$(< a.txt)`. */
 const TAKEN_FILE = /[$<]\((?:cat\s|<)\s{0,9}([^\s()"']{1,400})/g;
+const SUBSTITUTED = /\$\(([^()]{1,1000})\)|`([^`]{1,1000})`/g;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
 
@@ -55,6 +58,7 @@ export function lossByFiles(
   const home = files.realPath('~') ?? '/';
   const reader: FileReader = {
     ...ownership,
+    isAgentsOwn: (path) => written.has(path) || ownership.isAgentsOwn(path),
     files,
     written,
     home,
@@ -65,10 +69,11 @@ export function lossByFiles(
   };
   for (const step of stepsIn(command, folder, reader)) {
     const found =
+      harmOfStep(step, { text: command, by: 'command' }, reader) ??
       discardedFile(step, reader) ??
       lostData(step, files) ??
       openedFolder(step, reader, false) ??
-      removedByScript(step, reader, 0);
+      removedByScript(step, reader, 0, 'command');
     if (found !== undefined) return found;
   }
   return undefined;
@@ -98,7 +103,7 @@ function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): s
 }
 
 /** What a step removes itself, or by a script that it starts. */
-function removedByStep(step: Step, reader: FileReader, depth: number): string | undefined {
+function removedByStep(step: Step, reader: FileReader, depth: number, by: Origin): string | undefined {
   const { words, folder, segment, body, source } = step;
   const [next] = step.later;
   const plain = removalIn(words);
@@ -123,11 +128,16 @@ function removedByStep(step: Step, reader: FileReader, depth: number): string | 
   const isLoaded = LOADS.test(words[0] ?? '') && startsLoadedFile([segment, ...step.later]);
   if (isLoaded || (!isText && runsUnread(line)))
     return `The script that this starts runs what nobody has read: ${line}`;
-  const outside = (typeof removal === 'object' ? [...removal, ...given] : [])
+  const removed = typeof removal === 'object' ? [...removal, ...given] : [];
+  const outside = removed
     .map((operand) => removedPlace(folder, operand, reader))
     .find((path) => path !== undefined && reader.isOutside(path));
   if (outside !== undefined) return `The script that this starts deletes something outside the project: ${outside}`;
-  return discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth);
+  const lost = removed
+    .flatMap((operand) => filesNamed(folder, operand, reader))
+    .find((path) => reader.files.realPath(path) !== undefined && reader.isLost(path));
+  if (lost !== undefined) return `The script that this starts deletes what Undo can't bring back: ${lost}`;
+  return discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth, by);
 }
 
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
@@ -140,18 +150,20 @@ function textsIn({ words, folder, segment, later: [next] }: Step, files: PolicyF
   return texts.concat(read, handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
 }
 
-function removedByScript(step: Step, reader: FileReader, depth: number): string | undefined {
+function removedByScript(step: Step, reader: FileReader, depth: number, by: Origin): string | undefined {
   const { words, folder, segment, searched, body } = step;
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
   const tool = `${folder}\n${program}`;
-  const scripts = [
+  const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
+  const own = [...textsIn(step, reader.files), ...programsInVariables(segment), ...taken];
+  const scripts: Script[] = [
     ...searched.flatMap((place) =>
       scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
     ),
     ...scriptsOf(words, folder, reader.files),
     ...(reader.tools.has(tool) ? [] : configuredScripts(program, folder, reader.files)),
-    ...[...textsIn(step, reader.files), ...programsInVariables(segment)].map((text) => ({ text, folder })),
+    ...own.map((text) => ({ text, folder })),
     ...(body && (reader.called += body.length) < MAX_CALLED
       ? [{ text: withArguments(body, words.slice(1)), folder }]
       : []),
@@ -161,10 +173,15 @@ function removedByScript(step: Step, reader: FileReader, depth: number): string 
     const key = `${script.folder}\n${script.text}`;
     if (reader.seen.has(key) || reader.seen.size >= MAX_SCRIPTS) continue;
     reader.seen.add(key);
-    const secret = reader.secretIn(script);
-    if (secret !== undefined) return `The script that this starts ${secret}`;
+    const isOwn = own.includes(script.text) || (script.file !== undefined && reader.isAgentsOwn(script.file));
+    const origin = isOwn ? by : 'script';
+    const isTaken = taken.includes(script.text);
+    const secret = isTaken ? undefined : reader.secretIn(script);
+    if (secret !== undefined) return `${subjectOf(origin)} ${secret}`;
     for (const step of stepsIn(script.text, script.folder, reader)) {
-      const found = removedByStep(step, reader, depth + 1);
+      const found =
+        harmOfStep(step, { text: script.text, by: origin, isTaken }, reader) ??
+        removedByStep(step, reader, depth + 1, origin);
       if (found !== undefined) return found;
     }
   }
@@ -190,6 +207,15 @@ function removedPlace(folder: string | undefined, operand: string, { files, home
   return /(?:^|\/)\.{0,2}$/.test(named)
     ? followed(path, files)
     : resolvePath(followed(parentPath(path), files), basename(path));
+}
+
+/** The file of a name, or those of a pattern in a folder. */
+function filesNamed(folder: string | undefined, operand: string, { files, home }: FileReader): string[] {
+  const [, parent = '', name = ''] = /^(.*\/)?([^/]*[*?][^/]*)$/s.exec(operand) ?? [];
+  const path = enter(folder, name ? parent || '.' : operand, home);
+  if (path === undefined) return [];
+  const matches = globMatcher(name);
+  return name ? files.list(path).flatMap((each) => (matches(each) ? resolvePath(path, each) : [])) : [path];
 }
 
 /** As `GIT_EDITOR=./a.sh` and `NODE_OPTIONS="--require ./a.js"`. */

@@ -19,6 +19,14 @@ export interface Ownership {
   /** What the text of a script does with a secret that is not the project's. */
   secretIn(script: Script): string | undefined;
   isSecret(path: string): boolean;
+  /** Whether the agent has written it itself. */
+  isAgentsOwn(path: string): boolean;
+  /** Whether it is the app's own, and no agent's to use. */
+  isAppFile(path: string): boolean;
+  /** Whether nothing brings back what is there: no build, and no undo. */
+  isLost(path: string): boolean;
+  /** Whether no other machine is likely to have it. */
+  isPrivate(path: string): boolean;
 }
 
 /** What is known while a command is read with the scripts that it starts. */

@@ -1,11 +1,13 @@
+import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import type { StepEffect } from '../../../lib/commands/shell-steps.ts';
-import { commandWordsOf } from './command-words.ts';
+import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
 const REPLACEMENT = /^s([/|#,@])(?:\\.|(?!\1)[^\\\n])*\1(?:\\.|(?!\1)[^\\\n])*\1[gIip\d]*$/;
-const DROPPED_OUTPUT = /\d?>\s?(?:\/dev\/null|&\d)(?=[\s;&|)]|$)/g;
+/** Into the void or an ordinary file. */
+const OUTPUT = /\d?(?:>\s?&\d|>>?\s?(?:\/dev\/null|(?!\/(?:dev|proc)\/)[\w.~/-]+))(?=[\s;&|)]|$)/g;
 
 /** The message of a commit or a request, as agents write it. */
 const MESSAGE =
@@ -21,8 +23,10 @@ export function runningPart(
   kinds: readonly (StepEffect['kind'] | undefined)[],
 ): { text: string; steps: readonly ShellSegment[] } {
   // What is looked for, shown or replaced is no command, unless it goes on to a program that may run it.
+  const started = new Set(steps.map(startedFile));
   const staysText =
-    !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(DROPPED_OUTPUT, '')) &&
+    !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(OUTPUT, '')) &&
+    !steps.some((step) => writtenBy(step).some((file) => started.has(basename(file)))) &&
     steps.every((step, at) => step.joint !== '|' || kinds[at] === 'reads' || handlesText(step));
   const run = staysText ? steps.filter((step) => !handlesText(step)) : steps;
   return run.length < steps.length
@@ -44,7 +48,7 @@ export function withoutMessages(written: string): string {
 /** It searches, shows or replaces its words, and runs none of them. */
 function handlesText(step: ShellSegment): boolean {
   const [name = '', ...rest] = commandWordsOf(step);
-  if (name === 'echo' || name === 'uniq') return true;
+  if (/^(?:echo|printf|uniq)$/.test(name)) return true;
   if (name === 'sed') return rest.some((token) => REPLACEMENT.test(token)) && rest.every(isReplacementOrFile);
   const given = name === 'git' ? rest.slice(1) : rest;
   const isSearch = name.endsWith('grep') || name === 'rg' || (name === 'git' && GIT_READS.test(rest[0] ?? ''));

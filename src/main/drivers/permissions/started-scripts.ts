@@ -28,7 +28,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const operands = rest.filter((word) => !word.startsWith('-'));
   const read = (path: string): Script[] => {
     const text = files.read(path);
-    return text === undefined ? [] : [{ text, folder }];
+    return text === undefined ? [] : [{ text, folder, file: path }];
   };
   if (program === 'git') return gitScripts(rest, folder, files);
   if (program === 'direnv') return read(resolvePath(folder, '.envrc'));
@@ -50,12 +50,12 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
   const [script] = read(path);
   if (script !== undefined && (isShell || /^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(script.text)))
-    return [{ text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)), folder }];
+    return [{ ...script, text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)) }];
   // A program does the same by the name of a link.
   const name = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;
   return [
     ...(name ? [{ text: [name, ...rest].map(posixWord).join(' '), folder }] : []),
-    ...(script ? [{ text: commandsIn(script.text), folder }] : []),
+    ...(script ? [{ ...script, text: commandsIn(script.text) }] : []),
   ];
 }
 

@@ -1,0 +1,77 @@
+import { basename } from 'node:path';
+import { segmentOperands } from '../../../lib/commands/shell-segments.ts';
+import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
+
+/** The files that a command names, as they stand there. */
+interface FileEffects {
+  /** What they held is gone. */
+  overwrites: readonly string[];
+  /** All that it may change, the former among them. Whoever isn't known to read may write. */
+  writes: readonly string[];
+}
+
+/** They change nothing but what their output goes to. */
+const READS =
+  /^(?:\.|source|cat|bat|head|tail|less|more|nl|tac|od|xxd|strings|hexdump|[ef]?grep|rg|ag|ls|eza|stat|file|test|\[\[?|wc|diff|cmp|comm|md5sum|sha\d+sum|shasum|cut|paste|tr|uniq|column|basename|dirname|realpath|readlink|du|df|tree|which|type|jq|yq|base64|ssh|ssh-add|ssh-keygen|scp|sftp|git|docker|cd|pushd|find|fd|code|open|xdg-open|sqlite3?|psql|mysql)$/;
+/** The text that they hand on names no file. */
+const TAKES_TEXT = /^(?:echo|printf|export|gh)$/;
+/** They change nothing in a file. What they take away is judged elsewhere. */
+const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
+/** The last operand is written, and the others are read. */
+const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
+/** All operands are written over. */
+const FILLS = /^(?:tee|sponge|truncate)$/;
+/** They change files in their place when asked to. */
+const EDITS = /^(?:sed|perl|ruby|g?awk)$/;
+const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|--in-place.*)$/;
+/** The output goes to the file behind this option. */
+const OUTPUT: Readonly<Record<string, RegExp>> = {
+  curl: /^(?:-\w*o|--output)$/,
+  wget: /^(?:-\w*O|--output-document)$/,
+  sort: /^(?:-o|--output)$/,
+  openssl: /^-out$/,
+  pg_dump: /^(?:-f|--file)$/,
+};
+
+export function fileEffects(
+  words: readonly string[],
+  tokens: readonly string[],
+  isFolder: (name: string) => boolean,
+): FileEffects {
+  const program = basename(words[0] ?? '');
+  const operands = segmentOperands(words);
+  const redirected = writtenFiles(tokens);
+  const replaced = writtenFiles(tokens, { appends: false });
+  const isEdit = EDITS.test(program) && words.some((word) => IN_PLACE.test(word));
+  if (TAKES_TEXT.test(program) || CHANGES_NO_TEXT.test(program) || (EDITS.test(program) && !isEdit))
+    return { overwrites: replaced, writes: redirected };
+  if (COPIES.test(program)) {
+    const [target = '', sources] = targetOf(words, operands);
+    // Into a folder, each goes under its own name.
+    const places = isFolder(target) ? sources.map((source) => `${target}/${basename(source)}`) : [target];
+    const keeps = words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
+    const replaces = !keeps && (program !== 'ln' || words.some((word) => /^(?:-\w*f|--force)/.test(word)));
+    return {
+      overwrites: [...replaced, ...(replaces ? places : [])],
+      writes: [...redirected, ...places, ...(program === 'mv' ? sources : [])],
+    };
+  }
+  const named = OUTPUT[program];
+  const output = named ? words.flatMap((word, at) => (named.test(word) ? (words[at + 1] ?? []) : [])) : [];
+  const appends = program === 'tee' && words.some((word) => /^(?:-\w*a|--append)/.test(word));
+  const filled = isEdit || (FILLS.test(program) && !appends) ? operands : [];
+  return {
+    overwrites: [...replaced, ...output, ...filled],
+    writes: [...redirected, ...output, ...(READS.test(program) || named ? [] : operands.flatMap(partsOf))],
+  };
+}
+
+function targetOf(words: readonly string[], operands: readonly string[]): [string | undefined, readonly string[]] {
+  const at = words.findIndex((word) => /^(?:-\w*t|--target-directory)$/.test(word)) + 1;
+  const given = at > 0 ? words[at] : undefined;
+  if (given !== undefined) return [given, operands.filter((operand) => operand !== given)];
+  return operands.length > 1 ? [operands.at(-1), operands.slice(0, -1)] : [undefined, operands];
+}
+
+/** As in `of=file`. */
+const partsOf = (operand: string): string[] => [operand, ...operand.split('=').slice(1)];

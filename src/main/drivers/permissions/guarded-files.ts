@@ -1,0 +1,110 @@
+import { basename } from 'node:path';
+import { APP_SLUG } from '../../../lib/brand.ts';
+import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { getConfigRoot } from '../../base/config-root.ts';
+import { protectedNameMatcher } from './protected-paths.ts';
+
+/**
+ * What the app itself goes by, beside the files directly in its folder: the database, settings, what the user allowed.
+ * Cloned projects and the folders of conversations lie there as well.
+ */
+const APP_FOLDERS = [
+  'attention',
+  'backups',
+  'browser',
+  'dev-browser-profile',
+  'electron',
+  'electron-instances',
+  'harness-accounts',
+  'memory',
+  'notifications/permission.json',
+  'orchestration',
+  'prompts',
+  'scheduler',
+  'secrets/agent/threads',
+  'secrets/vault.json',
+  'updater',
+  'utilities/computer-use.json',
+  'utilities/registry.json',
+  'vantles',
+];
+/** However a command finds it. */
+const DATABASE = new RegExp(`^${APP_SLUG}\\.db(?:-\\w+)?$`);
+
+/** What starts by itself, tells who may do what, or tells an agent what it may do. */
+const GIVES_RIGHTS = protectedNameMatcher([
+  // Shells.
+  '.*shrc',
+  '.*profile',
+  '.*login',
+  '.*logout',
+  '.zshenv',
+  '.bash_aliases',
+  '.config/fish/**',
+  'etc/profile',
+  'etc/profile.d/**',
+  'etc/*sh*rc',
+  'etc/zsh/**',
+  'etc/environment',
+  // The desktop and the system.
+  '.xinitrc',
+  '.xsession*',
+  '.pam_environment',
+  '.config/autostart/**',
+  '.config/environment.d/**',
+  '.config/systemd/**',
+  '.local/share/systemd/**',
+  'library/launchagents/**',
+  'library/launchdaemons/**',
+  'start menu/programs/startup/**',
+  'etc/cron*/**',
+  'etc/rc.local',
+  'etc/init.d/**',
+  'etc/ld.so.preload',
+  'etc/xdg/autostart/**',
+  'systemd/system/**',
+  'var/spool/cron/**',
+  'sitecustomize.py',
+  'usercustomize.py',
+  // Git.
+  '.gitconfig',
+  '.config/git/**',
+  '.git-templates/**',
+  'etc/gitconfig',
+  // Who may sign in, and as whom.
+  '.ssh/**',
+  'etc/ssh/**',
+  'etc/pam.d/**',
+  'etc/passwd',
+  'etc/shadow',
+  'etc/group',
+  'etc/sudoers',
+  'etc/sudoers.d/**',
+  // Agents.
+  '.claude.json',
+  '.claude/settings*.json',
+  '.claude/hooks/**',
+  '.codex/config.toml',
+  '.codex/hooks*',
+  '.codex/rules/**',
+  '.config/opencode/**',
+  '.pi/agent/settings.json',
+  '.pi/agent/extensions/**',
+  '.gemini/settings.json',
+  '.gemini/config/**',
+]);
+
+/** Tells the app's own files, which no agent may read or change unasked. */
+export function appFileMatcher(root = getConfigRoot()): (path: string) => boolean {
+  const folders = APP_FOLDERS.map((name) => resolvePath(root, name));
+  return (path) =>
+    DATABASE.test(basename(path)) ||
+    path === root ||
+    path === parentPath(root) ||
+    // A file without an ending is a folder for all that is known here.
+    (parentPath(path) === root && /.\.\w+$/.test(path)) ||
+    folders.some((folder) => isWithinDirectory(folder, path));
+}
+
+/** Whoever writes there gives rights, also where the file doesn't exist yet. Reading takes nothing. */
+export const givesRights = (path: string): boolean => GIVES_RIGHTS('/', path);
