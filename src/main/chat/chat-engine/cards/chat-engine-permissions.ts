@@ -61,11 +61,19 @@ export class ChatEnginePermissions extends EngineUnit {
       this.host.log.error('Permission request failed:', error);
       const card = this.cardOf(request, driver);
       if (card) this.dropPendingPermission(card);
-      const answering = driver ?? driverForRuntime(this.host, driverId, session?.accountId);
-      await answering
-        ?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
-        .catch((failure: unknown) => this.host.log.dev('Refusing a permission request failed:', failure));
+      await this.#refuse(session, request, driver ?? driverForRuntime(this.host, driverId, session?.accountId));
     }
+  }
+
+  /** Without a card. */
+  async #refuse(
+    session: SessionRecord | undefined,
+    request: PermissionRequest,
+    driver: AgentDriver | undefined,
+  ): Promise<void> {
+    await driver
+      ?.replyPermission(session?.projectPath ?? '', request.id, 'reject', undefined, request.sessionId)
+      .catch((failure: unknown) => this.host.log.dev('Refusing a permission request failed:', failure));
   }
 
   async #takeIn(
@@ -94,7 +102,10 @@ export class ChatEnginePermissions extends EngineUnit {
       confinement ?? (policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request));
     const isAllowedForGood = await this.#isAllowedForGood({ session, request, policy });
     const thread = await threadManager.getThread(session.projectId, session.threadId);
-    if (isCutShort(this.host, session.sessionId)) return settleBrowserAction?.(false);
+    if (isCutShort(this.host, session.sessionId)) {
+      if (settleBrowserAction) return settleBrowserAction(false);
+      return this.#refuse(session, request, driver ?? driverForRuntime(this.host, driverId, session.accountId));
+    }
     const known = this.cardOf(request, driver);
     if (known && isDeepStrictEqual(known.request, { ...request, id: known.request.id, policy: known.request.policy })) {
       return this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: known.request });

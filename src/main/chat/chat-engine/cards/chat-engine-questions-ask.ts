@@ -38,8 +38,11 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async handleQuestionAsked(driverId: string, event: QuestionAskedEvent): Promise<void> {
     const { sessionId, requestId, questions } = event;
     const record = rootRecordOf(this.host, sessionId);
-    if (!record || questions.length === 0 || !requestId || isStopped(this.host, record.sessionId)) return;
+    if (!record || questions.length === 0 || !requestId) return;
     const { projectId, threadId, projectPath } = record;
+    // Whoever asks after a stop would wait for ever.
+    if (isStopped(this.host, record.sessionId))
+      return this.#driverFor(driverId, sessionId)?.rejectQuestion(projectPath, sessionId, requestId);
     const { questions: cards } = this.host.units;
     const card = cards.registerPendingQuestion(
       driverId,
@@ -499,10 +502,14 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   }
 
   #driverOf({ driverId, request }: PendingQuestion): AgentDriver | undefined {
+    return this.#driverFor(driverId, request.sessionId);
+  }
+
+  #driverFor(driverId: string, sessionId: string): AgentDriver | undefined {
     const { sessionRegistry, units } = this.host;
     return (
-      units.turns.sessionDriver(request.sessionId) ??
-      driverForRuntime(this.host, driverId, sessionRegistry.get(request.sessionId)?.accountId)
+      units.turns.sessionDriver(sessionId) ??
+      driverForRuntime(this.host, driverId, sessionRegistry.get(sessionId)?.accountId)
     );
   }
 

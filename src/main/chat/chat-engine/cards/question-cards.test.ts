@@ -95,6 +95,16 @@ test('what a stopped turn had asked stays closed while its harness still holds i
   expect(await cards()).toHaveLength(1);
   await engine.abort(TEST_PROJECT, 't');
   expect([await cards(), await fixture.status()]).toEqual([[], 'interrupted']);
+
+  // What it asks from now on is refused, or it would wait for ever.
+  driver.replies.length = 0;
+  const permission = { id: 'p', sessionId: 's', permission: 'bash', patterns: ['rm -r src'], metadata: {} };
+  driver.emit({ type: 'permission.asked', sessionId: 's', permission });
+  driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'late', questions: [COLOUR] });
+  await vi.waitFor(() =>
+    expect(new Set(driver.replies.map(({ reply }) => reply))).toEqual(new Set(['reject', 'rejected'])),
+  );
+  expect(await cards()).toEqual([]);
 });
 
 test('a decision whose turn is gone becomes a turn of its own; a card that cannot be answered waits on', async () => {
