@@ -15,10 +15,11 @@ export function ColumnEdge({ side }: { side: keyof typeof COLUMNS }) {
 
   useLayoutEffect(() => {
     const style = edge.current?.parentElement?.style;
-    // The share keeps room for the conversation when the window shrinks later.
-    style?.setProperty(`--${side}-chosen`, width ? `min(${width}px, ${mostShare * 100}%)` : '');
+    // The share keeps room for the conversation when the window shrinks later, and larger letters need more of it.
+    const chosen = `max(${least}px * var(--text), min(${width}px, ${mostShare * 100}%))`;
+    style?.setProperty(`--${side}-chosen`, width ? chosen : '');
     localStorage.setItem(storageKey, String(width));
-  }, [side, width, mostShare, storageKey]);
+  }, [side, width, least, mostShare, storageKey]);
 
   const moveTo = (x: number) => {
     const wanted = widens > 0 ? x : innerWidth - x;
