@@ -646,6 +646,51 @@ describe('cards', () => {
     await below.waitFor();
   });
 
+  test.each([
+    [1_000, 700, 13],
+    [1_440, 900, 13],
+    [1_900, 1_000, 20],
+  ])('lie under no news, nor does the composer under them, at %i by %i and %i px', async (width, height, letters) => {
+    const page = await host.open({ scenario: 'busy', width, height });
+    await page.evaluate((appFontSize) => {
+      standIn.config = { ...standIn.config, appFontSize };
+      standIn.save();
+    }, letters);
+    await page.reload();
+    const news = { type: 'error', message: 'A server of the project has ended. Its log says why.' } as const;
+    const covered = () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll('.card')].some((card) => {
+          const seen = card.closest('.scroll')?.getBoundingClientRect() ?? new DOMRect();
+          const box = card.getBoundingClientRect();
+          const [top, bottom] = [Math.max(seen.top, box.top), Math.min(seen.bottom, box.bottom)];
+          return [...document.querySelectorAll('.notice')].some((notice) => {
+            const over = notice.getBoundingClientRect();
+            return over.top < bottom && over.bottom > top && over.left < box.right && over.right > box.left;
+          });
+        }),
+      );
+    await page.getByRole('button', { name: 'need you' }).waitFor();
+    await page.keyboard.press('Control+j');
+    await page.getByRole('button', { name: 'Allow once' }).waitFor();
+    await page.evaluate((event) => standIn.emit('app:toast', event), news);
+    await page.getByRole('alert').waitFor();
+    await soon(covered).toBe(false);
+    await page.getByRole('button', { name: 'need you' }).click();
+    await page.getByRole('complementary', { name: 'Needs you' }).waitFor();
+    await soon(covered).toBe(false);
+    await message(page).fill('Wait');
+    await page.getByRole('button', { name: 'Send', exact: true }).click({ trial: true });
+
+    // The list is never narrower than its buttons.
+    const edge = page.getByRole('separator', { name: 'Width of the thread list' });
+    if (!(await edge.isVisible())) return;
+    await edge.focus();
+    for (let times = 0; times < 15; times += 1) await page.keyboard.press('ArrowLeft');
+    for (const name of ['New thread', 'Settings'])
+      await page.getByRole('button', { name, exact: true }).click({ trial: true });
+  });
+
   test('take what is typed into them along to the rail and back', async () => {
     const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
     const rail = page.getByRole('complementary', { name: 'Needs you' });

@@ -152,6 +152,11 @@ export class Navigation {
     this.#go({ palette: open });
   }
 
+  /** Most pages stand in the rail's place. */
+  showsRail({ rail, sheet }: Place): boolean {
+    return rail && (!sheet || (sheet.kind === 'page' && this.#isBesideRail(sheet.page)));
+  }
+
   toggleRail(open = !this.place.get().rail): void {
     const { sheet } = this.place.get();
     this.#go({ rail: open, sheet: sheet?.kind === 'page' && this.#isBesideRail(sheet.page) ? sheet : null });

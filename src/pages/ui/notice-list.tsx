@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { lifetimeOf, type Notice } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -14,12 +14,27 @@ export function NoticeList() {
   const { navigation, notices } = useWorkspace();
   const list = useStore(notices.list);
   const floats = useStore(navigation.floats);
-  const isDocked = useSelected(
-    navigation.place,
-    ({ threadId, dock, rail, sheet }) => Boolean(sheet) || (!floats && (rail || Boolean(threadId && dock))),
-  );
+  const seat = useSelected(navigation.place, (place) => {
+    const { threadId, dock, sheet } = place;
+    if (navigation.showsRail(place)) return floats ? 'over' : 'rail';
+    return sheet || (!floats && threadId && dock) ? 'dock' : 'top';
+  });
+  const notes = useRef<HTMLDivElement>(null);
+  // A card that asks makes room for them.
+  useLayoutEffect(() => {
+    const { current } = notes;
+    if (!current) return undefined;
+    const name = seat === 'top' ? '--news-above' : '--news-below';
+    const { style } = document.documentElement;
+    const observer = new ResizeObserver(() => style.setProperty(name, `${current.offsetHeight}px`));
+    observer.observe(current);
+    return () => {
+      observer.disconnect();
+      style.removeProperty(name);
+    };
+  }, [seat]);
   return createPortal(
-    <div className="notices" data-docked={isDocked || undefined} role="log" aria-live="polite" aria-label="Notices">
+    <div ref={notes} className="notices" data-seat={seat} role="log" aria-live="polite" aria-label="Notices">
       {list.map((notice) => (
         <NoticeRow key={notice.id} notice={notice} />
       ))}
