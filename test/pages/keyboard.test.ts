@@ -51,6 +51,15 @@ test('the palette does what the menus and the buttons do', async () => {
   await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
+test('a double click opens or makes what one click does', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.getByRole('button', { name: 'New sticky note' }).dblclick();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Search and commands' }).dblclick();
+  await page.getByRole('combobox', { name: 'Search and commands' }).waitFor();
+  expect(await callsOf(page, 'note:createSticky')).toHaveLength(1);
+});
+
 test('the palette opens although its key came before the page listened, and last time’s thread opens behind it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await using _ = await page.addInitScript(() => {

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
-import { dropSecondClick } from '../ui/patterns/frame.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { useKeys } from '../ui/use-keys.ts';
 import { useMeant } from './use-meant.ts';

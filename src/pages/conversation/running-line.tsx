@@ -21,7 +21,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
-import { dropSecondClick } from '../ui/patterns/frame.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
 import { clock, inWords, wait } from '../ui/times.ts';

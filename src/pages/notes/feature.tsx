@@ -5,6 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { noteCalledFor } from './note-called-for.ts';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { stickyNotesOf } from './sticky-notes.ts';
 
 const NotesPanel = later(async () => (await import('./notes-panel.tsx')).NotesPanel);
@@ -37,6 +38,13 @@ export const notes: Feature = {
   FooterLine: later(async () => (await import('./sticky-strip.tsx')).StickyStrip),
   FooterIcon: function NewStickyNote() {
     const stickyNotes = stickyNotesOf(useWorkspace());
-    return <IconButton label="New sticky note" icon={StickyNote} onClick={() => void stickyNotes.add()} />;
+    return (
+      <IconButton
+        label="New sticky note"
+        icon={StickyNote}
+        onClickCapture={dropSecondClick}
+        onClick={() => void stickyNotes.add()}
+      />
+    );
   },
 };

@@ -2,6 +2,7 @@ import { Search } from 'lucide-react';
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type UIEvent } from 'react';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { dropSecondClick, isSecondClick } from '../ui/second-click.ts';
 import { highlight } from './matching.tsx';
 
 /** More than any window shows. Every project has a dozen commands. */
@@ -86,9 +87,10 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, doe
   return (
     <div
       className="over"
-      onPointerDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget && !isSecondClick(event)) onClose();
       }}
+      onClickCapture={dropSecondClick}
     >
       <section className="palette" role="dialog" aria-modal="true" aria-label={label}>
         <label>

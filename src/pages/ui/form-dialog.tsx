@@ -1,5 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { isSecondClick } from './second-click.ts';
 import { useFormFailure } from './use-form-failure.tsx';
 import { useIsShown } from './use-is-shown.ts';
 import { useComposerAfterDeletion, useFocusBefore } from './use-returning-focus.ts';
@@ -52,9 +53,8 @@ export function FormDialog({
     <Dialog.Root
       open
       onOpenChange={(open, { event }) => {
-        // The second half of the double click that opened it falls on what lies behind.
-        const isSecondClick = event instanceof MouseEvent && event.detail > 1;
-        if (!open && !isSecondClick) onClose();
+        // That of the double click that opened it falls on what lies behind.
+        if (!open && !(event instanceof MouseEvent && isSecondClick(event))) onClose();
       }}
     >
       <Dialog.Portal>

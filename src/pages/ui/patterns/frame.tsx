@@ -1,10 +1,11 @@
 import { ArrowLeft, PanelRight } from 'lucide-react';
-import { createContext, useContext, useState, type MouseEvent, type ReactNode } from 'react';
+import { createContext, useContext, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useWorkspace } from '../../state/workspace.ts';
 import { IconButton } from '../icon-button.tsx';
 import { Mark, type MarkName } from '../mark.tsx';
 import { Scale } from '../scale.tsx';
+import { dropSecondClick } from '../second-click.ts';
 
 const RestOfHead = createContext<HTMLElement | null>(null);
 
@@ -169,13 +170,6 @@ export function DetailHeading({ title, fact, children }: { title: string; fact?:
       {children}
     </div>
   );
-}
-
-/** What was answered makes room for what comes next at once. The second half of a double click was not meant for that. */
-export function dropSecondClick(event: MouseEvent): void {
-  if (event.detail < 2) return;
-  event.preventDefault();
-  event.stopPropagation();
 }
 
 /** The bar while something is to be decided; its children are the answers. */
