@@ -92,7 +92,9 @@ test('who deletes a thread, a project or an assistant reads first what that ends
   await threads(busy).getByRole('button', { name: 'Stop sending accepted' }).click({ button: 'right' });
   await busy.getByRole('menuitem', { name: 'Delete…' }).click();
   await busy.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
-  await soon(() => message(busy).evaluate((field) => field === document.activeElement)).toBe(true);
+  await busy.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await busy.keyboard.type('And the rest');
+  await soon(() => message(busy).inputValue()).toBe('And the rest');
 
   const assisted = await host.open({ scenario: 'assisted' });
   await threads(assisted).getByRole('button', { name: 'Dependency watch' }).click({ button: 'right' });

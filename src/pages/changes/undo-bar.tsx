@@ -1,11 +1,9 @@
 import { Redo2, Undo2 } from 'lucide-react';
-import { useEffect } from 'react';
 import { leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Changes, UndoQuestion } from './changes.ts';
 import { nameOf } from '../files/path-names.ts';
 import { useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useWhen } from '../ui/use-now.ts';
 
@@ -17,15 +15,7 @@ export function UndoBar({ changes }: { changes: Changes }) {
 
 function UndoQuestionBar({ changes, question }: { changes: Changes; question: UndoQuestion }) {
   const when = useWhen();
-  const { composer } = useWorkspace();
   const { turn, side, file, paths, left, unnamed } = question;
-  // Whoever has decided goes on with what they want instead.
-  useEffect(
-    () => () => {
-      if (document.activeElement === document.body) composer.current?.focus();
-    },
-    [composer],
-  );
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
     void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));

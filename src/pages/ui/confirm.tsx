@@ -1,6 +1,5 @@
 import { AlertDialog } from '@base-ui/react/alert-dialog';
 import { useRef } from 'react';
-import { useComposerAfterDeletion } from './use-returning-focus.ts';
 
 /** A question that stands in the way until it is answered. The safe answer has the focus. */
 export function Confirm({
@@ -17,7 +16,6 @@ export function Confirm({
   onAnswer: (confirmed: boolean) => void;
 }) {
   const safe = useRef<HTMLButtonElement>(null);
-  useComposerAfterDeletion();
   return (
     <AlertDialog.Root
       open

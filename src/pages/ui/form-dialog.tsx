@@ -3,7 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { isSecondClick } from './second-click.ts';
 import { useFormFailure } from './use-form-failure.tsx';
 import { useIsShown } from './use-is-shown.ts';
-import { useComposerAfterDeletion, useFocusBefore } from './use-returning-focus.ts';
+import { useFocusBefore } from './use-returning-focus.ts';
 
 /** A few fields in front of the page. It closes when `onSubmit` is done. It stays when that answers false, or fails: then it says why. */
 export function FormDialog({
@@ -37,7 +37,6 @@ export function FormDialog({
     if (ready && !harmful && document.activeElement === safe.current) answer.current?.focus();
   }, [ready, harmful]);
   const finalFocus = useFocusBefore();
-  useComposerAfterDeletion();
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react';
-import { useWorkspace } from '../state/workspace.ts';
 
 /** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
 export function useReturningFocus(): void {
@@ -10,19 +9,6 @@ export function useReturningFocus(): void {
         before.focus({ preventScroll: true });
     },
     [before],
-  );
-}
-
-/** Once a dialog has gone, and with it perhaps the line that had the keyboard, whoever goes on typing writes a message. */
-export function useComposerAfterDeletion(): void {
-  const { composer } = useWorkspace();
-  useEffect(
-    () => () => {
-      requestAnimationFrame(() => {
-        if (document.activeElement === document.body) composer.current?.focus();
-      });
-    },
-    [composer],
   );
 }
 
