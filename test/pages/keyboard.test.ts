@@ -51,8 +51,6 @@ test('the palette does what the menus and the buttons do', async () => {
   await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
-<<<<<<< HEAD
-=======
 test('what is typed once a button has gone with what it closed is for the agent', async () => {
   const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
   await open(page, 'Upgrade Fastify');
@@ -66,7 +64,6 @@ test('what is typed once a button has gone with what it closed is for the agent'
   await soon(() => message(page).inputValue()).toBe('abc');
 });
 
->>>>>>> c11281bd (wip)
 test('a double click opens or makes what one click does', async () => {
   const page = await host.open({ scenario: 'busy' });
   await page.getByRole('button', { name: 'New sticky note' }).dblclick();
