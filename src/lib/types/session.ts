@@ -52,6 +52,8 @@ export interface ToolRun {
   to?: number;
   /** All that it may write; absent for a command, which may write anything. */
   paths?: readonly string[];
+  /** The command names a switch to another branch. */
+  switches?: boolean;
 }
 
 /** Who may have changed the files of a turn's folder. Paths are relative to it. */

@@ -22,6 +22,13 @@ export function mayHaveChanged(runs: Iterable<ToolRun>, path: string, at: number
   return false;
 }
 
+/** Whether a command ran in that second that names a switch to another branch. */
+export function maySwitch(runs: Iterable<ToolRun>, second: number): boolean {
+  return [...runs].some(
+    ({ from, to = Infinity, switches }) => switches && second + 1000 >= from && second <= to + COMMAND_LEEWAY_MS,
+  );
+}
+
 /** When a file was last changed or put in its place; nothing where there is none. */
 export function timeOfFile(path: string): number | undefined {
   try {

@@ -13,9 +13,9 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CompleteTurnOptions, LiveForeignClaims, TurnEnd } from './turn-checkpoints.ts';
 import { canonicalPath } from '../base/contained-path.ts';
 import { isExcludedRelativePath } from '../git/change-tracking-service.ts';
-import { pulledSince } from '../git/engine/moved-files.ts';
+import { pulledSince, switchedSince } from '../git/engine/moved-files.ts';
 import { breakdownOf } from './change-breakdown.ts';
-import { isOthersWork } from './file-authors.ts';
+import { isOthersWork, maySwitch } from './file-authors.ts';
 import { baselineOf, cutToChanges } from './checkpoint-record.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT } from './checkpoint-store.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -110,7 +110,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const before = last?.unproven ? await withEarlierAttempt(store, running, found, last.unproven, evidence) : found;
   const difference = before === found ? changed : differenceFrom(before);
   const doubtful = last?.doubtfulPaths;
-  const others = othersPaths(after.projectRoot, difference, options);
+  const others = await othersPaths(running.before, after, difference, options);
   const kept: CheckpointChange[] = [];
   const contested: string[] = [];
   for (const change of difference) {
@@ -186,15 +186,19 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
 }
 
 /** What somebody else has changed meanwhile, whether or not the turn did so, too. */
-function othersPaths(
-  root: string,
+async function othersPaths(
+  { projectRoot, git }: CheckpointSnapshot,
+  after: CheckpointSnapshot,
   difference: readonly CheckpointChange[],
   { authors }: CompleteTurnOptions,
-): ReadonlySet<string> {
-  const others = authors
-    ? difference.filter(({ path, kind }) => isOthersWork(root, path, kind === 'deleted', authors))
-    : [];
-  return new Set(others.map(({ path }) => path));
+): Promise<ReadonlySet<string>> {
+  if (!authors) return new Set();
+  const others = difference.filter(({ path, kind }) => isOthersWork(projectRoot, path, kind === 'deleted', authors));
+  const switched =
+    git?.head && git.head !== after.git?.head
+      ? await switchedSince(projectRoot, git.head, (at) => !maySwitch(authors.runs.values(), at)).catch(() => [])
+      : [];
+  return new Set([...others.map(({ path }) => path), ...switched]);
 }
 
 /**

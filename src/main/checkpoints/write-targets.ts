@@ -118,6 +118,10 @@ export function boundsOfCall(projectPath: string, part: ReadToolPart): string[] 
   return onlyReads ? [] : undefined;
 }
 
+export function switchesBranch({ state: { input } }: ReadToolPart): boolean {
+  return /\bgit\b[^;&|\n]*\s(?:checkout|switch)\b/.test(shellCommand(input) ?? '');
+}
+
 export function changedPathsFromTool(projectPath: string, part: ReadToolPart): string[] {
   return isSettled(part) ? toolWriteTargets(projectPath, part) : [];
 }

@@ -61,37 +61,51 @@ async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
 
 /** A rebase also notes the branch's own commits, which it makes anew. */
 const PULL = /^pull\b(?![^:]*\(pick\))/;
+const SWITCH = /^checkout: moving from /;
 /** One that stopped on conflicts is noted only as the commit that ends it, under whatever message. */
 const SETTLED_MERGE = /^commit \(merge\): /;
 const MOST_MOVES = 200;
 
 /** Files of a folder that pulls have brought, replaced or taken away since it was at a commit, and nobody else has changed. */
-export async function pulledSince(folder: string, head: string): Promise<string[]> {
+export function pulledSince(folder: string, head: string): Promise<string[]> {
+  return movedSince(folder, head, (what) => PULL.test(what));
+}
+
+/** The same of switches to another branch, each asked about by its time. */
+export function switchedSince(folder: string, head: string, isMeant: (at: number) => boolean): Promise<string[]> {
+  return movedSince(folder, head, (what, at) => SWITCH.test(what) && isMeant(at));
+}
+
+async function movedSince(
+  folder: string,
+  head: string,
+  isMeant: (what: string, at: number) => boolean,
+): Promise<string[]> {
   const git = new GitClient(folder);
-  const log = await git.ask('reflog', `--max-count=${MOST_MOVES}`, '--format=%H %gs', 'HEAD');
+  const log = await git.ask('reflog', `--max-count=${MOST_MOVES}`, '--date=unix', '--format=%H %gd %gs', 'HEAD');
   const moves = log.split('\n').map((line) => {
-    const [commit = ''] = line.split(' ', 1);
-    return { commit, what: line.slice(commit.length + 1) };
+    const [, commit = '', seconds, what = ''] = /^(\S+) \S*@\{(\d+)\} (.*)$/.exec(line) ?? [];
+    return { commit, what, at: Number(seconds) * 1000 };
   });
   const start = moves.findIndex(({ commit }) => commit === head);
   const later = await Promise.all(
-    moves.slice(0, Math.max(start, 0)).map(async ({ commit, what }) => {
+    moves.slice(0, Math.max(start, 0)).map(async ({ commit, what, at }) => {
       const isSettled = SETTLED_MERGE.test(what) && (await isOnRemote(git, `${commit}^2`));
-      return { commit, isSettled, isPull: isSettled || PULL.test(what) };
+      return { commit, isSettled, isMove: isSettled || isMeant(what, at) };
     }),
   );
-  if (!later.some(({ isPull }) => isPull)) return [];
-  const pulled = new Set<string>();
-  // What a pull took away may have been made anew.
+  if (!later.some(({ isMove }) => isMove)) return [];
+  const moved = new Set<string>();
+  // What git took away may have been made anew.
   const untracked = await git.read('ls-files', '--others', '--exclude-standard', '-z');
   const others = new Set([...(await namesOf(git, '--relative', 'HEAD')), ...untracked.split('\0')]);
-  for (const [index, { commit, isPull, isSettled }] of later.entries()) {
+  for (const [index, { commit, isMove, isSettled }] of later.entries()) {
     // What differs from the remote's side, too, was written here.
     const written = new Set(isSettled ? await namesOf(git, '--relative', `${commit}^2..${commit}`) : []);
     for (const path of await namesOf(git, '--relative', `${moves[index + 1]?.commit}..${commit}`))
-      (isPull && !written.has(path) ? pulled : others).add(path);
+      (isMove && !written.has(path) ? moved : others).add(path);
   }
-  return [...pulled.difference(others)];
+  return [...moved.difference(others)];
 }
 
 async function isOnRemote(git: GitClient, commit: string): Promise<boolean> {

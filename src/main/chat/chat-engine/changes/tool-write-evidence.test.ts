@@ -1,13 +1,8 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
-import { CheckpointManager } from '../../../checkpoints/checkpoint-manager.ts';
-import { ScriptedDriver } from '../scripted-driver.ts';
-import type { ScriptedTurn } from '../scripted-driver.ts';
-import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { TEST_PROJECT } from '../test-engine.ts';
+import { startTurns } from './test-turns.ts';
 import { reassertTurnToolEvidence } from './tool-write-evidence.ts';
 
 const pause = (ms: number) =>
@@ -15,73 +10,8 @@ const pause = (ms: number) =>
     setTimeout(resolve, ms);
   });
 
-/** Two threads in one folder, with real checkpoints. */
-async function start() {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'write-evidence-')));
-  const project = join(root, 'project');
-  mkdirSync(project);
-  vi.stubEnv('RERORUV_CONFIG_ROOT', join(root, 'config'));
-  const driver = new ScriptedDriver();
-  const running = await testEngine([driver]);
-  const { engine } = running;
-  engine.database.run('UPDATE projects SET path = ?', project);
-  const checkpoints = new CheckpointManager(engine.database, { dev: () => {}, info: () => {}, error: () => {} });
-  Object.assign(engine, { checkpointManager: checkpoints });
-  const write = (path: string, text: string) => writeFileSync(join(project, path), text);
-  write('old.txt', 'old');
-
-  const begin = async (id: string, coordinatorThreadId?: string): Promise<ScriptedTurn> => {
-    const thread = { id, projectId: TEST_PROJECT, providerId: 'test', title: id, settings: { harnessId: driver.id } };
-    await engine.threadManager.createThread({ ...thread, ...(coordinatorThreadId && { coordinatorThreadId }) });
-    const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
-    driver.play((turn) => {
-      turn.accept();
-      resolve(turn);
-    });
-    await engine.sendPrompt(TEST_PROJECT, id, { harnessId: 'pi' }, 'Go on');
-    return promise;
-  };
-  const recordOf = ({ sessionId }: ScriptedTurn) => {
-    const record = engine.sessionRegistry.get(sessionId);
-    if (!record) throw new Error('not registered');
-    return record;
-  };
-  return {
-    ...running,
-    checkpoints,
-    write,
-    begin,
-    recordOf,
-    /** A command that runs once the files were looked at. */
-    async command(turn: ScriptedTurn, command: string) {
-      const end = turn.tool('bash', { command });
-      await recordOf(turn).unboundedWindowStart;
-      return end;
-    },
-    async settle(turn: ScriptedTurn) {
-      const scans = recordOf(turn).pendingWindowScans;
-      if (scans) await Promise.all(scans);
-    },
-    async finish(turn: ScriptedTurn) {
-      const { threadId } = recordOf(turn);
-      turn.complete(turn.say('Done.'));
-      turn.idle();
-      return vi.waitFor(async () => {
-        const done = await checkpoints.getLatestCompleted(TEST_PROJECT, threadId);
-        if (!done) throw new Error('The turn still runs');
-        return done;
-      }, 10_000);
-    },
-    async [Symbol.asyncDispose]() {
-      await running[Symbol.asyncDispose]();
-      vi.unstubAllEnvs();
-      rmSync(root, { recursive: true, force: true });
-    },
-  };
-}
-
 test("what a command wrote without naming it is its own turn's, also beside another thread that writes", async () => {
-  await using running = await start();
+  await using running = await startTurns();
   const { begin, command, write, settle, finish, events, errors } = running;
   const [builder, editor] = [await begin('builder'), await begin('editor')];
   const endBuild = await command(builder, 'make');
@@ -111,7 +41,7 @@ test("what a command wrote without naming it is its own turn's, also beside anot
 });
 
 test('a worker keeps what it wrote while a command of its lead ran, whose turn ended first', async () => {
-  await using running = await start();
+  await using running = await startTurns();
   const { begin, command, write, settle, finish } = running;
   const lead = await begin('lead');
   const endAssign = await command(lead, 'assign');
@@ -128,7 +58,7 @@ test('a worker keeps what it wrote while a command of its lead ran, whose turn e
 });
 
 test('nobody is charged with what either of two commands may have written', async () => {
-  await using running = await start();
+  await using running = await startTurns();
   const { begin, command, write, settle, finish } = running;
   const [one, two] = [await begin('one'), await begin('two')];
   const endOne = await command(one, 'make');
@@ -152,7 +82,7 @@ test('nobody is charged with what either of two commands may have written', asyn
 });
 
 test("a command keeps only the files that it did write, and none of the user's", async () => {
-  await using running = await start();
+  await using running = await startTurns();
   const { begin, command, write, settle, recordOf } = running;
   const turn = await begin('t');
   const record = recordOf(turn);

@@ -11,7 +11,7 @@ import {
   timeOfChange,
   timeOfFile,
 } from '../../../checkpoints/file-authors.ts';
-import { boundsOfCall } from '../../../checkpoints/write-targets.ts';
+import { boundsOfCall, switchesBranch } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 const BATCH = 500;
@@ -58,7 +58,11 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   // Nobody knows when one ran that is told of only at its end.
   if (!isSeen || (isOver && !known && paths?.length !== 0)) goBlind(watch);
   const now = Date.now();
-  watch.runs.set(callID, { from: known?.from ?? now, ...(isOver && { to: now }), ...(paths && { paths }) });
+  watch.runs.set(callID, {
+    from: known?.from ?? now,
+    ...(isOver && { to: now }),
+    ...(paths ? { paths } : { switches: isTool && switchesBranch(part) }),
+  });
   if (!isOver && !known?.paths?.length) noteEarlier(watch, projectPath, paths);
 }
 

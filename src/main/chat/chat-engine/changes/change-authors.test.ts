@@ -1,0 +1,265 @@
+import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { TestRepository } from '../../../../../test/support/git-repository.ts';
+import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
+import type { ScriptedTurn } from '../scripted-driver.ts';
+import { NO_PROCESSES } from '../test-services.ts';
+import { TEST_PROJECT } from '../test-engine.ts';
+import { startTurns } from './test-turns.ts';
+
+/** Longer than it takes to tell a tool's work from what somebody does right before or after it. */
+const A_WHILE = 700;
+
+/** What every project looks like as a turn begins. */
+const TEMPLATE = mkdtempSync(join(tmpdir(), 'template-'));
+afterAll(() => rmSync(TEMPLATE, { recursive: true }));
+const template = TestRepository.create(TEMPLATE);
+template.commit('Start', { 'chapter.md': 'one', 'data/a.csv': '1', 'data/b.csv': '2', 'app.log': '0' });
+template.git('switch', '-qc', 'feature');
+template.commit('Feature', { 'chapter.md': 'another', 'feature.ts': 'new' });
+template.git('switch', '-q', 'main');
+template.write({ 'chapter.md': 'stashed', 'notes.md': 'stashed' });
+template.git('stash', '-qu');
+
+/** One turn of an agent, and what else happens in its folder. */
+class Scene {
+  readonly turns: Awaited<ReturnType<typeof startTurns>>;
+  readonly turn: ScriptedTurn;
+
+  private constructor(turns: Scene['turns'], turn: ScriptedTurn) {
+    [this.turns, this.turn] = [turns, turn];
+  }
+
+  static async begin(turns: Scene['turns']): Promise<Scene> {
+    cpSync(TEMPLATE, turns.project, { recursive: true });
+    const scene = new Scene(turns, await turns.begin('thread'));
+    await scene.pause();
+    return scene;
+  }
+
+  pause = (): Promise<void> => this.turn.wait(A_WHILE);
+
+  /** In a terminal. */
+  git = (...args: string[]): string => new TestRepository(this.turns.project).git(...args);
+
+  /** The user or a program of theirs, outside of the app. */
+  save = (path: string, text = 'by the user'): void => writeFileSync(join(this.turns.project, path), text);
+
+  remove = (path: string): void => rmSync(join(this.turns.project, path), { recursive: true });
+
+  /** The agent's command does this while it runs. */
+  async run(command: string, work: () => unknown = () => {}, turn = this.turn): Promise<void> {
+    const end = await this.turns.command(turn, command);
+    await work();
+    end('');
+    await this.turns.settle(turn);
+  }
+
+  edit(path: string, turn = this.turn): void {
+    const end = turn.tool('Write', { file_path: path });
+    this.save(path, 'by the agent');
+    end('ok');
+  }
+}
+
+/** What a turn lists, with a sign where an undo asks first. */
+const listed = ({ changes, unnamedPaths, sharedPaths }: TurnCheckpoint): string[] =>
+  changes.map(({ path }) => (unnamedPaths?.includes(path) || sharedPaths?.includes(path) ? `${path}?` : path));
+
+test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: string[]]>([
+  // Others, while the agent only talks
+  [
+    "the user's editor",
+    ({ save }) => {
+      save('chapter.md');
+      save('notes.md');
+    },
+    [],
+  ],
+  ['the user, who deletes a folder', ({ remove }) => remove('data'), []],
+  ['git switch in a terminal', ({ git }) => git('switch', '-q', 'feature'), []],
+  ['git stash pop in a terminal', ({ git }) => git('stash', 'pop', '-q'), []],
+
+  // Others, while a command of the agent runs
+  [
+    "the user's editor, during a command",
+    (scene) => scene.run('make', () => scene.save('chapter.md')),
+    ['chapter.md?'],
+  ],
+  [
+    "the user's editor, during a command that only reads",
+    (scene) => scene.run('sleep 1 && cat chapter.md | head -n 3', () => scene.save('chapter.md')),
+    [],
+  ],
+  [
+    'git switch in a terminal, during a command',
+    (scene) => scene.run('make', () => scene.git('switch', '-q', 'feature')),
+    [],
+  ],
+  [
+    'git stash pop in a terminal, during a command',
+    (scene) => scene.run('make', () => scene.git('stash', 'pop', '-q')),
+    ['chapter.md?', 'notes.md?'],
+  ],
+  [
+    'the user, while a command waits for leave',
+    async ({ turn, turns: { engine }, pause, save }) => {
+      const end = turn.tool('bash', { command: 'rm -rf /home' });
+      const messageID = turn.transcript.at(-1)?.id ?? '';
+      const [metadata, tool] = [{ command: 'rm -rf /home' }, { messageID, callID: `${messageID}-call` }];
+      const permission = { id: 'leave', sessionId: turn.sessionId, permission: 'bash', patterns: [], metadata, tool };
+      turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+      await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1), 10_000);
+      save('chapter.md');
+      await pause();
+      await engine.replyPermission(TEST_PROJECT, 'leave', 'once');
+      save('made.js');
+      end('');
+    },
+    ['made.js?'],
+  ],
+  [
+    "a user's program that writes all the time",
+    async (scene) => {
+      const log = () => appendFileSync(join(scene.turns.project, 'app.log'), '1');
+      log();
+      await scene.pause();
+      await scene.run('make', log);
+    },
+    [],
+  ],
+
+  // The agent
+  ['a tool that names its file', (scene) => scene.edit('chapter.md'), ['chapter.md']],
+  [
+    'a command that names its files',
+    (scene) =>
+      scene.run('echo > notes.md; rm -r data', () => {
+        scene.save('notes.md');
+        scene.remove('data');
+      }),
+    ['data/a.csv', 'data/b.csv', 'notes.md'],
+  ],
+  [
+    'a command that switches the branch',
+    (scene) => scene.run('git switch feature', () => scene.git('switch', '-q', 'feature')),
+    ['chapter.md?', 'feature.ts?'],
+  ],
+  [
+    'a command that copies a folder',
+    (scene) =>
+      scene.run('cp -r data copy', () => {
+        mkdirSync(join(scene.turns.project, 'copy'));
+        scene.save('copy/a.csv');
+      }),
+    ['copy/a.csv'],
+  ],
+  ['a command that names nothing', (scene) => scene.run('make', () => scene.save('made.js')), ['made.js?']],
+  [
+    'a command that cleans up, before the user saves something beside',
+    async (scene) => {
+      await scene.run('make clean', () => scene.remove('data/a.csv'));
+      await scene.pause();
+      scene.save('data/c.csv');
+    },
+    ['data/a.csv?'],
+  ],
+  [
+    'a script that the agent has left running',
+    async (scene) => {
+      scene.turns.engine.state.agentProcesses.hasLeftRunning = async () => true;
+      await scene.run('./train.sh &');
+      await scene.pause();
+      scene.save('model.bin');
+    },
+    ['model.bin?'],
+  ],
+  [
+    'a tool that may write at any time',
+    async (scene) => {
+      scene.turn.tool('mcp__files__sync')('started');
+      await scene.pause();
+      scene.save('synced.md');
+    },
+    ['synced.md?'],
+  ],
+
+  // Both
+  [
+    'the user, and then a tool of the agent',
+    async (scene) => {
+      scene.save('chapter.md');
+      await scene.pause();
+      scene.edit('chapter.md');
+    },
+    ['chapter.md?'],
+  ],
+  [
+    'a command of the agent, and then the user',
+    async (scene) => {
+      await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));
+      await scene.pause();
+      scene.save('chapter.md');
+    },
+    ['chapter.md?'],
+  ],
+])('what a turn lists after %s', async (_who, work, expected) => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  await work(scene);
+  expect(listed(await turns.finish(scene.turn))).toEqual(expected);
+});
+
+test.concurrent('each of two threads has what it did, and neither what both may have done', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const { turn: waiting, save, remove } = scene;
+  const [working, building] = [await turns.begin('working'), await turns.begin('building')];
+  const stopWaiting = await turns.command(waiting, 'sleep 45');
+  await scene.run(
+    './summarize.sh && rm -r data',
+    () => {
+      save('summary.md');
+      remove('data');
+    },
+    working,
+  );
+  expect(listed(await turns.finish(working))).toEqual(['data/a.csv', 'data/b.csv', 'summary.md?']);
+
+  // Whoever ends last takes nothing that the other had to leave.
+  const built = await turns.command(building, 'make');
+  await scene.run('make test', () => save('either.js'));
+  built('');
+  await turns.settle(building);
+  stopWaiting('');
+  await turns.settle(waiting);
+  expect(listed(await turns.finish(building))).toEqual([]);
+  expect(listed(await turns.finish(waiting))).toEqual([]);
+});
+
+test.concurrent('a thread answers for those that work for it', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const helper = await turns.begin('helper', 'thread');
+  await scene.run('make', () => scene.save('made.js'), helper);
+  expect(listed(await turns.finish(helper))).toEqual(['made.js?']);
+  expect(listed(await turns.finish(scene.turn))).toEqual(['made.js?']);
+});
+
+test.concurrent('threads in separate work trees contest nothing', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const tree = `${turns.project}-tree`;
+  scene.git('worktree', 'add', '-q', tree, 'feature');
+  const place = { projectId: TEST_PROJECT, threadId: 'elsewhere', projectPath: tree };
+  const elsewhere = await turns.checkpoints.beginTurn({ ...place, label: 'Elsewhere', includeGitMetadata: true });
+  await scene.run('make', () => scene.save('made.js'));
+  writeFileSync(join(tree, 'made.js'), 'in the other tree');
+  expect(listed(await turns.finish(scene.turn))).toEqual(['made.js?']);
+  const options = { contestedDiff: false };
+  const done = await turns.checkpoints.completeTurn({ ...place, turnId: elsewhere.id, status: 'completed', options });
+  expect(listed(done)).toEqual(['made.js?']);
+});
