@@ -2,9 +2,12 @@ import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+
+declare const api: PageApi;
 
 const claude = join(import.meta.dirname, '../node_modules/.bin/claude');
 let model: ModelServer;
@@ -63,6 +66,16 @@ test('an overloaded service is named, and the turn can be tried again', async ()
   model.script({ text: 'They are rounded.' });
   await page.getByRole('button', { name: 'Try again' }).click();
   await conversation.getByText('They are rounded.').waitFor();
+});
+
+test('an answer that speaks of a limit is an answer, and nobody asks again', async () => {
+  const words = 'The rate limit is 100 requests per minute.';
+  model.script({ text: words }, { text: 'Asked again' });
+  await say(page, 'How many calls may a client make?');
+  await conversation.getByText(words).waitFor();
+  await page.getByRole('main').getByRole('button', { name: 'Stop' }).waitFor({ state: 'detached' });
+  const threads = await page.evaluate(() => api.invoke('thread:listAll'));
+  expect(threads.find(({ sessionId }) => sessionId)?.status).toBe('completed');
 });
 
 test('a refused sign-in says what to do', async () => {

@@ -125,6 +125,33 @@ test('a thread that met a usage limit goes on at its reset, also in the next run
   expect(model.lastRequest.text).toContain('Count the francs');
 });
 
+test('a command that says nothing for 45 minutes is left alone, and its agent is told how it ended', async () => {
+  using home = new TestHome();
+  const [minutes, built] = [join(home.folder, 'minutes'), join(home.folder, 'built')];
+  const clock = new URL('support/moving-clock.js', import.meta.url);
+  clock.searchParams.set('by', minutes);
+  await using app = await start(home, undefined, { NODE_OPTIONS: `--import=${clock.href}` });
+  await openProject(app.page);
+  model.script(
+    { text: 'I build the release.', run: `until [ -e ${built} ]; do sleep 0.1; done; echo The release is built` },
+    { text: 'You can ship it.' },
+  );
+  await say(app.page, 'Build the release');
+  const line = app.page.getByRole('main').getByRole('status');
+  await line.getByText(/until \[ -e/).waitFor();
+  writeFileSync(minutes, '45');
+  await expect.poll(() => existsSync(minutes), { timeout: 60_000 }).toBe(false);
+  await app.page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 45 * 60_000;
+  });
+  await line.getByText(/^No word for 4\d min\. Running/).waitFor();
+  await app.screenshot('silent-command');
+  writeFileSync(built, '');
+  await conversationIn(app.page).getByText('You can ship it.').waitFor();
+  expect(model.lastRequest.text).toContain('The release is built');
+});
+
 test(
   'one night: a hired assistant runs behind a closed window, after the app was killed and when a usage limit has passed',
   { timeout: 420_000 },

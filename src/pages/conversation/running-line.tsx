@@ -36,6 +36,8 @@ import type { Turn } from './turns.ts';
 
 /** Models think for this long without a word, but seldom longer. */
 const USUAL_SILENCE_MS = 60_000;
+/** Commands that say nothing are common, and most are over by then. */
+const USUAL_COMMAND_MS = 10 * 60_000;
 
 /** What happens in the thread right now, what it has cost, and how to stop it. */
 export function RunningLine({
@@ -257,12 +259,15 @@ function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactN
   }
   const { part } = step;
   const line = lineOf(part, folder);
+  // Before the command, whose end may find no room.
+  const silence = silentMs < USUAL_COMMAND_MS ? '' : `No word for ${wait(silentMs)}. `;
   return line.code ? (
     <>
+      {silence}
       {line.doing}{' '}
       <code>{toolKindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code>
     </>
   ) : (
-    `${line.doing} ${line.note}`
+    `${silence}${line.doing} ${line.note}`
   );
 }
