@@ -92,7 +92,7 @@ test('what a turn did before a usage limit can be undone, and nothing else goes 
 
 test('an undo says whose work goes with it, and an old version comes back over a later one that is kept', async () => {
   await using work = await AgentAtWork.start('TDL Pi');
-  const { app, page, folder, model, home } = work;
+  const { app, page, folder, home } = work;
   const [chapter, notes] = ['chapter.md', 'notes.md'].map((name) => join(folder, name)) as [string, string];
   writeFileSync(chapter, 'First version');
   writeFileSync(notes, 'Notes');
@@ -102,12 +102,12 @@ test('an undo says whose work goes with it, and an old version comes back over a
     'Rewrite the chapter',
     write('chapter.md', 'Second version'),
     write('notes.md', 'Notes on it'),
-    { run: `until [ -e ${go} ]; do sleep 0.1; done` },
+    { run: `echo > ${go}.begun; until [ -e ${go} ]; do sleep 0.1; done` },
     write('notes.md', 'Notes, checked'),
     { text: 'The notes are fine.' },
     { text: 'It is rewritten.' },
   );
-  await expect.poll(() => readFileSync(notes, 'utf8'), { timeout: 30_000 }).toBe('Notes on it');
+  await waitFor(() => readdirSync(home.folder).find((name) => name === 'go.begun'));
   await page.getByRole('button', { name: 'New thread', exact: true }).click();
   await say(page, 'Check the notes');
   await work.answered('The notes are fine.');
@@ -129,3 +129,7 @@ test('an undo says whose work goes with it, and an old version comes back over a
   await page.getByRole('tabpanel').getByRole('button', { name: 'Redo this file' }).click();
   await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('Second version, with a line of mine');
 });
+
+  await work.ask('Go on', { text: 'Then I read the notes again.' });
+  await work.answered('Then I read the notes again.');
+  expect(work.heard).toContain('changes of these files were undone since, so read them anew: "notes.md"');

@@ -18,6 +18,7 @@ import type {
   TurnEnd,
   TurnPlace,
   TurnStart,
+  UndoNews,
 } from './turn-checkpoints.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
@@ -31,6 +32,7 @@ import { ScanHistory } from './scan-history.ts';
 import { latestSummary, listSummaries } from './summary-reads.ts';
 import { foreignClaimedPathsForLive } from './turn-completion.ts';
 import type { ForeignClaims } from './turn-completion.ts';
+import { readMoves } from './undo-news.ts';
 import { settleAbandonedActiveCheckpoints } from './turn-lifecycle.ts';
 import type { SettleOptions } from './turn-lifecycle.ts';
 
@@ -206,6 +208,11 @@ export class CheckpointManager implements TurnCheckpoints {
 
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {
     return latestSummary(this.#store, projectId, threadId);
+  }
+
+  async undoNews(threadId: string): Promise<UndoNews | undefined> {
+    const stored = await this.#store.undoneFiles(threadId);
+    return stored ? { ...readMoves(stored), heard: () => this.#store.forgetUndoneFiles(threadId, stored) } : undefined;
   }
 
   // Reads of the chat engine

@@ -242,12 +242,12 @@ export async function restore(
     else await tracker.restoreAfter(at(present), at(wanted), undefined, progress);
   } catch (error) {
     // What was put back before the failure must not count as a change of the user's.
-    if (restored.size > 0) await store.saveRestored(afterRestore(record, side, restored));
+    if (restored.size > 0) await store.saveRestored(afterRestore(record, side, restored), side, restored);
     else await store.forgetRestore(turnId);
     throw error;
   }
   const updated = afterRestore(record, side, restored);
-  await store.saveRestored(updated);
+  await store.saveRestored(updated, side, restored);
   await store.keepUserRestores(projectId, projectRoot);
   return updated;
 }

@@ -23,6 +23,7 @@ import { OpeningFiles } from './opening-files.ts';
 import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
+import { withMoves } from './undo-news.ts';
 import { UserRestores } from './user-restores.ts';
 
 export interface CheckpointDatabase {
@@ -227,8 +228,35 @@ export class CheckpointStore {
     return row ? (JSON.parse(row.value) as [string, number][]) : [];
   }
 
-  async saveRestored(record: TurnCheckpoint): Promise<void> {
-    await this.#write([upsertOf(storedForm(record)), withoutNote(RESTORE_KEY + record.id)]);
+  /** The thread's agent is told of these files with its next message. */
+  async saveRestored(
+    record: TurnCheckpoint,
+    side: RestoreUnderWay['side'],
+    restored: ReadonlySet<string>,
+  ): Promise<void> {
+    const news = withMoves(await this.undoneFiles(record.threadId), restored, side);
+    await this.#write([
+      upsertOf(storedForm(record)),
+      withoutNote(RESTORE_KEY + record.id),
+      { sql: 'UPDATE threads SET undone_files = ? WHERE id = ?', params: [news, record.threadId] },
+    ]);
+  }
+
+  async undoneFiles(threadId: string): Promise<string | null> {
+    const [row] = await this.queryRows<{ files: string | null }>(
+      'SELECT undone_files AS files FROM threads WHERE id = ?',
+      [threadId],
+      1,
+    );
+    return row?.files ?? null;
+  }
+
+  /** Unless more has been undone meanwhile. */
+  forgetUndoneFiles(threadId: string, stored: string): Promise<void> {
+    return this.writeRow('UPDATE threads SET undone_files = NULL WHERE id = ? AND undone_files = ?', [
+      threadId,
+      stored,
+    ]);
   }
 
   async forgetRestore(turnId: string): Promise<void> {

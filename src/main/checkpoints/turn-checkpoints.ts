@@ -8,6 +8,14 @@ import type {
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import type { Authors } from './file-authors.ts';
 
+/** The files that went back, or came again. */
+export interface UndoNews {
+  undone: readonly string[];
+  redone: readonly string[];
+  /** It is no news any more. */
+  heard(): Promise<void>;
+}
+
 /** What other running turns are believed to have written. Paths are relative to the project. */
 export interface LiveForeignClaims {
   claimed: ReadonlyMap<string, number>;
@@ -104,6 +112,8 @@ export interface TurnCheckpoints {
   /** Until the turn ends, whatever becomes of those who made them. */
   keepForeignClaims(turnId: string, claimed: ReadonlyMap<string, number>): Promise<void>;
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
+  /** What was undone of a thread's work, or came again, until its agent has heard of it. */
+  undoNews(threadId: string): Promise<UndoNews | undefined>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
   /** Those that work in a folder, or anywhere in the project. */

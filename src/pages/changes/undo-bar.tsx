@@ -26,7 +26,10 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
     sure.length < paths.length && sure.length > 0
       ? [
           { chosen: paths, words: `${word} all ${count(paths.length, 'file')}` },
-          { chosen: sure, words: `${word} the other ${sure.length.toLocaleString('en')}` },
+          {
+            chosen: sure,
+            words: `${word} only ${sure.length === 1 ? nameOf(sure[0] ?? '') : `the other ${sure.length.toLocaleString('en')}`}`,
+          },
         ]
       : paths.length > 0
         ? [{ chosen: paths, words: `${word} ${count(paths.length, 'file')}` }]

@@ -234,6 +234,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
     if (active) active.sourceMessageId = sourceMessageId;
   }
 
+  async undoNews(): Promise<undefined> {}
   async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> {
     return new Map();
   }

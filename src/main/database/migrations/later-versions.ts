@@ -67,4 +67,5 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
     apply: completeSchema,
   },
   { version: 16, summary: 'threads count the turns that came to nothing', apply: completeSchema },
+  { version: 17, summary: 'threads know what was undone since their agent last heard of it', apply: completeSchema },
 ];

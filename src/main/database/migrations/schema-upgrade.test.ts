@@ -28,6 +28,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** What each version brought, taken back: a file of version 5 has everything but what 6 and later added. */
 const UNDO: [version: number, sql: string][] = [
+  [17, dropColumns('threads', 'undone_files')],
   [16, dropColumns('threads', 'lost_turns', 'free_waits')],
   [15, dropColumns('threads', 'status_at', 'turn_model')],
   [14, `DROP INDEX idx_agent_messages_unread; ${dropColumns('agent_messages', 'unread')}`],

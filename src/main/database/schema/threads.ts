@@ -70,6 +70,7 @@ export const threadsTableSql = (name: string) => `CREATE TABLE IF NOT EXISTS ${n
   updated_at INTEGER NOT NULL,
   last_activity INTEGER NOT NULL,
   status_at INTEGER,
+  undone_files TEXT,
   working_directory TEXT NOT NULL DEFAULT ''
 );`;
 

@@ -1,10 +1,14 @@
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { UndoNews } from '../../../checkpoints/turn-checkpoints.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { readHarnessAccountUsage } from '../providers/account-usage-chain.ts';
 
-/** Hands the text over, with news about moved work folders in front of it. The stored message shows what the harness was given. */
+/**
+ * Hands the text over, with news in front of it: work folders that were moved, and files of the thread that were undone. The
+ * stored message shows what the harness was given.
+ */
 export async function deliverWorkPrompt(
   host: ChatEngine,
   projectId: string,
@@ -13,22 +17,40 @@ export async function deliverWorkPrompt(
   text: string,
   deliver: (text: string) => Promise<void>,
 ): Promise<void> {
-  const { deliverWithWorkPathNotices } = host.state;
-  if (!deliverWithWorkPathNotices) return deliver(text);
-  await deliverWithWorkPathNotices({
-    projectId,
-    threadId,
-    text,
-    deliver,
-    async recordTransport(sent) {
-      const part = message.transportParts?.find(({ type }) => type === 'text');
-      if (part?.type !== 'text') throw new Error('Outbound message has no transport text');
-      const transportParts = message.transportParts?.map((each) => (each === part ? { ...part, text: sent } : each));
-      await host.threadManager.upsertMessages(projectId, threadId, [
-        { ...message, transportParts, transportOrigin: 'orchestrator' },
-      ]);
-    },
+  const recordTransport = async (sent: string): Promise<void> => {
+    const part = message.transportParts?.find(({ type }) => type === 'text');
+    if (part?.type !== 'text') throw new Error('Outbound message has no transport text');
+    const transportParts = message.transportParts?.map((each) => (each === part ? { ...part, text: sent } : each));
+    await host.threadManager.upsertMessages(projectId, threadId, [
+      { ...message, transportParts, transportOrigin: 'orchestrator' },
+    ]);
+  };
+  const news = await host.checkpointManager.undoNews(threadId).catch((error: unknown) => {
+    host.log.error('What was undone of a thread could not be read:', error);
+    return undefined;
   });
+  const told = news ? `[update notice]\n${undoneInWords(news)}\n\n[user message]\n${text}` : text;
+  if (news) await recordTransport(told);
+  const { deliverWithWorkPathNotices } = host.state;
+  await (deliverWithWorkPathNotices
+    ? deliverWithWorkPathNotices({ projectId, threadId, text: told, deliver, recordTransport })
+    : deliver(told));
+  await news?.heard();
+}
+
+const MOST_NAMED = 20;
+
+function undoneInWords({ undone, redone }: UndoNews): string {
+  const named = (paths: readonly string[]): string => {
+    const names = paths.slice(0, MOST_NAMED).map((path) => JSON.stringify(path));
+    return `${names.join(', ')}${paths.length > MOST_NAMED ? ` and ${paths.length - MOST_NAMED} more` : ''}`;
+  };
+  return [
+    undone.length > 0 && `Your changes of these files were undone since, so read them anew: ${named(undone)}`,
+    redone.length > 0 && `Your changes of these files, undone before, are there again: ${named(redone)}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** When the window that stopped the session opens again. Never rejects. */
