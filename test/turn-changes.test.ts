@@ -1,12 +1,15 @@
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { TurnCheckpointSummary } from '../src/lib/types/checkpoint.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+
+declare const api: PageApi;
 
 /** Asks a channel about the newest thread, as the window's own page does. */
 function ask(page: Page, channel: string, ...args: string[]): Promise<TurnCheckpointSummary[]> {
@@ -133,3 +136,50 @@ test('an undo says whose work goes with it, and an old version comes back over a
   await work.ask('Go on', { text: 'Then I read the notes again.' });
   await work.answered('Then I read the notes again.');
   expect(work.heard).toContain('changes of these files were undone since, so read them anew: "notes.md"');
+
+test.each(['Claude Code', 'Codex CLI'] as const)(
+  'neither what the user writes nor what another thread does stands under a turn of %s',
+  async (agent) => {
+    await using work = await AgentAtWork.start(agent);
+    const { page, folder, model } = work;
+    const [chapter, notes, over] = ['chapter.md', 'notes.md', '../over'].map((name) => join(folder, name)) as [
+      string,
+      string,
+      string,
+    ];
+    mkdirSync(join(folder, 'raw'));
+    for (const name of ['chapter.md', 'raw/a.csv', 'raw/b.csv']) writeFileSync(join(folder, name), 'old');
+    await choose(page, 'Permission', /^Full Access/);
+
+    await work.ask('What does this word mean?', { delayMs: 3_000, text: 'It means "to set free".' });
+    await waitFor(() => model.requests.find(({ text }) => text.includes('What does this word mean?')));
+    writeFileSync(chapter, 'a morning of writing');
+    writeFileSync(notes, 'and its notes');
+    await work.answered('to set free');
+    const [question] = await ask(page, 'checkpoint:list');
+    expect(question).toMatchObject({ label: 'What does this word mean?', status: 'completed', changes: [] });
+
+    model.script({ run: `echo > ${over}.begun; until [ -e ${over} ]; do sleep 0.2; done` });
+    await say(page, 'Wait for the others');
+    await waitFor(() => existsSync(`${over}.begun`) || undefined);
+    model.script({ run: 'echo all > summary.md && rm -r raw' }, { text: 'Here is the summary.' });
+    const [waiting, working] = await page.evaluate(async () => {
+      const [first] = await api.invoke('thread:listRecent', { limit: 1 });
+      const { projectId, providerId, settings } = first!;
+      const { id } = await api.invoke('thread:create', { projectId, providerId, title: 'Other', settings: settings! });
+      await api.invoke('agent:sendPrompt', projectId, id, settings!, 'Put the data into one file', []);
+      return [first!.id, id].map((thread) => [projectId, thread] as const);
+    });
+    const changed = async (names: readonly [string, string] | undefined) => {
+      const [turn] = await page.evaluate((ids) => api.invoke('checkpoint:list', ...ids), names!);
+      return turn?.status === 'completed' ? turn.changes.map(({ path }) => path) : undefined;
+    };
+    const done = await waitFor(() => changed(working));
+    model.script({ text: 'I have waited.' });
+    writeFileSync(over, '');
+    await work.answered('I have waited.');
+    expect(done).toEqual(['raw/a.csv', 'raw/b.csv', 'summary.md']);
+    expect(await waitFor(() => changed(waiting))).toEqual([]);
+    expect(readFileSync(chapter, 'utf8')).toBe('a morning of writing');
+  },
+);
