@@ -131,11 +131,11 @@ test('an undo says whose work goes with it, and an old version comes back over a
   await page.getByRole('tabpanel').getByRole('button', { name: 'chapter.md' }).click();
   await page.getByRole('tabpanel').getByRole('button', { name: 'Redo this file' }).click();
   await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('Second version, with a line of mine');
-});
 
   await work.ask('Go on', { text: 'Then I read the notes again.' });
   await work.answered('Then I read the notes again.');
   expect(work.heard).toContain('changes of these files were undone since, so read them anew: "notes.md"');
+});
 
 test.each(['Claude Code', 'Codex CLI'] as const)(
   'neither what the user writes nor what another thread does stands under a turn of %s',
