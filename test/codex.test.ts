@@ -8,7 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PermissionRequest } from '../src/lib/types/agent-event.ts';
 import { probeCodexComputerUse } from '../src/main/drivers/codex/codex-computer-use.ts';
 import type { CodexDriver } from '../src/main/drivers/codex/codex-driver.ts';
-import { waitFor } from './running-app.ts';
+import { processesWith, waitFor } from './running-app.ts';
 import { providerRecord } from './support/provider-record.ts';
 import { CodexHome } from './support/codex-home.ts';
 import { driverServices } from './support/driver-services.ts';
@@ -318,6 +318,23 @@ test('a turn finds the server that was up before, also when a small job has ende
   model.script({ text: 'Hello' });
   expect(await codex.ask(session, 'Hello')).toBe('Hello');
   expect(codex.pids.length).toBe(started);
+});
+
+test('what an agent left running ends with its conversation, and with no other', async () => {
+  const seconds = `${100_000 + process.pid}`;
+  const isUp = () => processesWith('cmdline', `sleep\0${seconds}\0`).length > 0;
+  const fullAccess = { settings: { ...settings, permissionLevel: 'full_access' } } as const;
+  model.script({ tool: 'exec_command', input: { cmd: `sleep ${seconds}`, yield_time_ms: 300 } }, { text: 'It is up.' });
+  await codex.ask(session, 'Start the server', fullAccess);
+  const other = await codex.driver.createSession(home.project, 'Other');
+  model.script({ text: 'Hello.' });
+  await codex.ask(other, 'Hello');
+  await codex.driver.deleteSession(home.project, other);
+  codex.driver.releaseProjectResources(home.project);
+  await pause(500);
+  expect(isUp()).toBe(true);
+  await codex.driver.deleteSession(home.project, session);
+  await expect.poll(isUp).toBe(false);
 });
 
 test('a turn keeps its server when the project counts as quiet, and hears of a new sign-in', async () => {

@@ -8,6 +8,7 @@ import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { listOf } from '../../../lib/wire-readers.ts';
 import { stopProcessGroup } from '../../base/process-group-stop.ts';
 import { CODEX_HARNESS_ID } from './codex-errors.ts';
 import { usageFigures } from './codex-stream-fold.ts';
@@ -150,6 +151,13 @@ export class CodexDriverRuntime {
     return exited;
   }
 
+  /** Answers whether the project's server is gone. It stays for the programs that agents have left running on it. */
+  async releaseResidentHost(projectPath: string): Promise<boolean> {
+    const host = this.#driver.hostsByProjectPath.get(projectPath);
+    if (host && !this.#isInUse(host) && (await this.hasCommands(host))) return false;
+    return this.stopResidentHostForPathIfIdle(projectPath);
+  }
+
   /** Answers whether the project's server is gone. */
   stopResidentHostForPathIfIdle(
     projectPath: string,
@@ -163,6 +171,37 @@ export class CodexDriverRuntime {
     hostsByProjectPath.delete(projectPath);
     this.stopAppServerHost(host, reason);
     return true;
+  }
+
+  /** What agents run on the server, also after their turns. */
+  async hasCommands(host: AppServerHost, exceptThreadId?: string): Promise<boolean> {
+    const threadIds = [...host.threads.keys()].filter((threadId) => threadId !== exceptThreadId);
+    const commands = await Promise.all(threadIds.map((threadId) => this.commandsOf(host, threadId)));
+    return commands.flat().length > 0;
+  }
+
+  /** Codex lets commands outlive their turn, as it must for a server that an agent started. */
+  async commandsOf(host: AppServerHost, threadId: string): Promise<UnknownRecord[]> {
+    try {
+      const answer = await this.appServerRequest(host, 'thread/backgroundTerminals/list', { threadId });
+      return (listOf(answer, 'data') ?? []).filter(isRecord);
+    } catch (error) {
+      this.#base.log.dev('Codex does not tell what runs in the background:', error);
+      return [];
+    }
+  }
+
+  async stopCommands(
+    host: AppServerHost,
+    threadId: string,
+    isMeant = (_command: UnknownRecord) => true,
+  ): Promise<void> {
+    const commands = (await this.commandsOf(host, threadId)).filter(isMeant);
+    await Promise.all(
+      commands.map(({ processId }) =>
+        this.appServerRequest(host, 'thread/backgroundTerminals/terminate', { threadId, processId }),
+      ),
+    );
   }
 
   /** The server that may write a session's native thread; null when another process does. */

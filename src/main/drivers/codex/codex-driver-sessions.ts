@@ -48,11 +48,16 @@ export class CodexDriverSessions {
     }
     // The session of a small job was never there, and the next turn wants the server.
     const native = this.#base.sessionCache.get(sessionId)?.nativeSessionId;
-    const wasServed = units.runtime.writerHostFor(projectPath, sessionId, native) !== null;
+    const host = units.runtime.writerHostFor(projectPath, sessionId, native);
+    // Only its own programs end with a conversation.
+    if (host && native)
+      await units.runtime
+        .stopCommands(host, native)
+        .catch((error: unknown) => this.#base.log.dev('A program of a deleted session could not be ended:', error));
     await this.#base.superDeleteSession(projectPath, sessionId);
     await rm(this.#base.storage.resolve(inputsFolder(sessionId)), { recursive: true, force: true });
     await this.#base.storage.remove(transferPath(sessionId));
-    if (wasServed) units.runtime.stopResidentHostForPathIfIdle(projectPath);
+    if (host) await units.runtime.releaseResidentHost(projectPath);
   }
 
   /** Asked before the thread's own turn is stopped, so that turn is no obstacle. */
@@ -90,7 +95,7 @@ export class CodexDriverSessions {
     if (!nativeThreadId || !host) return { owner: false, released: false };
     const reason = this.#sessionTransferBlocker(sessionId, nativeThreadId);
     if (reason !== null) return { owner: true, released: false, reason };
-    if (this.#handOffBlockerFor(host, sessionId) !== null) {
+    if (this.#handOffBlockerFor(host, sessionId) !== null || (await runtime.hasCommands(host, nativeThreadId))) {
       await this.#releaseByRecord(host, projectPath, sessionId, nativeThreadId);
       return { owner: true, released: true };
     }

@@ -1,5 +1,5 @@
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
 import { parseItem } from './codex-stream-fold.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
@@ -103,19 +103,12 @@ export class CodexDriverTurns {
     );
   }
 
-  /** Codex lets commands outlive their turn, as it must for a server the agent started earlier. */
+  /** A server that the agent started earlier goes on. */
   async #stopCommands(active: ActiveAppServerTurn): Promise<void> {
-    const { host, nativeThreadId: threadId, session } = active;
-    const { runtime } = this.#driver.units;
+    const { host, nativeThreadId, session } = active;
     const ofTurn = new Set(turnMessages(active).map(({ id }) => id));
-    const answer = await runtime.appServerRequest(host, 'thread/backgroundTerminals/list', { threadId });
-    const running = (listOf(answer, 'data') ?? [])
-      .filter(isRecord)
-      .filter((terminal) => ofTurn.has(`${session.id}:${textOf(terminal, 'itemId') ?? ''}`));
-    await Promise.all(
-      running.map(({ processId }) =>
-        runtime.appServerRequest(host, 'thread/backgroundTerminals/terminate', { threadId, processId }),
-      ),
+    await this.#driver.units.runtime.stopCommands(host, nativeThreadId, (command) =>
+      ofTurn.has(`${session.id}:${textOf(command, 'itemId') ?? ''}`),
     );
   }
 

@@ -427,7 +427,9 @@ export class CodexDriver extends PersistentCliDriver {
   }
 
   override releaseProjectResources(projectPath: string): void {
-    if (this.units.runtime.stopResidentHostForPathIfIdle(projectPath)) super.releaseProjectResources(projectPath);
+    void this.units.runtime.releaseResidentHost(projectPath).then((isGone) => {
+      if (isGone) super.releaseProjectResources(projectPath);
+    });
   }
 
   override restartRuntime(): Promise<void> {
