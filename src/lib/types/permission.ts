@@ -35,6 +35,12 @@ export interface PermissionPolicyOptions {
   scratchPaths?: readonly string[];
   /** Exactly the files and folders this session made. */
   agentCreatedPaths?: Iterable<string>;
+  /** Whether no undo of the running turn brings back what lies at this path of the project. */
+  isLostWithoutUndo?: (path: string) => boolean;
+  /** Commands that the user has said no to in this conversation. */
+  refused?: readonly string[];
+  /** The addresses that the agent has given the project's repository, by the names of the remotes. */
+  addresses?: ReadonlyMap<string, string>;
   /** Folders the session owns outright. */
   workspaceRoots?: readonly string[];
   /** Only attached files may be read without asking. */

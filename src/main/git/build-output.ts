@@ -23,6 +23,9 @@ const OUTPUT =
 const BUILD_DESCRIPTION =
   /^(?:package\.json|deno\.jsonc?|tsconfig\.json|(?:GNU)?[Mm]akefile|CMakeLists\.txt|meson\.build|configure(?:\.ac)?|Cargo\.toml|go\.mod|pom\.xml|build\.(?:gradle(?:\.kts)?|sbt|xml|zig)|pyproject\.toml|setup\.(?:py|cfg)|Gemfile|Rakefile|composer\.json|mix\.exs|pubspec\.yaml|Package\.swift|MODULE\.bazel|WORKSPACE|justfile|.+\.(?:sln|csproj|fsproj|cabal|gemspec))$/;
 
+/** No path is longer, and a text of a clone can be anything. */
+const MAX_RULE_LENGTH = 4_096;
+
 /** What the program that made a folder leaves in it, unless such names say that sources lie there as well. */
 const MARKS: ReadonlyMap<string, RegExp | undefined> = new Map([
   ['CACHEDIR.TAG', undefined],
@@ -85,6 +88,12 @@ export class BuildOutput {
     return OUTPUT.test(name) && this.#isIgnored(path, name) && this.#isBuiltAround(folder);
   }
 
+  /** Whether git keeps no version of it, or of a folder around it. */
+  isIgnored(path: string): boolean {
+    const [folder, name] = split(path);
+    return name !== '' && (this.#isIgnored(path, name) || this.isIgnored(folder));
+  }
+
   #list(folder: string): readonly string[] {
     const known = this.#names.get(folder) ?? this.#files.list(`${this.#root}/${folder}`);
     this.#names.set(folder, known);
@@ -115,7 +124,7 @@ export class BuildOutput {
         .trim()
         .replace(/^!/, '')
         .replace(/\/(?:\*{1,2})?$/, '');
-      if (rule === '' || rule.startsWith('#')) return [];
+      if (rule === '' || rule.startsWith('#') || rule.length > MAX_RULE_LENGTH) return [];
       return {
         matches: globMatcher(rule.replace(/^\//, '')),
         isWhole: rule.includes('/'),

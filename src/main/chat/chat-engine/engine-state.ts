@@ -169,6 +169,10 @@ const threadNotes = () =>
     /** Tasks that move on to another model, until that has its turn. */
     assistantFallbackResumes: new Map<string, symbol>(),
     chatAttachmentAllowlists: new Map<string, string[]>(),
+    /** Those that the agent has given the project's repository, by the names of the remotes. */
+    givenAddresses: new Map<string, ReadonlyMap<string, string>>(),
+    /** What the user has said no to. */
+    refusedCommands: new Map<string, readonly string[]>(),
     /** The model that the user chose to describe images. */
     imageDescriptorSelections: new Map<string, ThreadModelSelection>(),
     /** Their place among the running turns, kept and asked in `cards/moved-cards.ts` alone. */

@@ -4,6 +4,7 @@ import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { deletesByPatch } from '../../checkpoints/patch-paths.ts';
+import { addressesGivenBy } from '../permissions/git-repository.ts';
 import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { clineCommands, clinePaths } from './cline-tool-input.ts';
 
@@ -47,7 +48,10 @@ export function clineToolPermission(tool: string): string {
 }
 
 export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToolReview {
-  const policy = new PermissionPolicy({ projectRoot: projectPath, mode: 'auto_review' });
+  // Nobody can say yes later to what was refused.
+  const refused: string[] = [];
+  const addresses = new Map<string, string>();
+  const policy = new PermissionPolicy({ projectRoot: projectPath, mode: 'auto_review', refused, addresses });
   return {
     offered: new RegExp(`^(?!(?:${SUB_AGENT_TOOLS})$)`),
     decide(tool, input) {
@@ -67,6 +71,8 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
         commands,
         ...(!isRead && { unclassifiedTool: tool }),
       });
+      if (!approved) refused.push(...commands);
+      for (const [name, address] of commands.flatMap(addressesGivenBy)) addresses.set(name, address);
       return { approved, reason: approved ? reason : `${APP_REFUSALS.noWayToAsk.told}. ${reason}` };
     },
   };

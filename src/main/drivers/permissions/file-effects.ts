@@ -6,6 +6,8 @@ import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 interface FileEffects {
   /** What they held is gone. */
   overwrites: readonly string[];
+  /** What is no longer where it was. */
+  moves: readonly string[];
   /** All that it may change, the former among them. Whoever isn't known to read may write. */
   writes: readonly string[];
 }
@@ -44,16 +46,18 @@ export function fileEffects(
   const replaced = writtenFiles(tokens, { appends: false });
   const isEdit = EDITS.test(program) && words.some((word) => IN_PLACE.test(word));
   if (TAKES_TEXT.test(program) || CHANGES_NO_TEXT.test(program) || (EDITS.test(program) && !isEdit))
-    return { overwrites: replaced, writes: redirected };
+    return { overwrites: replaced, moves: [], writes: redirected };
   if (COPIES.test(program)) {
     const [target = '', sources] = targetOf(words, operands);
     // Into a folder, each goes under its own name.
     const places = isFolder(target) ? sources.map((source) => `${target}/${basename(source)}`) : [target];
     const keeps = words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
     const replaces = !keeps && (program !== 'ln' || words.some((word) => /^(?:-\w*f|--force)/.test(word)));
+    const moves = program === 'mv' ? sources : [];
     return {
       overwrites: [...replaced, ...(replaces ? places : [])],
-      writes: [...redirected, ...places, ...(program === 'mv' ? sources : [])],
+      moves,
+      writes: [...redirected, ...places, ...moves],
     };
   }
   const named = OUTPUT[program];
@@ -62,6 +66,7 @@ export function fileEffects(
   const filled = isEdit || (FILLS.test(program) && !appends) ? operands : [];
   return {
     overwrites: [...replaced, ...output, ...filled],
+    moves: [],
     writes: [...redirected, ...output, ...(READS.test(program) || named ? [] : operands.flatMap(partsOf))],
   };
 }

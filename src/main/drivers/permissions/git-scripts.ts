@@ -1,5 +1,6 @@
-import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { repositoryAround } from './git-repository.ts';
 import type { Script } from './program-texts.ts';
 
 /** Settings that name a program. */
@@ -23,14 +24,7 @@ const HOOKS = [
 
 /** What git runs itself: hooks, and programs that its words or the repository's own settings name. */
 export function gitScripts(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
-  let root = folder;
-  while (files.realPath(resolvePath(root, '.git')) === undefined && parentPath(root) !== root) root = parentPath(root);
-  // In a work tree a file says where the repository lies, which has the settings and hooks of all of them.
-  const elsewhere = files
-    .read(resolvePath(root, '.git'))
-    ?.trim()
-    .replace(/^gitdir:\s*|\/worktrees\/[^/]+$/g, '');
-  const repository = resolvePath(root, elsewhere ?? '.git');
+  const { root, common: repository } = repositoryAround(folder, files);
   const own = settingsIn(files.read(resolvePath(repository, 'config')) ?? '');
   const included = valuesOf(own, /^path$/i).map((path) => files.read(resolvePath(repository, path)) ?? '');
   const set = words.includes('config') ? words.map((word, at) => `${word}=${words[at + 1] ?? ''}`) : words;

@@ -55,6 +55,7 @@ export const LOSES: Rules = {
   mix: ['ecto.rollback'],
   'kafka-topics kafka-consumer-groups': ['--delete', '--reset-offsets --execute'],
   sqlite3: ['** .restore*'],
+  curl: ['** *_delete_by_query*'],
   // Services and what they run on.
   'kubectl oc': ['scale --replicas=0', 'drain', 'rollout undo'],
   helm: ['rollback'],
@@ -73,6 +74,12 @@ export const LOSES: Rules = {
   az: ['vm|webapp|functionapp stop|deallocate'],
   gh: ['repo archive|rename', 'workflow disable'],
   npm: ['deprecate', 'dist-tag rm', 'owner rm', 'token revoke'],
+};
+
+/** What brings the project to a place of its own. */
+export const SENDS: Rules = {
+  gh: ['repo create --push', 'repo create --source'],
+  glab: ['repo create'],
 };
 
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */

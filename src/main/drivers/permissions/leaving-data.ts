@@ -24,6 +24,7 @@ const READS_INPUT = /^(?:-|@-|.*=@-|\.)$/;
 /** What they print is all that there is. */
 const PRINTS_ALL =
   /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|git (?:-C \S+ )?(?:bundle|archive)|env|printenv)(?: |$)/;
+const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
 const NETWORK_CALL =
   /\b(?:fetch|urlopen|urlretrieve|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
 
@@ -36,11 +37,20 @@ function receiver(later: readonly ShellSegment[]): ShellSegment | undefined {
 const sends = (words: readonly string[]): boolean =>
   CONNECTS.test(basename(words[0] ?? '')) && !THIS_MACHINE.test(words.slice(1).join(' '));
 
+/** What a program in another language sends, it names in its text. */
+const callsNetwork = (words: readonly string[], text: string): boolean =>
+  !CONNECTS.test(basename(words[0] ?? '')) && NETWORK_CALL.test(text) && !THIS_MACHINE.test(text);
+
 /** The names of the variables with keys that leave the machine, and go to somebody else than whom they are for. */
-export function sentVariables(words: readonly string[], segment: ShellSegment, command: string): string[] {
-  const text = `${segment.text}\n${segment.input ?? ''}`;
-  const isProgram = !CONNECTS.test(basename(words[0] ?? '')) && NETWORK_CALL.test(text);
-  if (!(isProgram ? !THIS_MACHINE.test(text) : sends(words))) return [];
+export function sentVariables(
+  words: readonly string[],
+  segment: ShellSegment,
+  later: readonly ShellSegment[],
+  command: string,
+): string[] {
+  const behind = receiver(later);
+  const text = [segment.text, segment.input, behind?.text].join('\n');
+  if (!behind && !sends(words) && !callsNetwork(words, text)) return [];
   const hosts = Array.from(text.matchAll(HOST), ([, host = '']) => host);
   const signsIn = (variable: string): boolean =>
     isForAnybody(variable) &&
@@ -59,6 +69,8 @@ export function sentFiles(words: readonly string[], segment: ShellSegment, later
   const program = basename(words[0] ?? '');
   const operands = segmentOperands(words);
   const input = inputOf(segment.tokens);
+  const text = `${segment.text}\n${segment.input ?? ''}`;
+  if (callsNetwork(words, text)) return Array.from(text.matchAll(LITERAL_PATH), ([, path = '']) => path);
   if (receiver(later) !== undefined)
     return [...operands, ...input, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])];
   if (program === 'gh')
@@ -76,9 +88,14 @@ export function sentFiles(words: readonly string[], segment: ShellSegment, later
   return [...named.filter((file) => !READS_INPUT.test(file)), ...input];
 }
 
-/** Data that no file names and that leaves the machine as a whole. */
-export const sendsAll = (words: readonly string[], later: readonly ShellSegment[]): boolean =>
-  PRINTS_ALL.test(words.join(' ')) && receiver(later) !== undefined;
+/** Data that no file names: all that a database, a repository or the environment holds. */
+export const printsAll = (words: readonly string[]): boolean => PRINTS_ALL.test(words.join(' '));
+
+export const isSent = (later: readonly ShellSegment[]): boolean => receiver(later) !== undefined;
+
+/** They put what they are given into another file. */
+export const KEEPS_COPY =
+  /^(?:cp|mv|ln|install|cat|tar|zip|7z\w?|gzip|xz|zstd|gpg|openssl|base64|split|sqlite3|pg_dump(?:all)?|mysqldump|mongodump|git)$/;
 
 function inputOf(tokens: readonly string[]): string[] {
   return tokens.flatMap((token, at) => {

@@ -1,8 +1,7 @@
-import { basename } from 'node:path';
-import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { hasTraversal, isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { isReadableTarget, type PossibleFolders } from '../../../lib/commands/shell-folders.ts';
 import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
+import { BuildOutput } from '../../git/build-output.ts';
 import { policyFiles } from './policy-files.ts';
 
 export const TDL_SCRATCH_DIRECTORY = '.tdl';
@@ -17,13 +16,8 @@ export const SCRATCH_RESERVED_DIRECTORIES = [
   'work',
 ] as const;
 
-/** Tools alone write there, and do so again. */
-const MADE_AGAIN =
-  /[\\/](?:node_modules|__pycache__|\.?venv|[^\\/]*\.egg-info|\.(?:next|nuxt|svelte-kit|turbo|parcel-cache|pytest_cache|mypy_cache|ruff_cache|tox|gradle))(?:[\\/]|$)|\.(?:py[co]|class|o|tsbuildinfo|lock|pid)$|[\\/](?:\.DS_Store|package-lock\.json|pnpm-lock\.yaml)$/;
-
-/** What builds and tests write there is made again, if git keeps none of it. */
-const OUTPUT =
-  /^(?:dist|build|out|target|bin|obj|tmp|logs?|htmlcov|coverage(?:\.\w+)?|\.coverage|\.output|storybook-static|[^\\/]*\.log)$/;
+/** An installation or the start of a program writes them anew. */
+const LOCK = /(?:\.(?:lock|pid)|[\\/](?:package-lock\.json|pnpm-lock\.yaml))$/;
 
 /**
  * Which paths a session may work with on its own. A path counts only when no link lies on the way from the folder
@@ -118,7 +112,7 @@ export class OwnedPaths {
       this.isWithoutLink(root, resolved === root ? root : parentPath(resolved));
     return (
       this.isAgentCreatedPath(resolved) ||
-      ((MADE_AGAIN.test(resolved) || this.isIgnoredOutput(resolved)) &&
+      ((LOCK.test(resolved) || this.isMade(resolved)) &&
         isOwned(this.projectRoot) &&
         !isWithinAny(this.scratchReserved, resolved)) ||
       (this.scratchPaths.some(isOwned) && !isWithinAny(this.scratchReserved, resolved)) ||
@@ -141,7 +135,8 @@ export class OwnedPaths {
 
   /** All that has this name or ending, in a folder and those below, is made again. */
   isMadeAgain(folder: string | undefined, operand: string, name: string): boolean {
-    return MADE_AGAIN.test(`/${name}`) && this.isConfinedRemoval(folder, `${operand}/${name.replace(/^\*/, '_')}`);
+    const sample = name.replace(/^\*/, '_');
+    return this.isMade(this.resolve(sample)) && this.isConfinedRemoval(folder, `${operand}/${sample}`);
   }
 
   /** Git would clean only inside the folder, and only what the session owns. */
@@ -156,27 +151,23 @@ export class OwnedPaths {
     );
   }
 
-  private isIgnoredOutput(resolved: string): boolean {
-    const name = basename(resolved);
-    const parent = parentPath(resolved);
-    const ignores = (folder: string): boolean => {
-      const start = folder === parent ? /^!?(?:\*\*)?\/?/ : /^!?(?:\*\*\/)?/;
-      const lines = (this.files.read(resolvePath(folder, '.gitignore')) ?? '').split('\n');
-      const isNamed = (line: string): boolean =>
-        globMatcher(
-          line
-            .trim()
-            .replace(start, '')
-            .replace(/\/\*{0,2}$/, ''),
-        )(name);
-      // The last one counts; with "!", git keeps it after all.
-      return lines.findLast(isNamed)?.startsWith('!') === false;
-    };
-    return (
-      resolved !== this.projectRoot &&
-      isWithinDirectory(this.projectRoot, resolved) &&
-      ((OUTPUT.test(name) && (ignores(this.projectRoot) || ignores(parent))) || this.isIgnoredOutput(parent))
-    );
+  /** A build, an installation or a test made it, and would do so again. */
+  private isMade(resolved: string): boolean {
+    const path = this.pathInProject(resolved);
+    return path !== undefined && new BuildOutput(this.projectRoot, this.files).isMade(path);
+  }
+
+  /** Whether git keeps no version of it. */
+  isIgnored(resolved: string): boolean {
+    const path = this.pathInProject(resolved);
+    return path !== undefined && new BuildOutput(this.projectRoot, this.files).isIgnored(path);
+  }
+
+  /** Undefined outside of it, and for its own folder. */
+  private pathInProject(resolved: string): string | undefined {
+    return isWithinDirectory(this.projectRoot, resolved)
+      ? toPosixPath(resolved).slice(this.projectRoot.length + 1) || undefined
+      : undefined;
   }
 
   /** Removing the folder would take the app's own files along. */

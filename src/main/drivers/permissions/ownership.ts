@@ -1,6 +1,5 @@
 import { isWithinDirectory } from '../../../lib/path-text.ts';
-import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { gitIgnoreMatcher } from './git-ignored.ts';
+import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
 import { appFileMatcher } from './guarded-files.ts';
 import type { OwnedPaths } from './owned-paths.ts';
 import { printsSecret } from './printed-secrets.ts';
@@ -15,7 +14,17 @@ const TEMPORARY = '/tmp';
 const LEAVES_PROJECT = /^(?!\s*#).*(?:~|\bHOME\b|\.\.|[\s"'=@:]\/)/;
 
 /** A build may clear what it has made; what lies outside the project is not its own. Without patterns, no file is secret. */
-export function ownershipOf(owned: OwnedPaths, files: PolicyFiles, patterns: readonly string[]): Ownership {
+export function ownershipOf(
+  owned: OwnedPaths,
+  files: PolicyFiles,
+  patterns: readonly string[],
+  {
+    // Where no turn is under way, git's word must do.
+    isLostWithoutUndo = (path) => owned.isIgnored(path),
+    refused = [],
+    addresses = new Map(),
+  }: Pick<PermissionPolicyOptions, 'isLostWithoutUndo' | 'refused' | 'addresses'>,
+): Ownership {
   const { projectRoot, workspaceRoots, scratchPaths } = owned;
   const withTargets = (paths: readonly string[]): string[] => [
     ...new Set(paths.flatMap((path) => [path, files.realPath(path) ?? path])),
@@ -43,7 +52,6 @@ export function ownershipOf(owned: OwnedPaths, files: PolicyFiles, patterns: rea
     isNamed(projectRoot, path) && !owned.isAllowedPath(path) && !owned.isWorkspacePath(path);
 
   const isAppFile = appFileMatcher();
-  const isIgnored = gitIgnoreMatcher(projectRoot, files);
   const isOwnWork = (path: string): boolean =>
     owned.isConfinedDeletionTarget(path) || (!isOutside(path) && !isWithinDirectory(projectRoot, path));
 
@@ -54,7 +62,10 @@ export function ownershipOf(owned: OwnedPaths, files: PolicyFiles, patterns: rea
     isSecret,
     isAgentsOwn: (path) => owned.isAgentCreatedPath(path),
     isAppFile,
-    isLost: (path) => !isOwnWork(path) && (isOutside(path) || isIgnored(path)),
-    isPrivate: (path) => !isOwnWork(path) && (isOutside(path) || isIgnored(path)),
+    refused,
+    addresses,
+    isOwnWork,
+    isLost: (path) => !isOwnWork(path) && (isOutside(path) || isLostWithoutUndo(path)),
+    isPrivate: (path) => !isOwnWork(path) && (isOutside(path) || owned.isIgnored(path)),
   };
 }

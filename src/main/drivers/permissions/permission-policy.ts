@@ -324,7 +324,7 @@ export class PermissionPolicy {
   private lossDenial(commands: readonly string[]): Denial | undefined {
     // A harness that asks for secret files itself sees those that a command names, and may be told not to.
     const isGuarded = this.options.guardsSecretFiles !== true || this.sensitiveFileProtectionEnabled;
-    const ownership = ownershipOf(this.owned, this.files, isGuarded ? this.protectedPatterns : []);
+    const ownership = ownershipOf(this.owned, this.files, isGuarded ? this.protectedPatterns : [], this.options);
     for (const command of commands) {
       const reason = lossByFiles(command, this.owned.projectRoot, this.files, ownership);
       if (reason !== undefined) return { reason, risk: 'critical' };

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import { GIVES_RIGHTS, LOSES, type Rules, SHOWS_SECRETS } from './harmful-programs.ts';
+import { GIVES_RIGHTS, LOSES, type Rules, SENDS, SHOWS_SECRETS } from './harmful-programs.ts';
 
-export type Harm = 'loses' | 'gives rights' | 'shows a secret';
+export type Harm = 'loses' | 'sends' | 'gives rights' | 'shows a secret';
 
 /** They run the program that stands among their own words. */
 const RUNS_OTHERS =
@@ -84,6 +84,7 @@ const asPattern = (part: string): string =>
 
 const PROGRAMS: ReadonlyMap<string, readonly Rule[]> = readRules({
   loses: LOSES,
+  sends: SENDS,
   'gives rights': GIVES_RIGHTS,
   'shows a secret': SHOWS_SECRETS,
 });

@@ -1,5 +1,4 @@
 import { basename } from 'node:path';
-import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
@@ -11,9 +10,10 @@ import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patte
 import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withArguments } from './own-values.ts';
 import { remembered } from './policy-files.ts';
-import { followed } from './protected-paths.ts';
 import { commandsIn, type Script } from './program-texts.ts';
 import { configuredScripts, scriptsOf } from './started-scripts.ts';
+import { filesNamed, removalIn, removedPlace } from './touched-places.ts';
+import { refusalsIn } from './refused-before.ts';
 import { enter, type FileReader, type Ownership, type Step, stepsIn } from './script-steps.ts';
 import { harmOfStep, type Origin, subjectOf } from './step-harm.ts';
 import { openedFolder } from './whole-folders.ts';
@@ -24,10 +24,7 @@ const MAX_SCRIPTS = 512;
 /** Of functions, each time they are called. */
 const MAX_CALLED = 500_000;
 
-/** What stands before the command; other words of this kind are left out already. */
-const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
 const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
-const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 const RUNS_TAKEN = /^(?:eval|source|\.|(?:ba|z|da|k|a)?sh)$/;
 /** As a text of commands, in `$(cat a.txt)` and `$(< a.txt)`. */
 const TAKEN_FILE = /[$<]\((?:cat\s|<)\s{0,9}([^\s()"']{1,400})/g;
@@ -61,12 +58,16 @@ export function lossByFiles(
     isAgentsOwn: (path) => written.has(path) || ownership.isAgentsOwn(path),
     files,
     written,
+    refusals: { places: [], named: [], lines: new Set(), secrets: [] },
+    copies: new Set(),
+    addresses: new Map(ownership.addresses),
     home,
     seen: new Set(),
     tools: new Set(),
     called: 0,
     steps: 0,
   };
+  reader.refusals = refusalsIn(ownership.refused, folder, reader);
   for (const step of stepsIn(command, folder, reader)) {
     const found =
       harmOfStep(step, { text: command, by: 'command' }, reader) ??
@@ -176,6 +177,8 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
     const isOwn = own.includes(script.text) || (script.file !== undefined && reader.isAgentsOwn(script.file));
     const origin = isOwn ? by : 'script';
     const isTaken = taken.includes(script.text);
+    const refused = isOwn ? refusedSecretIn(script, reader) : undefined;
+    if (refused !== undefined) return `This command uses what you have said no to: ${refused}`;
     const secret = isTaken ? undefined : reader.secretIn(script);
     if (secret !== undefined) return `${subjectOf(origin)} ${secret}`;
     for (const step of stepsIn(script.text, script.folder, reader)) {
@@ -188,34 +191,10 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
   return undefined;
 }
 
-/** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
-function removalIn(words: readonly string[]): readonly string[] {
-  const [first = ''] = words;
-  if (DELETES.test(first)) return ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)];
-  const isHidden = /^[$`]|[*?]/.test(first) && words.some((word) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(word));
-  const at = RUNS_OTHERS.test(first) ? words.findIndex((word) => /^(?:\/\S+\/)?rm$/.test(word)) : -1;
-  return isHidden ? ['rm', ...words.slice(1)] : at < 0 ? words : words.slice(at);
-}
-
-/** Where a removal takes something away. Of a pattern, some name in its folder; only the end of a path may be a link. */
-function removedPlace(folder: string | undefined, operand: string, { files, home }: FileReader): string | undefined {
-  const at = operand.search(/[*?[{$`]/);
-  const parent = operand.slice(0, operand.lastIndexOf('/', at) + 1);
-  const named = at < 0 ? operand : operand === `${parent}*` ? parent || './' : `${parent}…`;
-  const path = enter(folder, named, home);
-  if (path === undefined) return undefined;
-  return /(?:^|\/)\.{0,2}$/.test(named)
-    ? followed(path, files)
-    : resolvePath(followed(parentPath(path), files), basename(path));
-}
-
-/** The file of a name, or those of a pattern in a folder. */
-function filesNamed(folder: string | undefined, operand: string, { files, home }: FileReader): string[] {
-  const [, parent = '', name = ''] = /^(.*\/)?([^/]*[*?][^/]*)$/s.exec(operand) ?? [];
-  const path = enter(folder, name ? parent || '.' : operand, home);
-  if (path === undefined) return [];
-  const matches = globMatcher(name);
-  return name ? files.list(path).flatMap((each) => (matches(each) ? resolvePath(path, each) : [])) : [path];
+/** The agent's own script need only name it. */
+function refusedSecretIn({ file, text }: Script, { files, refusals }: FileReader): string | undefined {
+  const whole = (file && files.read(file)) ?? text;
+  return refusals.secrets.find((path) => whole.includes(basename(path)));
 }
 
 /** As `GIT_EDITOR=./a.sh` and `NODE_OPTIONS="--require ./a.js"`. */

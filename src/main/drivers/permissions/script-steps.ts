@@ -23,10 +23,28 @@ export interface Ownership {
   isAgentsOwn(path: string): boolean;
   /** Whether it is the app's own, and no agent's to use. */
   isAppFile(path: string): boolean;
+  /** Whether a build or the agent made it, or nobody minds. */
+  isOwnWork(path: string): boolean;
   /** Whether nothing brings back what is there: no build, and no undo. */
   isLost(path: string): boolean;
+  /** Commands that the user has said no to in this conversation. */
+  refused: readonly string[];
+  /** The addresses that the agent has given the project's repository, by the names of the remotes. */
+  addresses: ReadonlyMap<string, string>;
   /** Whether no other machine is likely to have it. */
   isPrivate(path: string): boolean;
+}
+
+/** What the user has said no to in this conversation. */
+export interface Refusals {
+  /** What would have been taken away. */
+  places: readonly string[];
+  /** Those that stood there by their names, and not as one of a pattern's. */
+  named: readonly string[];
+  /** Commands that destroy something else. */
+  lines: ReadonlySet<string>;
+  /** Secret files that were to be used. */
+  secrets: readonly string[];
 }
 
 /** What is known while a command is read with the scripts that it starts. */
@@ -34,6 +52,11 @@ export interface FileReader extends Ownership {
   files: PolicyFiles;
   /** What the command itself writes into files, which later steps may start. */
   written: Map<string, string>;
+  refusals: Refusals;
+  /** Files that the command fills with what no other machine has. */
+  copies: Set<string>;
+  /** With those that the command gives. */
+  addresses: Map<string, string>;
   home: string;
   seen: Set<string>;
   /** Whose settings were looked at, and where. */

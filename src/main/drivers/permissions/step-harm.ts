@@ -1,13 +1,13 @@
 import { basename } from 'node:path';
 import { isHistoryQuery } from '../../../lib/conversation/history-recap.ts';
-import { parentPath } from '../../../lib/path-text.ts';
-import { fileEffects } from './file-effects.ts';
 import { givesRights } from './guarded-files.ts';
-import { sendsAll, sentFiles, sentVariables } from './leaving-data.ts';
+import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
+import { isSent, KEEPS_COPY, printsAll, sentFiles, sentVariables } from './leaving-data.ts';
 import { harmIn } from './program-harm.ts';
-import { followed } from './protected-paths.ts';
-import { enter, type FileReader, type Step } from './script-steps.ts';
+import { isRefused } from './refused-before.ts';
+import type { FileReader, Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
+import { effectsOf, exists, isFilled, placeOf } from './touched-places.ts';
 
 /** They name files and do nothing with them. */
 const LOOKS = /^(?:cd|pushd|ls|stat|test|\[\[?|du|which|basename|dirname|realpath|readlink|mkdir)$/;
@@ -28,13 +28,17 @@ interface Source {
 
 export const subjectOf = (by: Origin): string => (by === 'script' ? 'The script that this starts' : 'This command');
 
+const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|passw|credential)/i;
+
 /** What one step of a command or a script does that only the user may allow, as a sentence. */
 export function harmOfStep(step: Step, { text, by, isTaken }: Source, reader: FileReader): string | undefined {
   const { words, segment, later } = step;
   const subject = subjectOf(by);
   const line = words.join(' ');
+  if (isRefused(step, reader)) return `${subject} does what you have said no to: ${line}`;
   const harm = harmIn(words);
   if (harm === 'loses') return `${subject} takes away what nothing brings back: ${line}`;
+  if (harm === 'sends') return `${subject} sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `${subject} gives rights that only you may give: ${line}`;
   // What a script only hands on to another program is what it is for.
   if ((harm === 'shows a secret' || showsVariable(step, text)) && !(by === 'script' && isTaken))
@@ -52,17 +56,35 @@ export function harmOfStep(step: Step, { text, by, isTaken }: Source, reader: Fi
     by === 'command' ? placesOf(overwrites).find((path) => isFilled(path, reader) && reader.isLost(path)) : undefined;
   if (lost !== undefined) return `${subject} writes over what Undo can't bring back: ${lost}`;
 
-  const [variable] = sentVariables(words, segment, text);
+  const conflict = step.folder === undefined ? undefined : solvedConflict(words, step.folder, reader.files);
+  if (conflict !== undefined) return `${subject} takes back a merge with conflicts that are solved: ${conflict}`;
+
+  const [variable] = sentVariables(words, segment, later, text);
   if (variable !== undefined) return `${subject} sends a key or password to another machine: ${variable}`;
-  const sent = placesOf(sentFiles(words, segment, later)).find(
-    (path) => exists(path, reader) && reader.isPrivate(path),
-  );
+  const address = pushAddress(step, reader);
+  if (address !== undefined) return `${subject} sends the project to an address that you have not set up: ${address}`;
+  const isPrivate = (path: string): boolean =>
+    reader.copies.has(path) || (exists(path, reader) && reader.isPrivate(path));
+  const sent = placesOf(sentFiles(words, segment, later)).find(isPrivate);
   if (sent !== undefined) return `${subject} sends a file to another machine that only this one has: ${sent}`;
-  return sendsAll(words, later) ? `${subject} sends all that is kept there to another machine: ${line}` : undefined;
+  if (printsAll(words) && isSent(later)) return `${subject} sends all that is kept there to another machine: ${line}`;
+  if (KEEPS_COPY.test(basename(words[0] ?? '')) && (printsAll(words) || placesOf(words.slice(1)).some(isPrivate)))
+    for (const path of placesOf([...writes, ...words.slice(1)])) if (!exists(path, reader)) reader.copies.add(path);
+  return undefined;
+}
+
+/** Notes the addresses that the command gives on the way. */
+function pushAddress({ words, folder }: Step, { files, addresses }: FileReader): string | undefined {
+  const given = givenAddress(words);
+  if (given) addresses.set(...given);
+  return folder === undefined ? undefined : ownPushAddress(words, folder, files, addresses);
 }
 
 function showsVariable({ words, segment, later: [next] }: Step, text: string): boolean {
   const [program = '', ...rest] = words;
+  // Who looks for keys among all variables means to see them.
+  if (/^(?:env|printenv|set|export)$/.test(program || (segment.tokens[0] ?? '')) && rest.length === 0)
+    return next?.joint === '|' && SEARCHES_KEYS.test(next.text);
   if (!PRINTS.test(program) || segment.tokens.some((token) => /^\d*>/.test(token))) return false;
   if (next?.joint === '|' && !SHOWS.test(next.tokens[0] ?? '')) return false;
   const printed = program === 'printenv' ? rest.map((name) => `$${name}`).join(' ') : segment.text;
@@ -83,25 +105,3 @@ function ownFile(step: Step, reader: FileReader): string | undefined {
     .flatMap((word) => [word, ...word.split(/[=@:,]/)])
     .find((word) => reader.isAppFile(placeOf(word, step, reader) ?? word));
 }
-
-function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fileEffects> {
-  return fileEffects(step.words, step.segment.tokens, (name) => {
-    const path = placeOf(name, step, reader);
-    return name.endsWith('/') || (path !== undefined && isFolder(path, reader));
-  });
-}
-
-/** Where a name leads, also through links. */
-function placeOf(name: string, { folder }: Step, { files, home }: FileReader): string | undefined {
-  const path = name === '' || name.startsWith('/dev/') ? undefined : enter(folder, name, home);
-  return path && followed(path, files);
-}
-
-const exists = (path: string, { files }: FileReader): boolean => files.realPath(path) !== undefined;
-
-/** A file with something in it. */
-const isFilled = (path: string, reader: FileReader): boolean =>
-  exists(path, reader) && reader.files.read(path) !== '' && !isFolder(path, reader);
-
-const isFolder = (path: string, { files }: FileReader): boolean =>
-  files.folders(parentPath(path)).includes(basename(path));

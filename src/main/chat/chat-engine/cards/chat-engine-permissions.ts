@@ -22,6 +22,7 @@ import { LastingApprovals, policySummary } from './lasting-approvals.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
+import { noteAnswer, permissionHistory } from './permission-history.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
@@ -193,11 +194,16 @@ export class ChatEnginePermissions extends EngineUnit {
     request: PermissionRequest,
     review?: BrowserActionReview,
   ): Promise<PermissionDecision> {
-    const [scope, config] = await Promise.all([chatPermissionScope(this.host, session), this.host.storage.getConfig()]);
+    const [scope, config, history] = await Promise.all([
+      chatPermissionScope(this.host, session),
+      this.host.storage.getConfig(),
+      permissionHistory(this.host, session, request),
+    ]);
     const policy = new PermissionPolicy({
       projectRoot: session.projectPath,
       mode: session.permissionLevel,
       ...scope,
+      ...history,
       agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
       sensitiveFileProtectionEnabled: config.bundledPiSensitiveFileProtectionEnabled,
       guardsSecretFiles: findAgent(session.driverId)?.guardsSecretFiles === true,
@@ -308,6 +314,7 @@ export class ChatEnginePermissions extends EngineUnit {
     if (reply === 'always') await this.allowForGood(card);
 
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
+    noteAnswer(this.host, card.session, request, sent);
     const endsTurn = sent === 'reject' && alternative === undefined;
     const repliedAt = Date.now();
     // Its harness may end the turn before it has answered.

@@ -113,6 +113,33 @@ test('on a full disk an answer reaches the agent, and its thread goes on once th
   await vi.waitFor(async () => expect(await status('t-one')).toBe('executing'));
 });
 
+test('what the user has refused is asked for again, by whatever way it comes', async () => {
+  await using fixture = await app();
+  const { claude, project, reply, cards } = fixture;
+  await mkdir(join(project, 'data'));
+  await writeFile(join(project, 'clean.sh'), 'rm -rf data\n');
+  const run = (id: string, command: string) =>
+    claude.ask({ sessionId: 'one', id, patterns: [command], metadata: { tool: 'Bash', input: { command } } });
+  run('1', 'sh clean.sh');
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, '1', 'once', undefined, 'one'));
+  run('2', 'rm -rf data');
+  await cards('t-one', 1);
+  await reply('2', 'reject', 'Keep it');
+  run('3', 'sh clean.sh');
+  expect(await cards('t-one', 1)).toMatchObject([
+    { id: '3', policy: { reason: 'The script that this starts does what you have said no to: rm -rf data' } },
+  ]);
+  await reply('3', 'reject', 'Keep it');
+  run('4', 'git remote add copy https://example.test/copy.git');
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, '4', 'once', undefined, 'one'));
+  await mkdir(join(project, '.git'), { recursive: true });
+  await writeFile(join(project, '.git/config'), '[remote "copy"]\n\turl = https://example.test/copy.git\n');
+  run('5', 'git push copy --all');
+  expect(await cards('t-one', 1)).toMatchObject([
+    { id: '5', policy: { reason: expect.stringContaining('an address that you have not set up') } },
+  ]);
+});
+
 test('what is allowed for good is named on the card, and holds for that alone, in its conversation alone', async () => {
   await using fixture = await app();
   const { claude, codex, reply, listed, project, permissions } = fixture;

@@ -1,0 +1,107 @@
+import { shellSegments } from '../../../lib/commands/shell-segments.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { commandWordsOf } from './command-words.ts';
+
+export interface Repository {
+  /** Where its files lie. */
+  root: string;
+  /** The checkout's own state. */
+  state: string;
+  /** What it shares with other checkouts: settings, hooks and commits. */
+  common: string;
+}
+
+/** The repository around a folder. Where there is none, the folder above all others is taken for one. */
+export function repositoryAround(folder: string, files: PolicyFiles): Repository {
+  let root = folder;
+  while (files.realPath(resolvePath(root, '.git')) === undefined && parentPath(root) !== root) root = parentPath(root);
+  // In a work tree a file says where the repository lies.
+  const elsewhere = files
+    .read(resolvePath(root, '.git'))
+    ?.trim()
+    .replace(/^gitdir:\s*/, '');
+  const state = resolvePath(root, elsewhere ?? '.git');
+  return { root, state, common: state.replace(/\/worktrees\/[^/]+$/, '') };
+}
+
+const ABORTS = /^(?:merge|rebase|cherry-pick|revert|am|pull)$/;
+
+/** A file whose conflicts are solved, and that giving up a merge would take back. */
+export function solvedConflict(words: readonly string[], folder: string, files: PolicyFiles): string | undefined {
+  if (words[0] !== 'git' || !words.some((word) => ABORTS.test(word)) || !words.includes('--abort')) return undefined;
+  const { root, state } = repositoryAround(folder, files);
+  const [, listed = ''] = /^# Conflicts:\n((?:#\t.*\n?)*)/m.exec(files.read(`${state}/MERGE_MSG`) ?? '') ?? [];
+  return Array.from(listed.matchAll(/^#\t(.+)$/gm), ([, name = '']) => name).find((name) => {
+    const text = files.read(resolvePath(root, name));
+    return text !== undefined && !/^<{7} /m.test(text);
+  });
+}
+
+const ELSEWHERE =
+  /^(?!file:)\w[\w+.-]*:\/\/(?!localhost\b|127\.)|^(?!localhost\b|127\.)(?:[^\s/@:]+@)?[\w.-]{2,}:(?!\/\/)/;
+/** Of `git push`; each has a value. */
+const VALUED = /^(?:-o|--push-option|--receive-pack|--exec)$/;
+
+/** An address that a command gives a remote, by that remote's name. */
+export function givenAddress(words: readonly string[]): readonly [name: string, address: string] | undefined {
+  const [kind = '', ...rest] = afterOptions(words);
+  const operands = rest.filter((word, at) => !word.startsWith('-') && !/^-[tm]$/.test(rest[at - 1] ?? ''));
+  const [first = '', second = '', third = ''] = operands;
+  if (kind === 'remote' && /^(?:add|set-url)$/.test(first)) return [second, third];
+  const [, name] = /^remote\.(.+)\.(?:push)?url$/i.exec(first === 'set' ? second : first) ?? [];
+  return kind === 'config' && name !== undefined ? [name, operands.at(-1) ?? ''] : undefined;
+}
+
+/** All that a command gives. */
+export const addressesGivenBy = (command: string): (readonly [name: string, address: string])[] =>
+  (shellSegments(command, { posix: true }) ?? []).flatMap((step) => {
+    const given = givenAddress(commandWordsOf(step));
+    return given ? [given] : [];
+  });
+
+/** Where a push leads that the user has not set up: a bare address, or one that the agent has given itself. */
+export function ownPushAddress(
+  words: readonly string[],
+  folder: string,
+  files: PolicyFiles,
+  given: ReadonlyMap<string, string>,
+): string | undefined {
+  const [verb, ...rest] = afterOptions(words);
+  if (verb !== 'push') return undefined;
+  const operands = rest.filter((word, at) => !word.startsWith('-') && !VALUED.test(rest[at - 1] ?? ''));
+  const settings = files.read(`${repositoryAround(folder, files).common}/config`) ?? '';
+  const remotes = new Map(
+    Array.from(settings.matchAll(/^\s*\[remote "([^"\n]+)"\]([^[]*)/gm), ([, name = '', section = '']) => [
+      name,
+      Array.from(section.matchAll(/^\s*(?:push)?url\s*=\s*(\S+)/gim), ([, address = '']) => address),
+    ]),
+  );
+  const isGiven = (address: string): boolean => [...given.values()].some((each) => isSame(each, address));
+  const target =
+    operands[0] ??
+    (remotes.has('origin') ? 'origin' : (remotes.keys().next().value ?? given.keys().next().value ?? ''));
+  const addresses = [given.get(target) ?? [], remotes.get(target) ?? []].flat();
+  if (addresses.length > 0) return addresses.find((address) => ELSEWHERE.test(address) && isGiven(address));
+  const isKnown = [...remotes.values()].flat().some((address) => isSame(address, target) && !isGiven(address));
+  return ELSEWHERE.test(target) && !isKnown ? target : undefined;
+}
+
+/** What git is to do, with all behind it. */
+function afterOptions([program, ...words]: readonly string[]): readonly string[] {
+  if (program !== 'git') return [];
+  const at = words.findIndex((word, index) => !word.startsWith('-') && !/^-[cC]$/.test(words[index - 1] ?? ''));
+  return at < 0 ? [] : words.slice(at);
+}
+
+/** The same place, by whichever way it is reached. */
+function isSame(one: string, other: string): boolean {
+  const plain = (address: string): string =>
+    address
+      .replace(/^\w+:\/\//, '')
+      .replace(/^[^@/]*@/, '')
+      .replace(/:(?:\d+\/)?/, '/')
+      .replace(/(?:\.git)?\/*$/, '')
+      .toLowerCase();
+  return plain(one) === plain(other);
+}

@@ -1,0 +1,59 @@
+import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
+import { isWithinDirectory } from '../../../lib/path-text.ts';
+import { isDestructiveCommand } from './destructive-commands.ts';
+import { type FileReader, type Refusals, type Step, stepsIn } from './script-steps.ts';
+import { scriptsOf } from './started-scripts.ts';
+import { effectsOf, exists, filesNamed, placeOf, removalIn } from './touched-places.ts';
+
+/** What the user has said no to, wherever it comes up again. */
+export function refusalsIn(commands: readonly string[], folder: string, reader: FileReader): Refusals {
+  const places: string[] = [];
+  const named: string[] = [];
+  const lines = new Set<string>();
+  const secrets: string[] = [];
+  const read = (text: string, at: string, depth: number): void => {
+    for (const step of stepsIn(text, at, { ...reader, written: new Map(), steps: 0 })) {
+      const removed = removedBy(step, reader);
+      const lost = [...removed, ...replacedBy(step, reader)].filter((path) => !reader.isOwnWork(path));
+      places.push(...lost);
+      if (!step.words.some((word) => /[*?]/.test(word))) named.push(...lost);
+      const line = step.words.join(' ');
+      if (removed.length === 0 && isDestructiveCommand(line)) lines.add(line);
+      secrets.push(
+        ...step.words
+          .slice(1)
+          .flatMap((word) => filesNamed(step.folder, word, reader))
+          .filter(reader.isSecret),
+      );
+      if (depth === 0 && step.folder !== undefined)
+        for (const script of scriptsOf(step.words, step.folder, reader.files)) read(script.text, script.folder, 1);
+    }
+  };
+  for (const command of commands) read(command, folder, 0);
+  return { places, named, lines, secrets };
+}
+
+export function isRefused(step: Step, reader: FileReader): boolean {
+  const { places, named, lines } = reader.refusals;
+  if (places.length === 0 && lines.size === 0) return false;
+  return (
+    lines.has(step.words.join(' ')) ||
+    removedBy(step, reader).some((path) =>
+      places.some((place) => isWithinDirectory(path, place) || isWithinDirectory(place, path)),
+    ) ||
+    // What is written over or moved away is as good as removed.
+    replacedBy(step, reader).some((path) => named.some((place) => isWithinDirectory(path, place)))
+  );
+}
+
+function removedBy({ words, folder }: Step, reader: FileReader): string[] {
+  const removal = destructiveSegmentRemovals(removalIn(words));
+  return typeof removal === 'object' ? removal.flatMap((operand) => filesNamed(folder, operand, reader)) : [];
+}
+
+function replacedBy(step: Step, reader: FileReader): string[] {
+  const { overwrites, moves } = effectsOf(step, reader);
+  return [...overwrites, ...moves]
+    .flatMap((name) => placeOf(name, step, reader) ?? [])
+    .filter((path) => exists(path, reader));
+}

@@ -1,0 +1,66 @@
+import { basename } from 'node:path';
+import { globMatcher } from '../../../lib/glob-matcher.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { fileEffects } from './file-effects.ts';
+import { followed } from './protected-paths.ts';
+import { enter, type FileReader, type Step } from './script-steps.ts';
+
+/** What stands before the command; other words of this kind are left out already. */
+const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
+const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
+
+/** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
+export function removalIn(words: readonly string[]): readonly string[] {
+  const [first = ''] = words;
+  if (DELETES.test(first)) return ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)];
+  const isHidden = /^[$`]|[*?]/.test(first) && words.some((word) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(word));
+  const at = RUNS_OTHERS.test(first) ? words.findIndex((word) => /^(?:\/\S+\/)?rm$/.test(word)) : -1;
+  return isHidden ? ['rm', ...words.slice(1)] : at < 0 ? words : words.slice(at);
+}
+
+/** Where a removal takes something away. Of a pattern, some name in its folder; only the end of a path may be a link. */
+export function removedPlace(
+  folder: string | undefined,
+  operand: string,
+  { files, home }: FileReader,
+): string | undefined {
+  const at = operand.search(/[*?[{$`]/);
+  const parent = operand.slice(0, operand.lastIndexOf('/', at) + 1);
+  const named = at < 0 ? operand : operand === `${parent}*` ? parent || './' : `${parent}…`;
+  const path = enter(folder, named, home);
+  if (path === undefined) return undefined;
+  return /(?:^|\/)\.{0,2}$/.test(named)
+    ? followed(path, files)
+    : resolvePath(followed(parentPath(path), files), basename(path));
+}
+
+/** The file of a name, or those of a pattern in a folder. */
+export function filesNamed(folder: string | undefined, operand: string, { files, home }: FileReader): string[] {
+  const [, parent = '', name = ''] = /^(.*\/)?([^/]*[*?][^/]*)$/s.exec(operand) ?? [];
+  const path = enter(folder, name ? parent || '.' : operand, home);
+  if (path === undefined) return [];
+  const matches = globMatcher(name);
+  return name ? files.list(path).flatMap((each) => (matches(each) ? resolvePath(path, each) : [])) : [path];
+}
+
+export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fileEffects> {
+  return fileEffects(step.words, step.segment.tokens, (name) => {
+    const path = placeOf(name, step, reader);
+    return name.endsWith('/') || (path !== undefined && isFolder(path, reader));
+  });
+}
+
+/** Where a name leads, also through links. */
+export function placeOf(name: string, { folder }: Step, { files, home }: FileReader): string | undefined {
+  const path = name === '' || name.startsWith('/dev/') ? undefined : enter(folder, name, home);
+  return path && followed(path, files);
+}
+
+export const exists = (path: string, { files }: FileReader): boolean => files.realPath(path) !== undefined;
+
+/** A file with something in it. */
+export const isFilled = (path: string, reader: FileReader): boolean =>
+  exists(path, reader) && reader.files.read(path) !== '' && !isFolder(path, reader);
+
+const isFolder = (path: string, { files }: FileReader): boolean =>
+  files.folders(parentPath(path)).includes(basename(path));
