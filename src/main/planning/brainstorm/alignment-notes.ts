@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { isRecord } from '../../../lib/validation.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 
 export const BRAINSTORM_ALIGNMENT_NOTE_LIMIT = 24_000;
@@ -80,26 +80,14 @@ export class BrainstormAlignmentNotes {
     return this.#inTurn(round, () => this.#storage.remove(approvalPath(round)));
   }
 
-  /** An approval counts once, and not for notes that were changed since. */
-  consumeApproval(round: AlignmentRound): Promise<boolean> {
-    return this.#inTurn(round, async () => {
-      const approval = await this.#readApproval(round);
-      if (!approval || approval['isUsed'] === true) return false;
-      await this.#storage.write(approvalPath(round), { ...approval, isUsed: true });
-      return true;
-    });
-  }
-
-  /** Whether the user has asked for the round's document, also when it could not be written then. */
+  /** Whether the user wants the round's document, which is still to be written, from these very notes. */
   isApproved(round: AlignmentRound): Promise<boolean> {
-    return this.#inTurn(round, async () => (await this.#readApproval(round)) !== undefined);
-  }
-
-  async #readApproval(round: AlignmentRound): Promise<UnknownRecord | undefined> {
-    const approval = await this.#storage.read(approvalPath(round));
-    const notes = await this.#readNotes(round);
-    if (notes === null || !isRecord(approval) || approval['version'] !== round.version) return undefined;
-    return approval['notesHash'] === hashOf(notes.trim()) ? approval : undefined;
+    return this.#inTurn(round, async () => {
+      const approval = await this.#storage.read(approvalPath(round));
+      const notes = await this.#readNotes(round);
+      if (notes === null || !isRecord(approval) || approval['version'] !== round.version) return false;
+      return approval['notesHash'] === hashOf(notes.trim());
+    });
   }
 
   #readNotes({ projectId, featureSlug, version, project }: AlignmentRound): Promise<string | null> {

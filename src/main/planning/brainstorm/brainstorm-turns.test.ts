@@ -146,7 +146,7 @@ test('an agent that asks for the document without notes is sent to save them, an
 test('a stopped report leaves the thread interrupted, and one that fails says why', async () => {
   const app = await start();
   await using _chat = app.chat;
-  const { driver, host, brainstorm, brainstorms, status, interview, reply } = app;
+  const { driver, host, brainstorm, brainstorms, status, ready, interview, reply } = app;
   driver.play(interview(1, 'Offline first.'), (turn) => turn.accept());
   await brainstorm.chooseBrainstormEntry(P, T, 'brainstorm');
   await reply(CREATE_DOCUMENT_ANSWER);
@@ -169,6 +169,24 @@ test('a stopped report leaves the thread interrupted, and one that fails says wh
   driver.play(written('Lists'));
   await brainstorm.beginBrainstorm(P, T);
   expect(brainstorms.getActive(P, T)).toMatchObject({ version: 1, content: { title: 'Lists' } });
+
+  // Nor for the next version, also where the app ended in the middle of it, and the agent only goes on.
+  driver.play(interview(2, 'Also on phones.'), (turn) => turn.fail('The model is gone'));
+  const { settings = {} } = (await host.threadManager.getThread(P, T)) ?? {};
+  await host.sendPrompt(P, T, settings, 'What about phones?');
+  await reply(CREATE_DOCUMENT_ANSWER);
+  await soon(async () => expect(await status()).toBe('failed'));
+  await host.threadManager.setStatus(P, T, 'planning');
+  await brainstorm.recoverInterruptedBrainstormEntries();
+  expect(await status()).toBe('failed');
+  driver.play(answer('I go on.'), written('Lists on phones'));
+  await host.sendInternalPrompt(P, T, settings, 'Go on');
+  await ready(2);
+  expect(brainstorms.getActive(P, T)).toMatchObject({ version: 2, content: { title: 'Lists on phones' } });
+  // There is nothing to write: what is there waits for the user.
+  const prompts = driver.prompts.length;
+  await brainstorm.beginBrainstorm(P, T);
+  expect([await status(), driver.prompts.length]).toEqual(['spec', prompts]);
 });
 
 test('an agent that may write nothing leaves the prototypes out, and a run goes on from its Brainstorm by itself', async () => {

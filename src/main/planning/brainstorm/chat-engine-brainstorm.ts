@@ -117,12 +117,18 @@ export class ChatEngineBrainstorm extends EngineUnit {
 
   /** Begins the interview. One whose document was agreed on and could not be written is not held again. */
   async beginBrainstorm(projectId: string, threadId: string): Promise<unknown> {
+    if (await this.#isAgreed(projectId, threadId)) return this.#writeAgreed(projectId, threadId);
+    const active = this.#services.engine.getActive(projectId, threadId);
+    return active ? this.publishBrainstormReady(active) : this.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
+  }
+
+  /** The user wants a version that is still to be written. */
+  async #isAgreed(projectId: string, threadId: string): Promise<boolean> {
     const { engine, notes, review } = this.#services;
-    if (engine.isDrafting(projectId, threadId) && !engine.getActive(projectId, threadId)) {
-      const round = await review.brainstormAlignmentRound(projectId, threadId);
-      if (await notes.isApproved(round)) return this.writeSessionReport(projectId, threadId, '');
-    }
-    return this.chooseBrainstormEntry(projectId, threadId, 'brainstorm');
+    return (
+      engine.isDrafting(projectId, threadId) &&
+      notes.isApproved(await review.brainstormAlignmentRound(projectId, threadId))
+    );
   }
 
   /** The thread's Brainstorm; its first version is written when there is none. */
@@ -155,18 +161,20 @@ export class ChatEngineBrainstorm extends EngineUnit {
 
   /** An interview turn has ended. True when the user approved its document, which is written from now on. */
   async continueApprovedInterview(projectId: string, threadId: string): Promise<boolean> {
-    const { engine, notes, review } = this.#services;
-    if (!engine.isDrafting(projectId, threadId) || this.#busy.has(keyOf(projectId, threadId))) return false;
-    const round = await review.brainstormAlignmentRound(projectId, threadId);
-    if (!(await notes.consumeApproval(round))) return false;
+    if (this.#busy.has(keyOf(projectId, threadId)) || !(await this.#isAgreed(projectId, threadId))) return false;
     await this.host.threadManager.setStatus(projectId, threadId, 'planning');
-    this.#run(projectId, threadId, (settings) => this.#writeNextVersion(projectId, threadId, settings)).catch(
-      (error: unknown) => {
-        if (!(error instanceof StoppedByUserError))
-          this.host.log.error('An approved Brainstorm could not be written:', { threadId }, error);
-      },
-    );
+    this.#writeAgreed(projectId, threadId).catch((error: unknown) => {
+      if (!(error instanceof StoppedByUserError))
+        this.host.log.error('An approved Brainstorm could not be written:', { threadId }, error);
+    });
     return true;
+  }
+
+  #writeAgreed(projectId: string, threadId: string): Promise<void> {
+    return this.#run(projectId, threadId, async (settings) => {
+      await this.host.threadManager.setStatus(projectId, threadId, 'planning');
+      await this.#writeNextVersion(projectId, threadId, settings);
+    });
   }
 
   async finalizeBrainstorm(
@@ -227,7 +235,9 @@ export class ChatEngineBrainstorm extends EngineUnit {
       if (deferAutomaticResumeToLiveInstance(host, 'interrupted Brainstorm entries')) return;
       for (const { projectId, id } of await host.threadManager.listAllThreads(HAS_STATUS('planning'))) {
         const { engine } = this.#services;
-        if (!engine.isDrafting(projectId, id) || engine.getActive(projectId, id)) continue;
+        if (!engine.isDrafting(projectId, id)) continue;
+        // A turn about a version that is there goes on by itself.
+        if (engine.getActive(projectId, id) && !(await this.#isAgreed(projectId, id))) continue;
         const { engineeringLifecycle: lifecycle, threadManager } = host;
         if (lifecycle.get(projectId, id)?.activeStage === 'brainstorm') lifecycle.fail(projectId, id, CUT_SHORT);
         await threadManager.setStatus(projectId, id, 'failed', { read: false, error: CUT_SHORT });
@@ -275,13 +285,13 @@ export class ChatEngineBrainstorm extends EngineUnit {
     const { engine } = this.#services;
     if (!settings) throw new Error(SETTINGS_MISSING);
     engine.chooseEntry(projectId, threadId, choice);
+    const active = choice === 'brainstorm' && engine.getActive(projectId, threadId);
+    if (active) return active;
     await this.host.threadManager.setStatus(projectId, threadId, 'planning');
     if (choice === 'spec') {
       const spec = await this.#writeSpec({ projectId, threadId, settings, source: SPEC_REQUEST });
       return spec ?? null;
     }
-    const active = engine.getActive(projectId, threadId);
-    if (active) return active;
     await this.host.sendInternalPrompt(projectId, threadId, settings, INTERVIEW_OPENING);
     return null;
   }
