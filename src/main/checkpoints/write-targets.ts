@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { isAbsolute, normalize, relative, resolve, sep } from 'node:path';
+import { realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import type { ToolPart } from '../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../lib/types/checkpoint.ts';
 import { shellSteps } from '../../lib/commands/shell-steps.ts';
@@ -85,14 +86,26 @@ const SHELL_WORKING_DIRECTORY_INPUT_KEYS = [
 ];
 const MAX_STORED_COMMAND = 4_096;
 
-/** The path in the project with `/`, by its text alone; nothing for the project itself and all outside it. */
+/** The path in the project with `/`; nothing for the project itself and all outside it. */
 export function projectRelativePath(projectPath: string, candidate: string): string | undefined {
   const text = candidate.trim();
   if (text === '' || text.includes('\0')) return undefined;
-  const path = relative(normalize(projectPath), isAbsolute(text) ? normalize(text) : resolve(projectPath, text))
-    .split(sep)
-    .join('/');
+  if (!isAbsolute(text)) return pathWithin(projectPath, resolve(projectPath, text));
+  return pathWithin(projectPath, text) ?? pathWithin(projectPath, withoutLinks(text));
+}
+
+function pathWithin(projectPath: string, absolute: string): string | undefined {
+  const path = relative(normalize(projectPath), normalize(absolute)).split(sep).join('/');
   return path === '' || path === '..' || path.startsWith('../') || isAbsolute(path) ? undefined : path;
+}
+
+/** The project may be known by a link to its folder, too. */
+function withoutLinks(path: string): string {
+  try {
+    return join(realpathSync(dirname(path)), basename(path));
+  } catch {
+    return path;
+  }
 }
 
 /** The project's files that a call's input names as written. Evidence for a change that is seen, never a change by itself. */

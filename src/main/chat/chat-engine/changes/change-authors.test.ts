@@ -1,4 +1,4 @@
-import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -262,4 +262,22 @@ test.concurrent('threads in separate work trees contest nothing', async () => {
   const options = { contestedDiff: false };
   const done = await turns.checkpoints.completeTurn({ ...place, turnId: elsewhere.id, status: 'completed', options });
   expect(listed(done)).toEqual(['made.js?']);
+});
+
+test('a project whose folder is a link is one like any other', async () => {
+  await using turns = await startTurns();
+  const link = `${turns.project}-link`;
+  symlinkSync(turns.project, link);
+  turns.engine.database.run('UPDATE projects SET path = ?', link);
+  const turn = await turns.begin('thread');
+  for (const [folder, name] of [
+    [link, 'a.txt'],
+    [turns.project, 'b.txt'],
+  ] as const) {
+    const end = turn.tool('write', { path: join(folder, name), content: name });
+    turns.write(name, name);
+    end('');
+  }
+  const { changes, unnamedPaths } = await turns.finish(turn);
+  expect([changes.map(({ path }) => path), unnamedPaths]).toEqual([['a.txt', 'b.txt'], undefined]);
 });

@@ -8,6 +8,7 @@ import { validateEntityId } from '../../../../lib/validation.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { isPawnThread, usesThreadWorkspaceMount } from '../../../../lib/workspace/thread-roles.ts';
 import { OPENCODE_HARNESS_ID } from '../../../../lib/opencode-version.ts';
+import { canonicalPath } from '../../../base/contained-path.ts';
 import { isFile } from '../../../base/stored-files.ts';
 import { threadWorkspaceDirectory } from '../../../threads/thread-workspaces.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -39,7 +40,10 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
     return host.storage.resolve(workspace);
   }
   const root = scopeBucketId ? await host.scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId) : null;
-  return root ?? resolve(projectPath, workingDirectory.trim());
+  if (root) return root;
+  const folder = resolve(projectPath, workingDirectory.trim());
+  // Agents name their files by where a link leads.
+  return canonicalPath(folder).catch(() => folder);
 }
 
 /** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
