@@ -407,6 +407,24 @@ describe('what git ignores, or another repository has, belongs to a project as w
   });
 });
 
+test('what the app and agents keep in the home folder belongs to no turn there, and what projects have of them does', async () => {
+  vi.stubEnv('HOME', project);
+  vi.stubEnv('RERORUV_CONFIG_ROOT', join(project, '.config/app'));
+  restart();
+  write({
+    '.claude/history.jsonl': '1',
+    '.config/app/projects/p/scope/main/a.txt': 'a',
+    'shop/.claude/settings.json': '1',
+  });
+  const done = await turn(() => {
+    write({ '.claude/history.jsonl': '2', '.claude.json': '1', '.config/app/log': '1', '.cache/x': 'x' });
+    write({ 'shop/.claude/settings.json': '2' });
+  });
+  expect(changesOf(done)).toEqual(['modified shop/.claude/settings.json']);
+  project = join(project, '.config/app/projects/p/scope/main');
+  expect(changesOf(await turn(() => write({ 'a.txt': 'A' })))).toEqual(['modified a.txt']);
+});
+
 describe('others work in the folder at the same time', () => {
   test('each of two threads has what it can prove', async () => {
     write({ 'one.txt': '1', 'two.txt': '2', 'both.txt': 'b', 'user.txt': 'u' });

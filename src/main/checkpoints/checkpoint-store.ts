@@ -20,6 +20,7 @@ import { compactCheckpoint, withoutOpeningFiles } from './checkpoint-record.ts';
 import { assertId, parseCheckpoint } from '../database/checkpoint-summary.ts';
 import { KnownFilesCache } from './known-files.ts';
 import { OpeningFiles } from './opening-files.ts';
+import { programsOwnFiles } from './programs-own-files.ts';
 import type { SentScan } from './scan-history.ts';
 import { SettledTurns } from './settled-turns.ts';
 import { TurnPulse } from './turn-pulse.ts';
@@ -100,6 +101,7 @@ export class CheckpointStore {
     const blobs = this.blobs(projectId);
     const tracker = new ChangeTrackingService(blobs, {
       isProject: true,
+      foreign: programsOwnFiles(),
       limits: PROJECT_LIMITS,
       pool: this.#pool,
       known: this.knownFiles.load(projectId, blobs),

@@ -157,6 +157,30 @@ test.each<[Partial<CheckpointLimits>, string | undefined]>([
   );
 });
 
+test('of a project that is beyond the limits less is kept, and the turn that works in it is followed', async () => {
+  for (const name of ['a', 'b', 'c']) write(`data/${name}`, name.repeat(40));
+  write('small', 'old');
+  const limits = { maxTotalBytes: 100, maxFiles: 4 };
+  const tracker = new ChangeTrackingService(new MemoryBlobs(), { limits, isProject: true });
+  const before = await tracker.snapshot(project);
+  expect(before.unkept).toEqual([{ path: 'data/c', reason: 'limit', size: 40 }]);
+  write('small', 'new');
+  write('data/a', 'A'.repeat(20));
+  rmSync(join(project, 'data/c'));
+  write('deep/er/file', 'x');
+  const after = await tracker.snapshot(project, { since: before });
+  expect(tracker.calculateChanges(before, after).map(({ kind, path }) => `${kind} ${path}`)).toEqual([
+    'modified data/a',
+    'deleted data/c',
+    'created deep/er/file',
+    'modified small',
+  ]);
+  for (const name of ['d', 'e', 'f']) write(`more/${name}/deep`, 'x');
+  expect((await tracker.snapshot(project)).unkept).toEqual(
+    ['more/d/', 'more/e/', 'more/f/'].map((path) => ({ path, reason: 'limit' })),
+  );
+});
+
 test('links lead nowhere, neither in reading nor in writing', async () => {
   const outside = join(root, 'outside');
   mkdirSync(outside);

@@ -1,9 +1,10 @@
 import { lstat, realpath } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
+import { isWithinDirectory } from '../../lib/path-text.ts';
 import type {
   CheckpointChange,
   CheckpointFile,
@@ -73,8 +74,8 @@ export interface ChangeTrackingOptions {
    * keeps less. Otherwise it holds files alone, and fails at a limit.
    */
   isProject?: boolean;
-  /** Of an absolute path: somebody else keeps files of their own there. */
-  isForeign?: (path: string) => boolean;
+  /** Absolute paths that belong to no project around them. */
+  foreign?: readonly string[];
   pool?: Pick<FileScanPool, 'statuses'>;
   /** What an earlier run knew. */
   known?: KnownFiles | undefined;
@@ -141,7 +142,7 @@ export class ChangeTrackingService {
   readonly #blobs: CheckpointBlobStore;
   readonly #limits: CheckpointLimits;
   readonly #isProject: boolean;
-  readonly #isForeign: ((path: string) => boolean) | undefined;
+  readonly #foreign: readonly string[];
   readonly #readStatuses: (root: string, paths: readonly string[]) => Float64Array | Promise<Float64Array>;
   readonly #repositories = new ProjectRepositories();
   readonly #scans = new SingleFlight<FileScan>();
@@ -155,11 +156,11 @@ export class ChangeTrackingService {
 
   constructor(
     blobs: CheckpointBlobStore,
-    { limits, isProject = false, isForeign, pool, known }: ChangeTrackingOptions = {},
+    { limits, isProject = false, foreign = [], pool, known }: ChangeTrackingOptions = {},
   ) {
     this.#blobs = blobs;
     this.#isProject = isProject;
-    this.#isForeign = isForeign;
+    this.#foreign = foreign;
     this.#limits = { ...DEFAULT_LIMITS, ...limits };
     if (Object.values(this.#limits).some((limit) => !Number.isSafeInteger(limit) || limit < 1)) {
       throw new CheckpointLimitError('Checkpoint limits must be positive safe integers');
@@ -271,6 +272,7 @@ export class ChangeTrackingService {
   async capturePath(projectPath: string, path: string): Promise<CheckpointFile | undefined> {
     if (isExcludedRelativePath(path)) return undefined;
     const root = await resolveProjectRoot(projectPath);
+    if (this.#foreignIn(root).some((folder) => isWithinDirectory(folder, path))) return undefined;
     await this.#assertWithin(root, path);
     const [now] = await this.describe(root, [{ path }]);
     return typeof now === 'object' && (this.#isProject || isPlain(now)) ? now : undefined;
@@ -412,14 +414,9 @@ export class ChangeTrackingService {
   }
 
   async #list(projectRoot: string): Promise<ProjectListing> {
-    const { isForeign, isProject, limits } = {
-      isForeign: this.#isForeign,
-      isProject: this.#isProject,
-      limits: this.#limits,
-    };
     const listing = await walkProject(projectRoot, {
-      ...(isForeign && { isForeign: (path) => isForeign(join(projectRoot, path)) }),
-      ...(isProject && { maxPaths: limits.maxFiles }),
+      foreign: new Set(this.#foreignIn(projectRoot)),
+      ...(this.#isProject && { maxPaths: this.#limits.maxFiles }),
       ignored: this.#ignoredFolders.get(projectRoot),
       onProgress: (found) => {
         this.#fileCount = found;
@@ -427,6 +424,10 @@ export class ChangeTrackingService {
     });
     this.#fileCount = listing.paths.length;
     return this.#asBefore(projectRoot, listing);
+  }
+
+  #foreignIn(root: string): string[] {
+    return this.#foreign.filter((path) => path !== root && isInside(root, path)).map((path) => relative(root, path));
   }
 
   /** The same list again saves comparing it path by path. */

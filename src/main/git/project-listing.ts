@@ -50,8 +50,8 @@ export const OWN_FOLDERS: readonly string[] = ['.git', '.tdl', '.reroruv', '.rer
 const isOwnFolder = new Set(OWN_FOLDERS);
 
 export interface WalkOptions {
-  /** Of a path below the root: the app or an agent keeps its own files there. */
-  isForeign?(path: string): boolean;
+  /** Paths that belong to somebody else. */
+  foreign?: ReadonlySet<string>;
   /** Once so many are found, nobody looks into the folders that are left. */
   maxPaths?: number;
   /** Folders that git ignores and that hold too much. */
@@ -63,7 +63,7 @@ export interface WalkOptions {
 /** Lists what lies below the root, the nearest first. Links are not followed. */
 export async function walkProject(
   root: string,
-  { isForeign, maxPaths = Infinity, ignored, onProgress }: WalkOptions = {},
+  { foreign, maxPaths = Infinity, ignored, onProgress }: WalkOptions = {},
 ): Promise<ProjectListing> {
   const paths: string[] = [];
   const leftOut = new Map<string, NotKeptReason>();
@@ -88,7 +88,7 @@ export async function walkProject(
     if (entries.length === 0 && folder !== '') paths.push(folder);
     for (const entry of entries) {
       const path = folder + entry.name;
-      if (isForeign?.(path)) continue;
+      if (foreign?.has(path)) continue;
       const isUnreadable = entry.name.includes('\uFFFD');
       if (entry.isFile() || entry.isSymbolicLink()) {
         if (entry.name === '.git' || output.isMadeFile(entry.name)) continue;
