@@ -848,6 +848,26 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 100],
     ['turns to another window of the app', 0, 100],
   ],
+  'a night on which the service is overloaded': [
+    ['begins a thread', 0, 300],
+    ['leaves an agent alone whose provider fails all night', 0, 0],
+    ['sends a message', 0.02, 0],
+  ],
+  'a night on which every answer loses its stream': [
+    ['begins a thread', 0, 300],
+    ['leaves an agent alone whose provider fails all night', 0.39, 0],
+    ['sends a message', 0.02, 0],
+  ],
+  'a night on which a model has no room and is overloaded': [
+    ['begins a thread', 0, 300],
+    ['leaves an agent alone whose provider fails all night', 0.61, 0],
+    ['sends a message', 0.02, 0],
+  ],
+  'a night on which a limit begins anew as soon as it has ended': [
+    ['begins a thread', 0, 300],
+    ['leaves an agent alone whose provider fails all night', 0.83, 0],
+    ['sends a message', 0.02, 0],
+  ],
 };
 
 test.concurrent.each(Object.entries(DAYS))('every truth holds on a day of %s', async (_name, day) => {

@@ -52,6 +52,20 @@ const HABITS = {
   'asks after its end': habit(1),
 };
 
+const LIMIT = 'Usage limit reached, resets in 1 hour';
+/** How a provider may fail: at once, which costs nothing, or once its model has worked. */
+export const OUTAGES: readonly { isFree?: true; fail(turn: ScriptedTurn): unknown }[] = [
+  { isFree: true, fail: (turn) => turn.fail('529 Overloaded') },
+  { isFree: true, fail: (turn) => turn.fail(LIMIT) },
+  { isFree: true, fail: (turn) => turn.fail("Invalid schema for function 'db__connection_test'") },
+  { fail: (turn) => turn.fail('stream disconnected before completion: error sending request') },
+  { fail: (turn) => turn.fail('The model is at capacity') },
+  { fail: (turn) => turn.fail('The model is at capacity: overloaded') },
+  { fail: (turn) => turn.fail('Too many requests') },
+  { fail: (turn) => turn.complete(turn.say('Half of it.'), LIMIT) },
+  { fail: (turn) => turn.complete(turn.message()) },
+];
+
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
   /** What the app's own tools do for it. */
@@ -191,12 +205,26 @@ class Work {
     turn.accept();
     this.agent.remember(turn.sessionId);
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
+    const { journal } = computer;
+    const outage = Date.now() < journal.outage.until ? OUTAGES[journal.outage.way] : undefined;
+    if (!outage?.isFree) journal.notePaid(turn.sessionId);
+    if (outage) {
+      if (!outage.isFree) {
+        const end = turn.tool('read', { path: 'a.ts' });
+        await this.pause(60_000);
+        end('text');
+      }
+      outage.fail(turn);
+      this.agent.remember(turn.sessionId);
+      return turn.idle();
+    }
     await this.agent.tools.lead(turn.sessionId);
     await HABITS[this.#habit].play(this);
     this.agent.remember(turn.sessionId);
     if (turn.stopped || !this.agent.busySessions.has(turn.sessionId)) return;
     if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));
     this.agent.remember(turn.sessionId);
+    if (this.#habit !== 'fails') journal.noteWorth(turn.sessionId);
     if (this.#habit === 'ends late') await this.pause(20_000);
     turn.idle();
     if (this.#habit === 'ends twice') turn.idle();

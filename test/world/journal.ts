@@ -39,6 +39,10 @@ export class Journal {
   replacing: { since: number; before: SentWord[] }[] = [];
   /** By an undo that has not ended, or was cut off. */
   changing: { path: string; before?: string | undefined; after?: string | undefined }[] = [];
+  /** By session, the turns that were paid for since a person wrote to it or one ended well, and the most that there ever were. */
+  readonly paid: Record<string, { now: number; most: number }> = {};
+  /** How the agents' provider fails, whatever is asked of it, and for how long. */
+  outage = { way: 0, until: 0 };
   /** Made by the person, who has not deleted them. */
   threads: string[] = [];
   files: { path: string; text: string }[] = [];
@@ -56,12 +60,23 @@ export class Journal {
     return `word-${(this.words += 1)}`;
   }
 
+  notePaid(session: string): void {
+    const { now, most } = (this.paid[session] ??= { now: 0, most: 0 });
+    this.paid[session] = { now: now + 1, most: Math.max(most, now + 1) };
+  }
+
+  noteWorth(session: string): void {
+    const paid = this.paid[session];
+    if (paid) paid.now = 0;
+  }
+
   /** What came back to the composer is sent anew. */
   noteSent(
     words: readonly string[],
-    { id: threadId, status }: Thread,
+    { id: threadId, status, sessionId = '' }: Thread,
     more: Pick<SentWord, 'by' | 'answers' | 'passes'>,
   ): void {
+    this.noteWorth(sessionId);
     const [at, from] = [Date.now(), this.heard.length];
     const isTwice = (word: string) =>
       this.sent.some((each) => each.word === word && each.by !== more.by && at - each.at < 1_000);

@@ -11,8 +11,11 @@ import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import type { Draft } from '../../src/pages/state/drafts.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
+import { OUTAGES } from './agent.ts';
 import { chance, oneByWeight, readText, wordsIn } from './journal.ts';
 import type { World } from './world.ts';
+
+const NIGHT_MS = 10 * 3_600_000;
 
 /** Something that a person does, or that happens to the app. The number decides whatever it leaves open, such as which thread. */
 type Happening<Things extends unknown[] = []> = (world: World, pick: number, ...things: Things) => unknown;
@@ -191,6 +194,13 @@ export const DEEDS = {
   }),
 
   waits: deed(6, () => computer.play(5_000)),
+  'leaves an agent alone whose provider fails all night': toAnyThread(1, async (world, pick, thread) => {
+    world.workspace.navigation.openThread(thread.id);
+    await computer.play(30);
+    computer.journal.outage = { way: Math.floor(pick * OUTAGES.length), until: Date.now() + NIGHT_MS };
+    void send(world, pick, thread);
+    await computer.play(NIGHT_MS);
+  }),
   /** Nothing that the app waits for by itself takes longer than an hour. */
   'sleeps until limits have passed': deed(1, () => computer.play(1.25 * 3_600_000)),
   /** Whereupon every truth must hold. */

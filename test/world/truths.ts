@@ -79,6 +79,11 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       if (each.stop === 'done' && journal.isRead(each)) yield `${each.word} was read after the stop`;
   },
 
+  *'no thread is paid for more than eight times for nothing'() {
+    for (const [session, { most }] of Object.entries(computer.journal.paid))
+      if (most > 8) yield `${session} was paid for ${most} times`;
+  },
+
   *'a reply reaches the agent with the words that it answers'() {
     for (const sent of computer.journal.sent)
       for (const { message } of computer.journal.readingsOf(sent))
