@@ -162,8 +162,8 @@ export class PlayedAgent extends ScriptedDriver {
   #hear(prompt: TurnSendOptions): void {
     const { text } = prompt;
     console.log(`the agent reads ${JSON.stringify(text)}`);
-    // The app quotes what the agent has said, above a reply to it and when it was cut off.
-    const said = text.replaceAll(/\bAnswer to word-\d+/g, '');
+    // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
+    const said = text.replaceAll(/\bAnswer to word-\d+|\bword-\d+-\w+\.txt/g, '');
     // It says again what an agent may have missed as the app ended.
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
     const { heard, promised, sent } = computer.journal;
@@ -178,7 +178,7 @@ export class PlayedAgent extends ScriptedDriver {
 }
 
 /** The app may remind an agent of what it was at, below the answer that was cut off. */
-const isReminder = ({ text }: TurnSendOptions): boolean => /(^|User message:\n)Continue/.test(text);
+const isReminder = ({ text }: TurnSendOptions): boolean => /(^|user message\W+)Continue/i.test(text);
 
 const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?.[0] ?? '';
 

@@ -26,7 +26,7 @@ const load = createRequire(import.meta.url);
 const FOLDER = tmpdir();
 /** What the person works on, as each day finds it. */
 const PROJECT = mkdtempSync(join(FOLDER, 'project-'));
-TestRepository.create(PROJECT).commit('Begin', { '.gitignore': '.env.local\n' });
+TestRepository.create(PROJECT).commit('Begin', { '.gitignore': '.env.local\n', 'README.md': 'main' });
 
 /** All of the day. */
 let apps: App[] = [];

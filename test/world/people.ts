@@ -1,5 +1,5 @@
 import { globSync, mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { textOfParts } from '../../src/lib/conversation/text-of-parts.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
@@ -117,8 +117,13 @@ export const DEEDS = {
     (turn) => turn.changes.some(({ path }) => !isUndone(turn, path)),
     async (world, changes, turn) => {
       await world.during(changes.askUndo(turn));
-      const paths = changes.undoing.get()?.paths;
-      if (paths) await changeFiles(world, turn, paths, 'before', () => changes.undo(turn, paths));
+      const { paths, shared = [], unnamed = [] } = changes.undoing.get() ?? {};
+      if (!paths) return;
+      const told = new Set([...shared, ...unnamed]);
+      computer.journal.files = computer.journal.files.filter(({ path }) => !told.has(relative(world.project, path)));
+      await changeFiles(world, turn, paths, 'before', () => changes.undo(turn, paths));
+      const lost = computer.journal.files.find(({ path, text }) => readText(path) !== text);
+      if (lost) world.unasked ??= `${lost.path} is ${readText(lost.path)} in place of ${lost.text}`;
     },
   ),
   'does a turn again': toTurn(
@@ -183,6 +188,17 @@ export const DEEDS = {
     else await world.ask('scope:worktree:confirmDeleteScope', target, losses.confirmationId, false);
   }),
   'makes a file': deed(1, (world) => makeFile(world, world.project, 'own.txt')),
+  'saves a file': deed(3, (world) => save(world, 'own.md')),
+  'has a program write for a while': deed(1, (world) => {
+    for (let at = 0; at < 8_000; at += 400) setTimeout(() => save(world, 'log.md'), at);
+  }),
+  'looks at another branch': deed(1, async (world) => {
+    // Their work goes into the branch that the project is at.
+    if (worktreesOf(world).length > 0 || computer.disk.isFull) return;
+    await switchTo(world, 'side');
+    await computer.play(3_000);
+    await switchTo(world, 'main');
+  }),
   'makes a file that git ignores': deed(2, (world, pick) => {
     const scope = one(worktreesOf(world), pick);
     const name = pick < 0.5 ? '.env.local' : '.tdl/designs/page/index.html';
@@ -385,7 +401,40 @@ function agreeTo(world: World, scope: ScopeBucket, losses: object): void {
   computer.journal.files = computer.journal.files.filter(({ path }) => !isMeant(path));
 }
 
-/** While no agent works, or is about to: what changes beside a command is taken for its work. */
+/** In an editor of their own, whatever the agents are at. */
+function save({ project }: World, name: string): void {
+  const path = join(project, name);
+  noteFile(path, () => writeFileSync(path, `${readText(path) ?? ''}mine\n`));
+}
+
+function noteFile(path: string, write: () => void): void {
+  if (computer.disk.isFull) return;
+  const { journal } = computer;
+  // The app may end in the middle of it.
+  journal.files = journal.files.filter((each) => each.path !== path);
+  write();
+  journal.files.push({ path, text: readText(path) ?? '' });
+}
+
+/** In a terminal. On the side branch, one file is another. */
+async function switchTo({ project }: World, branch: 'main' | 'side'): Promise<void> {
+  const git = async (args: string, input = ''): Promise<string> => {
+    const options = { cwd: project, input, timeoutMs: 10_000, maxBytes: 1_000_000 };
+    return (await computer.runProgram('git', args.split(' '), options)).stdout.toString().trim();
+  };
+  if (branch === 'side') {
+    const blob = await git('hash-object -w --stdin', 'side');
+    const files = (await git('ls-tree HEAD')).replace(/\w+(?=\tREADME)/, blob);
+    const commit = await git(`commit-tree ${await git('mktree', `${files}\n`)} -p HEAD -m Side`);
+    await git(`branch -f side ${commit}`);
+  }
+  const readme = join(project, 'README.md');
+  computer.journal.files = computer.journal.files.filter(({ path }) => path !== readme);
+  await git(`switch -q ${branch}`);
+  computer.journal.files.push({ path: readme, text: readText(readme) ?? '' });
+}
+
+/** Only while no agent works, or is about to. */
 async function makeFile(world: World, folder: string, name: string): Promise<void> {
   const path = join(folder, name);
   // By then this window has heard of a turn that another one has begun.

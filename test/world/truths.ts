@@ -146,7 +146,10 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     for (const thread of world.threads.filter(({ id, assignmentRole }) => threads.includes(id) && !assignmentRole)) {
       const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
       if (turns.some(({ status }) => status === 'active')) continue;
-      const listed = turns.flatMap(({ changes }) => changes.map(({ path }) => path));
+      // What a person wrote beside a command, an undo asks about.
+      const listed = turns.flatMap(({ changes, unnamedPaths = [] }) =>
+        changes.map(({ path }) => path).filter((path) => !(path.endsWith('.md') && unnamedPaths.includes(path))),
+      );
       const words = new Map(sent.flatMap((each) => (each.threadId === thread.id ? [[each.word, each]] : [])));
       const own = written.filter(({ word }) => words.has(word));
       for (const { path, word, text } of own)
@@ -162,6 +165,10 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     for (const { path, before, after } of computer.journal.changing)
       if (![before, after].includes(readText(path))) yield `${path} was left as neither the old nor the new file`;
     if (world.undoFault) yield world.undoFault;
+  },
+
+  *'an undo never changes what another wrote without having asked'(world) {
+    if (world.unasked) yield world.unasked;
   },
 
   *'no file that a person made is gone'({ project }) {

@@ -40,6 +40,8 @@ export class World {
   projectId = '';
   /** What undoing or redoing a turn did wrong. */
   undoFault: string | undefined;
+  /** What an undo took from the person that it had not asked about. */
+  unasked: string | undefined;
   workspace!: Workspace;
   readonly #shell: FakeShell;
   readonly #state = createBootstrapState();
