@@ -227,19 +227,27 @@ export interface TurnCheckpointSummary {
   gitHeadMoved?: true;
 }
 
+/** One place where the two sides of a file differ. */
+export interface DiffPart {
+  before?: string;
+  after?: string;
+  /** The number of the line a text begins with, from 1. */
+  beforeStartLine?: number;
+  afterStartLine?: number;
+}
+
 /** One file's change, as text around what differs. */
-export interface CheckpointFileDiff {
+export interface CheckpointFileDiff extends DiffPart {
   path: string;
   kind: CheckpointChangeKind;
   /** Without text then. */
   binary: boolean;
   /** Either side has more than is shown. */
   truncated: boolean;
-  before?: string;
-  after?: string;
-  /** The number of the line a text begins with, from 1. */
-  beforeStartLine?: number;
-  afterStartLine?: number;
+  /** Of a long file, the other places that differ. All between them is as it was. */
+  further?: DiffPart[];
+  /** There was no room for all places that differ. */
+  hasMoreChanges?: true;
   /** A recorded content is not stored any more. */
   contentUnavailable?: true;
 }

@@ -26,6 +26,14 @@ test('a window shows what differs, with the lines it begins at', () => {
   const from = (window.afterStartLine ?? 0) - 1;
   expect(window.after?.split('\n')[1000 - from]).toBe('other');
   expect(window.before?.split('\n')[0]).toBe(`line ${from}`);
+  const all = decodeDiffWindow(before, lines(2003, { 1: 'first', 1900: 'last' }), 1000, 100);
+  expect([all, ...(all.further ?? [])].map(({ before: was = '', after: is = '' }) => [was, is])).toEqual([
+    ['line 0\nline 1\nline 2\nline 3\nline 4\n', 'line 0\nfirst\nline 2\nline 3\nline 4\n'],
+    [expect.stringContaining('line 1900\n'), expect.stringContaining('last\n')],
+    ['line 1997\nline 1998\nline 1999\n', expect.stringMatching(/^line 1997\n.*\nline 2002\n$/s)],
+  ]);
+  expect(all.hasMoreChanges).toBeUndefined();
+  expect(decodeDiffWindow(lines(2000), lines(0), 1000, 100)).toMatchObject({ after: '', hasMoreChanges: true });
   const oneLine = decodeDiffWindow(Buffer.alloc(9000, 'a'), Buffer.alloc(9000, 'b'), 1000, 100);
   expect([oneLine.before?.length, oneLine.after?.length]).toEqual([1000, 1000]);
   expect(decodeDiffWindow(undefined, Buffer.from('new'), 1000, 100)).toEqual({

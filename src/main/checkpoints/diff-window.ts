@@ -1,16 +1,17 @@
-const LINE_FEED = 10;
+import { differences, type Difference } from '../../lib/differences.ts';
+import type { DiffPart } from '../../lib/types/checkpoint.ts';
 
-export interface DiffWindow {
-  before?: string;
-  after?: string;
-  /** The number of the line a text begins with, from 1. */
-  beforeStartLine?: number;
-  afterStartLine?: number;
+const LINE_FEED = 10;
+const CONTEXT_LINES = 3;
+
+export interface DiffWindow extends DiffPart {
   /** Either side has more than is shown. */
   truncated: boolean;
+  further?: DiffPart[];
+  hasMoreChanges?: true;
 }
 
-/** At most `windowBytes` of both sides, around what differs between them. */
+/** What differs between both sides: of a long text only the changed places, as many as the window holds. */
 export function decodeDiffWindow(
   before: Uint8Array | undefined,
   after: Uint8Array | undefined,
@@ -26,43 +27,73 @@ export function decodeDiffWindow(
       truncated: side.length > windowBytes,
     };
   }
-  const shorter = Math.min(before.length, after.length);
-  const longer = Math.max(before.length, after.length);
-  let changeStart = 0;
-  while (changeStart < shorter && before[changeStart] === after[changeStart]) changeStart += 1;
-  let tail = 0;
-  while (tail < shorter - changeStart && before[before.length - 1 - tail] === after[after.length - 1 - tail]) tail += 1;
-  const changeEnd = longer - tail;
-
-  const fits = changeEnd - changeStart + 2 * contextBytes <= windowBytes;
-  let start = Math.max(
-    0,
-    fits
-      ? changeStart - contextBytes
-      : changeStart + Math.floor((changeEnd - changeStart) / 2) - Math.floor(windowBytes / 2),
-  );
-  const lineStart = startOfLine(before, start);
-  if (lineStart + windowBytes >= changeEnd) start = lineStart;
-  const end = Math.min(start + windowBytes, longer);
-  const [earlier, later] = [before, after].map((side) => {
-    const [at, line] = [Math.min(start, side.length), startOfLine(side, start)];
-    // A line may be as long as its file.
-    const from = at - line > contextBytes ? at : line;
-    return { text: decode(side.subarray(from, end)), line: lineAt(side, from) };
-  });
-  return {
-    before: earlier?.text ?? '',
-    after: later?.text ?? '',
-    beforeStartLine: earlier?.line ?? 1,
-    afterStartLine: later?.line ?? 1,
-    truncated: start > 0 || longer > end,
-  };
+  if (Math.max(before.length, after.length) <= windowBytes)
+    return { before: decode(before), after: decode(after), beforeStartLine: 1, afterStartLine: 1, truncated: false };
+  return changedPlaces(before, after, windowBytes) ?? firstPiece(before, after, windowBytes, contextBytes);
 }
 
-/** Where the line begins that holds a position; one past the end counts as the end. */
-function startOfLine(content: Uint8Array, position: number): number {
-  const at = Math.min(position, content.length);
-  return at === 0 ? 0 : content.lastIndexOf(LINE_FEED, at - 1) + 1;
+/** Nothing where no line that differs fits the window. */
+function changedPlaces(before: Uint8Array, after: Uint8Array, windowBytes: number): DiffWindow | undefined {
+  const older = linesOf(decode(before));
+  const newer = linesOf(decode(after));
+  const places = withNeighbours(differences(older, newer));
+  const parts: DiffPart[] = [];
+  let room = windowBytes;
+  let isWhole = true;
+  for (const { fromA, toA, fromB, toB } of places) {
+    const lead = Math.min(CONTEXT_LINES, fromA);
+    const was = textOf(older, fromA - lead, toA + CONTEXT_LINES, room);
+    const is = textOf(newer, fromB - lead, toB + CONTEXT_LINES, room);
+    isWhole = was.isWhole && is.isWhole;
+    if (isWhole || was.text || is.text)
+      parts.push({
+        before: was.text,
+        after: is.text,
+        beforeStartLine: fromA - lead + 1,
+        afterStartLine: fromB - lead + 1,
+      });
+    if (!isWhole) break;
+    room -= Math.max(was.text.length, is.text.length);
+  }
+  const [first, ...further] = parts;
+  return first && { ...first, truncated: true, further, ...(!isWhole && { hasMoreChanges: true as const }) };
+}
+
+/** Places whose surroundings touch are one. */
+function withNeighbours(found: readonly Difference[]): Difference[] {
+  const places: Difference[] = [];
+  for (const each of found) {
+    const last = places.at(-1);
+    if (last && each.fromA - last.toA <= 2 * CONTEXT_LINES) Object.assign(last, { toA: each.toA, toB: each.toB });
+    else places.push({ ...each });
+  }
+  return places;
+}
+
+const linesOf = (text: string): string[] => (text ? text.replace(/\n$/, '').split('\n') : []);
+
+/** As many of these lines as there is room for. */
+function textOf(lines: readonly string[], from: number, to: number, room: number): { text: string; isWhole: boolean } {
+  const wanted = lines.slice(from, to);
+  let length = 0;
+  const fitting = wanted.findIndex((line) => (length += line.length + 1) > room);
+  const kept = fitting === -1 ? wanted : wanted.slice(0, fitting);
+  return { text: kept.map((line) => `${line}\n`).join(''), isWhole: fitting === -1 };
+}
+
+/** Of lines as long as the window, from where the first difference begins. */
+function firstPiece(before: Uint8Array, after: Uint8Array, windowBytes: number, contextBytes: number): DiffWindow {
+  const first = before.findIndex((byte, at) => byte !== after[at]);
+  const start = Math.max(0, (first === -1 ? before.length : first) - contextBytes);
+  const piece = (side: Uint8Array) => decode(side.subarray(start, start + windowBytes));
+  return {
+    before: piece(before),
+    after: piece(after),
+    beforeStartLine: lineAt(before, start),
+    afterStartLine: lineAt(after, start),
+    truncated: true,
+    hasMoreChanges: true,
+  };
 }
 
 function lineAt(content: Uint8Array, position: number): number {

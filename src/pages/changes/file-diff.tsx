@@ -45,7 +45,13 @@ export function FileDiff({
   return (
     <>
       <DiffView key={key} sides={diff} language={languageOf(path)} layout={layout} />
-      {diff.truncated && <p className="diff-note fact">The file is long: only the part around its changes is shown.</p>}
+      {diff.truncated && (
+        <p className="diff-note fact">
+          {diff.hasMoreChanges
+            ? 'The file is long: only its first changes are shown.'
+            : 'The file is long: only its changes are shown.'}
+        </p>
+      )}
     </>
   );
 }

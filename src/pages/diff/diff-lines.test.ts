@@ -33,6 +33,17 @@ test.each<[string, string, string, string[]]>([
   expect(shown(before, after)).toEqual(rows);
 });
 
+test('of a long file the places that differ stand with their numbers, and what lies between is counted', () => {
+  const place = (line: number) => ({ before: 'a\nb\n', after: 'a\nB\n', beforeStartLine: line, afterStartLine: line });
+  const rows = diffRows({ ...place(11), further: [place(101)] });
+  expect(rows.map(({ before, skipped }) => [before?.number, before?.at, skipped ?? 0])).toEqual([
+    [11, 0, 10],
+    [12, 1, 0],
+    [101, 2, 88],
+    [102, 3, 0],
+  ]);
+});
+
 test('both texts stand whole in their columns, also where thousands of lines moved', () => {
   const lines = Array.from({ length: 6_000 }, (_, index) => `line ${index % 1_900} ${index % 7 ? '' : index}`);
   const before = lines.join('\n');

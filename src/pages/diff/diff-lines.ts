@@ -1,5 +1,6 @@
+import type { DiffPart } from '../../lib/types/checkpoint.ts';
 import { lazy } from '../../lib/async/lazy.ts';
-import { differences, type Difference } from './differences.ts';
+import { differences, type Difference } from '../../lib/differences.ts';
 
 /** A part of a line, from one character to another. */
 export type Range = readonly [from: number, to: number];
@@ -20,22 +21,45 @@ export interface DiffRow {
   before?: SideLine;
   after?: SideLine;
   changed: boolean;
+  /** So many lines before it are as they were, and not among the texts. */
+  skipped?: number;
 }
 
-export interface Sides {
-  before?: string;
-  after?: string;
-  beforeStartLine?: number;
-  afterStartLine?: number;
+export interface Sides extends DiffPart {
+  /** Other places of the same file. All between them is as it was. */
+  further?: readonly DiffPart[];
 }
 
 /** Both texts side by side, line by line. */
-export function diffRows({ before = '', after = '', beforeStartLine = 1, afterStartLine = 1 }: Sides): DiffRow[] {
+export function diffRows({ further, ...first }: Sides): DiffRow[] {
+  if (!further) return rowsOf(first, 0, 0);
+  const rows: DiffRow[] = [];
+  let [olderLines, newerLines, next] = [0, 0, 1];
+  for (const part of [first, ...further]) {
+    const [opening, ...rest] = rowsOf(part, olderLines, newerLines);
+    const { before = '', after = '', beforeStartLine = 1 } = part;
+    if (opening) rows.push({ ...opening, skipped: beforeStartLine - next }, ...rest);
+    next = beforeStartLine + linesOf(before).length;
+    olderLines += linesOf(before).length;
+    newerLines += linesOf(after).length;
+  }
+  return rows;
+}
+
+/** One side of all places, as its lines are counted by `at`. */
+export const textOfSide = (sides: Sides, side: 'before' | 'after'): string | undefined =>
+  sides.further ? [sides, ...sides.further].map((part) => part[side] ?? '').join('') : sides[side];
+
+function rowsOf(
+  { before = '', after = '', beforeStartLine = 1, afterStartLine = 1 }: DiffPart,
+  olderBefore: number,
+  newerBefore: number,
+): DiffRow[] {
   const older = linesOf(before);
   const newer = linesOf(after);
   const side = (lines: readonly string[], start: number, at: number): SideLine => ({
     number: start + at,
-    at,
+    at: at + (lines === older ? olderBefore : newerBefore),
     text: lines[at] ?? '',
   });
   const rows: DiffRow[] = [];

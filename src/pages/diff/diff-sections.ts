@@ -4,7 +4,11 @@ import { indentOf, type DiffRow } from './diff-lines.ts';
 const CONTEXT = 3;
 
 /** A run of unchanged lines that is folded away, or a row that is shown. */
-export type DiffItem = { kind: 'row'; row: DiffRow } | { kind: 'gap'; from: number; to: number; title: string };
+export type DiffItem =
+  | { kind: 'row'; row: DiffRow }
+  | { kind: 'gap'; from: number; to: number; title: string }
+  /** Unchanged lines that nobody has read. */
+  | { kind: 'skipped'; lines: number };
 
 /** What stands in a comparison when only the changes and the lines around them are shown. `opened` holds where opened gaps begin. */
 export function foldedRows(rows: readonly DiffRow[], opened: ReadonlySet<number>): DiffItem[] {
@@ -13,6 +17,7 @@ export function foldedRows(rows: readonly DiffRow[], opened: ReadonlySet<number>
   for (let at = 0; at < rows.length;) {
     const row = rows[at];
     if (!row) break;
+    if (row.skipped) items.push({ kind: 'skipped', lines: row.skipped });
     if (near[at]) {
       items.push({ kind: 'row', row });
       at += 1;

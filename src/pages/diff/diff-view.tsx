@@ -2,7 +2,17 @@ import { memo, useMemo, useRef, useState, type CSSProperties, type ReactNode } f
 import { Virtualizer } from 'virtua';
 import { piecesByLine, type Piece } from '../code/pieces.ts';
 import { usePieces } from '../code/use-pieces.ts';
-import { diffRows, indentOf, linesOf, type DiffRow, type Range, type SideLine, type Sides } from './diff-lines.ts';
+import {
+  diffRows,
+  indentOf,
+  linesOf,
+  textOfSide,
+  type DiffRow,
+  type Range,
+  type SideLine,
+  type Sides,
+} from './diff-lines.ts';
+import { count } from '../ui/count.ts';
 import { foldedRows, type DiffItem } from './diff-sections.ts';
 
 export type DiffLayout = 'unified' | 'split';
@@ -23,8 +33,8 @@ export const DiffView = memo(function DiffView({
   const [opened, setOpened] = useState<ReadonlySet<number>>(new Set());
   const rows = useMemo(() => diffRows(sides), [sides]);
   const items = useMemo(() => foldedRows(rows, opened), [rows, opened]);
-  const before = useColours(sides.before, language);
-  const after = useColours(sides.after, language);
+  const before = useColours(textOfSide(sides, 'before'), language);
+  const after = useColours(textOfSide(sides, 'after'), language);
   const lines = useMemo(() => (layout === 'split' ? items : inOneColumn(items)), [layout, items]);
   return (
     <div ref={scroller} className="diff scroll" tabIndex={0} role="region" aria-label="Changes of the file">
@@ -33,6 +43,12 @@ export const DiffView = memo(function DiffView({
           if (item.kind === 'gap')
             return (
               <Gap key={`gap-${item.from}`} gap={item} onOpen={() => setOpened((now) => new Set(now).add(item.from))} />
+            );
+          if (item.kind === 'skipped')
+            return (
+              <div key={index} className="gap">
+                {count(item.lines, 'unchanged line')}
+              </div>
             );
           return layout === 'split' ? (
             <div key={index} className="pair">
