@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { memo, useState } from 'react';
+import { memo, useMemo, useState } from 'react';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { totalOf, type Changes } from './changes.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -13,6 +13,11 @@ const MOST_FOLDERS = 4;
 /** The others are read in the dock, which draws only what is in sight. */
 const MOST_FILES = 50;
 
+function foldersInWords({ changes }: TurnCheckpointSummary): string {
+  const folders = [...new Set(changes.map(({ path }) => folderOf(path) || 'the top folder'))];
+  return `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}`;
+}
+
 /** What a turn changed, in one line below its answer. Its files open in place, a file opens in the dock. */
 export const TurnChanges = memo(function TurnChanges({
   changes,
@@ -23,8 +28,7 @@ export const TurnChanges = memo(function TurnChanges({
 }) {
   const { navigation } = useWorkspace();
   const [isOpen, setOpen] = useState(false);
-  const folders = [...new Set(turn.changes.map(({ path }) => folderOf(path) || 'the top folder'))];
-  const where = `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}`;
+  const where = useMemo(() => foldersInWords(turn), [turn]);
   const show = (path: string | null) => {
     changes.choose(turn.id, path);
     navigation.openDock('changes');
