@@ -35,7 +35,8 @@ export async function deliverWorkPrompt(
   await (deliverWithWorkPathNotices
     ? deliverWithWorkPathNotices({ projectId, threadId, text: told, deliver, recordTransport })
     : deliver(told));
-  await news?.heard();
+  // The agent has the message; it may only hear of this once more.
+  await news?.heard().catch((error: unknown) => host.log.error('What an agent has heard of stays noted:', error));
 }
 
 const MOST_NAMED = 20;
