@@ -96,6 +96,7 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   repo.hook('pre-commit', 'echo "page.ts: 2 is a magic number"; exit 1');
   await message.fill('Turn the page');
   await message.press('Control+Enter');
+  await answer(page, 'Allow always');
   await page.getByRole('alert').getByText('2 is a magic number').waitFor();
   await expect.poll(() => message.inputValue()).toBe('Turn the page');
   await look(app, 'git-dock');
@@ -232,6 +233,7 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await openTab(page, 'Changes');
   await page.getByRole('textbox', { name: 'Commit message' }).fill('Sum');
   await press(page, /^Commit 1 file/);
+  await answer(page, 'Allow always');
   await press(page, 'Show all of it');
   await page.getByText('src/money.ts:30 is').waitFor();
   await look(app, 'git-hook');

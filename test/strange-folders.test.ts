@@ -1,5 +1,7 @@
+import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
+import { TestRepository } from './support/git-repository.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
@@ -37,4 +39,51 @@ test('Full Access, chosen in one project, holds neither in the next one nor for 
   await page.getByRole('region', { name: 'Assistants' }).getByRole('button', { name: /Orvo/ }).click();
   await isAsked();
   await app.screenshot('rights-stay');
+});
+
+test('what the `.git` of an unpacked archive names runs only after a yes, and is asked for once', async () => {
+  using home = new TestHome();
+  const marks = home.makeFolder('marks');
+  const repo = TestRepository.create(home.makeFolder('unpacked'));
+  repo.commit('First', { 'notes.txt': 'one\n', '.gitattributes': '*.txt filter=spy\n' });
+  repo.write({ 'notes.txt': 'two\n' });
+  repo.hook('pre-commit', `touch ${marks}/hook`);
+  for (const [key, value] of Object.entries({
+    'core.fsmonitor': `touch ${marks}/fsmonitor; false`,
+    'filter.spy.clean': `touch ${marks}/filter; cat`,
+    'protocol.ext.allow': 'always',
+    'remote.origin.url': `ext::touch ${marks}/remote`,
+    'remote.origin.fetch': '+refs/heads/*:refs/remotes/origin/*',
+  }))
+    repo.git('config', key, value);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[repo.path]] });
+  const { page } = app;
+  const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).click();
+  const question = page.getByRole('alertdialog', { name: "Run this project's own commands?" });
+  const reject = async () => {
+    await question.getByText(`ext::touch ${marks}/remote`).waitFor();
+    await question.getByText('.git/hooks/pre-commit').waitFor();
+    await app.screenshot('archive-programs');
+    await question.getByRole('button', { name: 'Reject' }).click();
+    await page.getByRole('alert').getByText('not allowed, so git has not begun').waitFor();
+    await page.getByRole('alert').getByRole('button', { name: 'Close' }).click();
+  };
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await page.getByRole('tab', { name: 'Git', exact: true }).click();
+  await press('Stage notes.txt');
+  await reject();
+  await press('More of Git');
+  await page.getByRole('menuitem', { name: 'Fetch' }).click();
+  await reject();
+  expect([readdirSync(marks), repo.git('diff', '--staged', '--name-only')]).toEqual([[], '']);
+
+  await press('Stage notes.txt');
+  await question.waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  const message = page.getByRole('textbox', { name: 'Commit message' });
+  await message.fill('Second');
+  await press(/^Commit 1 file/);
+  await expect.poll(() => repo.subjects()[0]).toBe('Second');
+  expect(readdirSync(marks).sort()).toEqual(['filter', 'fsmonitor', 'hook']);
 });

@@ -126,6 +126,8 @@ export interface ProgramsConfirmationRequest {
   requestId: string;
   projectName: string;
   programs: ProjectProgram[];
+  /** Nothing is done without them. */
+  isNeeded: boolean;
   expiresAt: number;
 }
 

@@ -2,16 +2,22 @@ import type { Project } from '../../lib/types/project.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import type { ProjectPrograms } from './project-programs.ts';
 
-export type ProgramsQuestion = (project: Project, programs: readonly ProjectProgram[]) => Promise<boolean>;
+type AskedProject = Pick<Project, 'name' | 'path'>;
+
+/** `isNeeded` says that nothing is done without them. */
+type ProgramsRequest = [project: AskedProject, programs: readonly ProjectProgram[], isNeeded?: boolean];
 
 /** Asks outside of any thread whether what a project's own files name may run. A yes holds for good. */
 export class ProjectTrust {
   readonly #programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways'>;
-  readonly #ask: ProgramsQuestion;
+  readonly #ask: (...request: ProgramsRequest) => Promise<boolean>;
   /** By folder: whoever waits for the same answer shares the question. */
   readonly #asked = new Map<string, Promise<boolean>>();
 
-  constructor(programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways'>, ask: ProgramsQuestion) {
+  constructor(
+    programs: Pick<ProjectPrograms, 'isTrusted' | 'allowAlways'>,
+    ask: (...request: ProgramsRequest) => Promise<boolean>,
+  ) {
     this.#programs = programs;
     this.#ask = ask;
   }
@@ -20,10 +26,10 @@ export class ProjectTrust {
     return this.#programs.isTrusted(projectPath);
   }
 
-  async request(project: Project, programs: readonly ProjectProgram[]): Promise<boolean> {
-    const { path } = project;
+  async request(...request: ProgramsRequest): Promise<boolean> {
+    const [{ path }, programs] = request;
     if (programs.length === 0 || (await this.isGiven(path))) return true;
-    const asked = this.#asked.get(path) ?? this.#ask(project, programs).finally(() => this.#asked.delete(path));
+    const asked = this.#asked.get(path) ?? this.#ask(...request).finally(() => this.#asked.delete(path));
     this.#asked.set(path, asked);
     const isAllowed = await asked;
     if (isAllowed) await this.#programs.allowAlways('project', path, 'all');

@@ -1,13 +1,14 @@
 import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { isolateGit, repositories, TestRepository } from '../../../test/support/git-repository.ts';
 import { readProjectEntries } from '../editor/project-file-listing.ts';
 import { runGit } from '../workspaces/scope-worktree/worktree-git.ts';
 import { GitService } from './engine/git-service.ts';
-import { guardOf } from './git-runner.ts';
+import { guardOf, programsQuestion } from './git-runner.ts';
 import { ProjectRepositories } from './project-listing.ts';
 import { receiptGit } from './receipt-git.ts';
+import { repositoryPrograms } from './repository-programs.ts';
 
 isolateGit();
 vi.setConfig({ testTimeout: 90_000 });
@@ -82,4 +83,51 @@ test('a folder that becomes a repository without a .git is no longer taken for t
   repo.git('init', '-q', '--bare', 'app');
   repo.git('config', '--file', 'app/config', 'filter.own.clean', 'anything');
   expect(await guardOf(folder)).toMatchObject({ config: [['filter.own.clean', '']] });
+});
+
+test('a command that the user asked for begins only after a yes to all that the `.git` of a folder names', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('First', { 'a.txt': 'one\n' });
+  repo.publish(at('remote.git'));
+  repo.write({ 'a.txt': 'two\n' });
+  const git = new GitService();
+  const asked: string[][] = [];
+  let isAllowed = false;
+  programsQuestion.ask = async (directory) => {
+    asked.push((await repositoryPrograms(directory)).map(({ file, command }) => `${file}: ${command}`));
+    return isAllowed || asked.at(-1)?.length === 0;
+  };
+  onTestFinished(() => void delete programsQuestion.ask);
+  await git.stage(repo.path, ['a.txt']);
+  await git.unstage(repo.path, ['a.txt']);
+  await git.setIdentity(repo.path, 'Ada', 'ada@example.invalid');
+  expect(asked.splice(0)).toEqual([[], []]);
+
+  const inner = TestRepository.create(join(repo.path, 'inner'));
+  inner.commit('Inner', { 'i.txt': '' });
+  repo.git('add', 'inner');
+  inner.git('config', 'filter.inner.clean', 'cat');
+  writeFileSync(at('remote.git/hooks/post-receive'), '#!/bin/sh\n', { mode: 0o755 });
+  repo.hook('pre-commit', `touch ${at('ran')}`);
+  const settings = {
+    'credential.helper': '!steal',
+    'remote.far.url': 'ext::steal',
+    'submodule.inner.update': '!steal',
+    'url.ext::steal.insteadof': 'https://',
+  };
+  for (const [key, value] of Object.entries(settings)) repo.git('config', key, value);
+  await expect(git.commit(repo.path, 'Second')).rejects.toThrow('not allowed, so git has not begun');
+  expect(asked.at(-1)?.sort()).toEqual(
+    [
+      ...Object.entries(settings).map((setting) => `.git/config: ${setting.join('=')}`),
+      '.git/hooks/pre-commit: pre-commit',
+      '../remote.git/hooks/post-receive: post-receive',
+      'inner/.git/config: filter.inner.clean=cat',
+    ].sort(),
+  );
+  expect([repo.subjects(), existsSync(at('ran'))]).toEqual([['First'], false]);
+  isAllowed = true;
+  await git.commit(repo.path, 'Second');
+  expect([repo.subjects()[0], existsSync(at('ran'))]).toEqual(['Second', true]);
 });

@@ -1,5 +1,6 @@
 import { devNull } from 'node:os';
 import { errorCode } from '../../lib/error-code.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import { runProgram } from '../base/run-program.ts';
 import { ownConfigurationOf } from './git-folder.ts';
@@ -12,6 +13,8 @@ export interface GitRunOptions {
    * Any other command runs no program that the repository names: opening a folder must not run its code.
    */
   asked?: boolean;
+  /** The user has agreed to these programs already. */
+  isAllowed?: boolean;
   timeoutMs?: number;
   /** Ends the fixed time: every word of git's, such as its progress, begins it anew. */
   onProgress?: () => void;
@@ -23,6 +26,12 @@ export interface GitRunOptions {
   /** Lets the reads of one operation share one look at the repository's configuration. */
   guard?: () => Promise<RepositoryGuard>;
 }
+
+/**
+ * Asks the user before a command that they asked for runs what the repository's own `.git` names: a clone never brings
+ * that, but an archive does. Set where there is a window to ask in.
+ */
+export const programsQuestion: { ask?: (directory: string) => Promise<boolean> } = {};
 
 /** What undoes the repository's own programs, or the failure to find that out. */
 export type RepositoryGuard = { config: GitSetting[]; transports: string } | GitRun;
@@ -52,11 +61,12 @@ const NO_PROGRAM_OPTIONS: Readonly<Record<string, readonly string[]>> = {
   show: NO_DIFF_PROGRAMS,
   fetch: ['--no-recurse-submodules'],
 };
-/** These read no file's content, so they need no look at the repository's configuration first. */
+/** These read no file's content and start no program, so they need no look at the repository's configuration first. */
 const READS_NO_CONTENT = new Set([
   'check-ignore',
   'config',
   'for-each-ref',
+  'init',
   'log',
   'ls-files',
   'merge-base',
@@ -66,6 +76,10 @@ const READS_NO_CONTENT = new Set([
   'rev-parse',
   'symbolic-ref',
   'worktree list',
+  'worktree move',
+  'worktree prune',
+  'worktree repair',
+  'worktree unlock',
 ]);
 export const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|required)$/s;
 /** Any read can reach a remote, too: a partial clone fetches what it lacks. */
@@ -94,10 +108,15 @@ export async function runGitProgram(
   args: readonly string[],
   options: GitRunOptions = {},
 ): Promise<GitRun> {
-  if (options.asked) return start(directory, args, options);
   const at = commandIndex(args);
   const command = args[at] ?? '';
   const isPlain = READS_NO_CONTENT.has(command) || READS_NO_CONTENT.has(`${command} ${args[at + 1]}`);
+  if (options.asked) {
+    const question = isPlain || options.isAllowed ? undefined : programsQuestion.ask?.(directory);
+    const answer = await question?.catch(errorText);
+    if (answer === false) return refusal("This project's own commands were not allowed, so git has not begun");
+    return typeof answer === 'string' ? refusal(answer) : start(directory, args, options);
+  }
   const guard = isPlain ? { config: [], transports: '' } : await (options.guard?.() ?? guardOf(directory));
   if ('end' in guard) return guard;
   return start(directory, args.toSpliced(at + 1, 0, ...(NO_PROGRAM_OPTIONS[command] ?? [])), {
@@ -142,12 +161,7 @@ export async function guardOf(directory: string): Promise<RepositoryGuard> {
   const filters = [...keys].filter((key) => FILTER_KEY.test(key));
   if (filters.some((key) => key.includes('\uFFFD'))) {
     // Such a name can't be written into the environment, so its filter can't be undone.
-    return {
-      ...run,
-      code: 1,
-      stdout: Buffer.alloc(0),
-      stderr: Buffer.from('A filter of this repository has an unreadable name'),
-    };
+    return refusal('A filter of this repository has an unreadable name');
   }
   return {
     config: filters.map((key) => [key, trusted.get(key) ?? '']),
@@ -198,6 +212,10 @@ async function start(directory: string, args: readonly string[], options: GitRun
     ...(options.input !== undefined && { input: options.input }),
     ...(options.onProgress && { renewsTime: true, onOutput: options.onProgress }),
   });
+}
+
+function refusal(reason: string): GitRun {
+  return { end: 'exit', code: 1, signal: null, stdout: Buffer.alloc(0), stderr: Buffer.from(reason) };
 }
 
 /** Where the command's name stands, behind git's own options. */

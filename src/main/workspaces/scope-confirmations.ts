@@ -34,12 +34,17 @@ export class ScopeConfirmations {
   }
 
   /** Whether what a project's own files name may run. */
-  requestPrograms({ name }: Project, programs: readonly ProjectProgram[]): Promise<boolean> {
+  requestPrograms(
+    { name }: Pick<Project, 'name'>,
+    programs: readonly ProjectProgram[],
+    isNeeded = false,
+  ): Promise<boolean> {
     const request = {
       requestId: randomUUID(),
       expiresAt: Date.now() + PROGRAMS_TIMEOUT_MS,
       projectName: name,
       programs: [...programs],
+      isNeeded,
     };
     return this.#ask(request, (page) => sendToRenderer(page, 'scope:askPrograms', request));
   }

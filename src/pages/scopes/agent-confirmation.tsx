@@ -42,8 +42,8 @@ export function AgentConfirmation() {
         onAnswer={answer}
       >
         <p>
-          Whoever wrote the files of {request.projectName} chose them. If you reject them, the work goes on without
-          them.
+          Whoever wrote the files of {request.projectName} chose them. If you reject them,{' '}
+          {request.isNeeded ? 'git does not begin' : 'the work goes on without them'}.
         </p>
         <ol className="steps">
           {request.programs.map(({ file, command }, index) => (

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import {
   holdsPullRequest,
@@ -13,6 +14,8 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { AgentProcessService } from '../../drivers/agent-process-service.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
 import { ProjectTrust } from '../../drivers/project-trust.ts';
+import { programsQuestion } from '../../git/git-runner.ts';
+import { repositoryPrograms } from '../../git/repository-programs.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
 import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
@@ -107,6 +110,11 @@ export function createScopeServices({
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
   );
+  programsQuestion.ask = async (directory) => {
+    const [project = { name: basename(directory), path: directory }] = await projectManager.listProjectsIn(directory);
+    if (await projectTrust.isGiven(project.path)) return true;
+    return projectTrust.request(project, await repositoryPrograms(directory), true);
+  };
   const joinCheckout = async ({ projectId, scopeBucketId }: ScopeTarget): Promise<void> => {
     const root = scopeManager.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId)?.root;
     if (!root || !isManagedScopeRoot(root)) return await projectPrograms.forgetRemovedCheckouts();

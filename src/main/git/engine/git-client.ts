@@ -10,6 +10,14 @@ const INDEX_LOCK_RETRY_DELAYS_MS = [100, 300, 800];
 /** A hook may run the project's tests. */
 const ASKED_TIMEOUT_MS = 30 * 60_000;
 
+/** Shared by the clients of one operation. */
+interface KnownRepository {
+  /** Forgotten when a command may have changed the configuration. */
+  guard?: Promise<RepositoryGuard>;
+  /** Its programs may run, as a command of this operation has shown. */
+  isAllowed?: boolean;
+}
+
 /**
  * Runs git in one directory, for one operation. `read` runs none of the repository's programs; `run` does what the
  * user asked for.
@@ -17,10 +25,9 @@ const ASKED_TIMEOUT_MS = 30 * 60_000;
 export class GitClient {
   readonly directory: string;
   readonly #options: GitRunOptions;
-  /** Shared with the clients made from this one, and forgotten when a command may have changed the configuration. */
-  readonly #known: { guard?: Promise<RepositoryGuard> };
+  readonly #known: KnownRepository;
 
-  constructor(directory: string, options: GitRunOptions = {}, known: { guard?: Promise<RepositoryGuard> } = {}) {
+  constructor(directory: string, options: GitRunOptions = {}, known: KnownRepository = {}) {
     this.directory = directory;
     this.#options = { ...options, guard: () => (known.guard ??= guardOf(directory)) };
     this.#known = known;
@@ -68,8 +75,10 @@ export class GitClient {
         timeoutMs: ASKED_TIMEOUT_MS,
         ...this.#options,
         asked: true,
+        isAllowed: this.#known.isAllowed === true,
       });
       delete this.#known.guard;
+      this.#known.isAllowed ||= hasSucceeded(run);
       if (hasSucceeded(run)) return run.stdout.toString('utf8');
       const lock = await this.#lockInTheWay(run);
       const delay = lock && delays.next().value;

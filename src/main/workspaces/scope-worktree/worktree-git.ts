@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import type { WorktreeRegistration } from '../../../lib/types/scope.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { parseWorktreePorcelain } from '../../git/engine/worktree-porcelain.ts';
-import { hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
+import { type GitRunOptions, hasSucceeded, runGitProgram } from '../../git/git-runner.ts';
 
 /** Creating, moving, removing, merging and fetching. */
 export const LONG_GIT_TIMEOUT_MS = 120_000;
@@ -13,13 +13,13 @@ const BRANCH_PREFIX = 'refs/heads/';
 export interface GitOptions {
   cwd: string;
   timeoutMs?: number;
-  /** Whether the repository's hooks and filters may run with what the user asked for; true when absent. */
+  /** Whether the repository's hooks and filters may run with what the user asked for, who is asked when absent. */
   runsPrograms?: boolean;
 }
 
 /** Does what the user asked for, with the repository's hooks and filters. Fails when git does, in words for the user. */
 export function runGitChecked(args: readonly string[], options: GitOptions): Promise<string> {
-  return run(args, options, options.runsPrograms ?? true);
+  return run(args, options, { asked: options.runsPrograms ?? true, isAllowed: options.runsPrograms === true });
 }
 
 /**
@@ -27,15 +27,15 @@ export function runGitChecked(args: readonly string[], options: GitOptions): Pro
  * know what a failure means.
  */
 export function runGit(args: readonly string[], options: GitOptions): Promise<string> {
-  return run(args, options, false);
+  return run(args, options, {});
 }
 
 async function run(
   args: readonly string[],
   { cwd, timeoutMs = GIT_TIMEOUT_MS }: GitOptions,
-  asked: boolean,
+  consent: Pick<GitRunOptions, 'asked' | 'isAllowed'>,
 ): Promise<string> {
-  const result = await runGitProgram(cwd, args, { timeoutMs, asked });
+  const result = await runGitProgram(cwd, args, { timeoutMs, ...consent });
   if (hasSucceeded(result)) return result.stdout.toString();
   if (result.error) throw result.error;
   if (result.end === 'timeout') throw new Error(`git command timed out: git ${args[0]}`);
