@@ -55,6 +55,8 @@ test('Claude Code works on another machine, through a lost connection and the en
     await cutFor20Seconds();
     await conversation.getByText('tile-23').waitFor();
     await expect.poll(async () => (await threadOf(page, thread!))?.status).toBe('completed');
+    await conversation.getByText('no undo for the files there').waitFor();
+    await app.screenshot('changed-elsewhere');
     const { settings } = (await threadOf(page, thread))!;
     const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
     expect(readFileSync(join(checkout, 'roof.txt'), 'utf8')).toBe('mended\n');

@@ -63,7 +63,7 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
               </button>
             }
           >
-            The files that change on a Vantle are listed in Git.
+            The files that change on another machine are listed in Git. There is no undo for them.
           </StateLine>
         )}
         {(hasBegun || !isElsewhere) && (

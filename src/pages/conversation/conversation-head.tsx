@@ -1,5 +1,6 @@
 import { CornerUpLeft, Ellipsis, FileDiff } from 'lucide-react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { countStanding } from '../changes/change-names.ts';
 import type { Changes } from '../changes/changes.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -99,5 +100,7 @@ function DockButton() {
 
 function ChangedFilesCount({ changes }: { changes: Changes }) {
   const files = useSelected(changes.turns, (turns) => (turns?.[0] ? countStanding(turns[0]) : 0));
-  return files ? count(files, 'change') : 'No changes';
+  const isElsewhere = isRemoteVantleId(useCurrentThread()?.settings?.vantleId);
+  // What changed on another machine is not followed.
+  return files ? count(files, 'change') : isElsewhere ? 'Changes' : 'No changes';
 }

@@ -4,6 +4,7 @@ import { Virtualizer, type CustomItemComponentProps } from 'virtua';
 import { directoryAt } from '../../lib/workspace/former-directories.ts';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { workedElsewhere } from '../changes/changes-elsewhere.tsx';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';
 import type { WaitingCard } from '../state/cards.ts';
@@ -133,6 +134,7 @@ export function TurnList({
               folder={directoryAt(thread, turn.ask?.message.createdAt ?? turn.items[0]?.time ?? Infinity)}
               changes={changes}
               changed={ends ? changedBy.get(turn.id) : undefined}
+              elsewhere={ends && changed !== null && workedElsewhere(thread, turn, prompts)}
               running={isAtWork(thread) && !hasNewer && turn === current}
               asked={turn === current ? asked : undefined}
               leftAt={stretch === unseen ? leftAt : null}

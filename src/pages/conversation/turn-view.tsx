@@ -4,6 +4,7 @@ import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import { readableBrief } from '../../lib/assignment/worker-brief.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { ChangesElsewhere } from '../changes/changes-elsewhere.tsx';
 import { TurnChanges } from '../changes/turn-changes.tsx';
 import type { Changes } from '../changes/changes.ts';
 import type { WordsProps } from '../feature.ts';
@@ -44,6 +45,8 @@ interface Props {
   changes?: Changes;
   /** What the turn changed, once that is known. */
   changed?: TurnCheckpointSummary | undefined;
+  /** It was at work on another machine. */
+  elsewhere?: boolean;
   /** The turn is being written. */
   running: boolean;
   /** Calls that a card asks about: they stand on the card and nowhere else. */
@@ -67,6 +70,7 @@ export const StretchView = memo(function StretchView({
   folder,
   changes,
   changed,
+  elsewhere,
   running,
   asked,
   leftAt = null,
@@ -113,6 +117,7 @@ export const StretchView = memo(function StretchView({
           </div>
         )}
         {changes && changed && <TurnChanges changes={changes} turn={changed} />}
+        {ended && elsewhere && <ChangesElsewhere />}
         {children}
       </div>
     </article>
