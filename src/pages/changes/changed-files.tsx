@@ -90,7 +90,7 @@ function LostFile({ lost: { path, kind, reason, size } }: { lost: NotKept }) {
         {letter}
       </span>
       <span className="name">
-        {path.endsWith('/') ? `${nameOf(path.slice(0, -1))}/` : nameOf(path)}
+        {nameOf(path)}
         <span className="dir">{whyNotKept(reason)}</span>
       </span>
       {size !== undefined && <span className="fact">{sizeOf(size)}</span>}

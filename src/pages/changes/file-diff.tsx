@@ -56,8 +56,9 @@ export function FileDiff({
   );
 }
 
-function insteadOfText({ binary, contentUnavailable, before, after }: CheckpointFileDiff): string {
+function insteadOfText({ path, binary, contentUnavailable, before, after, further }: CheckpointFileDiff): string {
   if (binary) return 'This file is no text.';
-  if (contentUnavailable) return 'What stood in this file is not kept any more.';
-  return !before && !after ? 'The file is empty.' : '';
+  if (contentUnavailable) return 'The text of this file is not kept.';
+  if (!before && !after) return path.endsWith('/') ? 'This folder is empty.' : 'The file is empty.';
+  return before === after && !further ? 'Only the rights of this file changed.' : '';
 }

@@ -1,7 +1,9 @@
 // Parts of a path that the app writes with slashes.
 
-export const nameOf = (path: string): string => path.split('/').at(-1) ?? path;
-export const folderOf = (path: string): string => path.split('/').slice(0, -1).join('/');
+/** A folder's path may end in a slash, and its name keeps it. */
+export const nameOf = (path: string): string => path.slice(startOfName(path));
+export const folderOf = (path: string): string => path.slice(0, Math.max(0, startOfName(path) - 1));
+const startOfName = (path: string): number => path.lastIndexOf('/', path.length - 2) + 1;
 /** A name that begins with a dot is all name. */
 export const nameWithoutEnding = (name: string): string => name.replace(/(?<=.)\.[^.]*$/, '');
 export const languageOf = (path: string): string => nameOf(path).split('.').at(-1) ?? '';
