@@ -448,6 +448,18 @@ export function referenceTo({ toolPartId, verification, window }: ToolSource): C
 const LEADS = `WITH RECURSIVE leads (id) AS (SELECT coordinator_thread_id FROM threads WHERE id = ?
   UNION SELECT threads.coordinator_thread_id FROM threads JOIN leads ON threads.id = leads.id) SELECT id FROM leads WHERE id IS NOT NULL`;
 
+/** What turns have changed that ended since: with proof, on records that know none, and last what they had to leave to nobody. */
+const ENDED_MEANWHILE = `WITH ended AS MATERIALIZED (
+    SELECT thread_id, json_extract(data, '$.completedAt') AS completed_at, data FROM turn_checkpoints r
+    WHERE project_id = ? AND thread_id <> ? AND created_at >= ? AND ${IN_FOLDER}
+      AND json_extract(data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(data, '$.completedAt') >= ?)
+  SELECT thread_id, completed_at, entry.key AS path, json_array_length(entry.value) AS sources,
+    EXISTS (SELECT 1 FROM json_each(entry.value) WHERE json_extract(value, '$.verification') = 'tool-target-and-content') AS named
+  FROM ended, json_each(data, '$.changeSourceRefs') entry
+  UNION ALL SELECT thread_id, completed_at, json_extract(entry.value, '$.path'), 0, 0
+  FROM ended, json_each(data, '$.changes') entry WHERE json_type(data, '$.changeSourceRefs') IS NULL
+  UNION ALL SELECT thread_id, completed_at, entry.value, 0, 0 FROM ended, json_each(data, '$.contestedPaths') entry`;
+
 type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreignWindowPaths' | 'ownThreadIds'>;
 
 export async function foreignClaimedPaths(
@@ -457,36 +469,13 @@ export async function foreignClaimedPaths(
 ): Promise<ForeignClaims> {
   const claimed = new Map([...(await store.keptForeignClaims(id)), ...(foreignPrecisePaths ?? [])]);
   const borrowed = new Map<string, number>();
-  const finishedMeanwhile = `r.project_id = ? AND r.thread_id <> ? AND ${IN_FOLDER} AND r.created_at >= ?
-    AND json_extract(r.data, '$.status') IN ('completed', 'failed', 'interrupted') AND json_extract(r.data, '$.completedAt') >= ?`;
-  const params = [projectId, threadId, before.projectRoot, before.createdAt - LONGEST_TURN_MS, before.createdAt];
-  const read = (columns: string, from: string, condition = '') =>
-    store.queryRows(
-      `SELECT r.thread_id, json_extract(r.data, '$.completedAt') AS completed_at, ${columns} FROM turn_checkpoints r, ${from} WHERE ${finishedMeanwhile} ${condition}`,
-      params,
-      FOREIGN_CHECKPOINT_SCAN_LIMIT,
-    );
-  const proven = await read(
-    `entry.key AS path, json_array_length(entry.value) AS sources,
-     EXISTS (SELECT 1 FROM json_each(entry.value) WHERE json_extract(value, '$.verification') = 'tool-target-and-content') AS named`,
-    "json_each(r.data, '$.changeSourceRefs') entry",
-  );
-  const older = await read(
-    "json_extract(entry.value, '$.path') AS path, 0 AS sources, 0 AS named",
-    "json_each(r.data, '$.changes') entry",
-    "AND json_type(r.data, '$.changeSourceRefs') IS NULL",
-  );
-  // Whoever ends last could take for its own what the others had to leave.
-  const contested = await read(
-    'entry.value AS path, 0 AS sources, 0 AS named',
-    "json_each(r.data, '$.contestedPaths') entry",
+  const rows = await store.queryRows(
+    ENDED_MEANWHILE,
+    [projectId, threadId, before.createdAt - LONGEST_TURN_MS, before.projectRoot, before.createdAt],
+    FOREIGN_CHECKPOINT_SCAN_LIMIT,
   );
   const leads = new Set((await store.queryRows(LEADS, [threadId], 0)).map(({ id }) => id));
-  for (const { thread_id: thread, completed_at: completedAt, path, sources, named } of [
-    ...proven,
-    ...older,
-    ...contested,
-  ]) {
+  for (const { thread_id: thread, completed_at: completedAt, path, sources, named } of rows) {
     if (typeof path !== 'string' || ownThreadIds?.has(String(thread))) continue;
     const at = typeof completedAt === 'number' ? completedAt : before.createdAt;
     // What a lead saw change during a command of its own may be the work of this very thread.

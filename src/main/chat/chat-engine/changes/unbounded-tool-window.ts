@@ -14,6 +14,7 @@ interface ToolWindow {
   turnId: string;
   opening: Promise<ProjectFingerprint | undefined>;
   openedAt: number;
+  closedAt: number;
   toolIds: ReadonlySet<string>;
   /** The commands that have ended. */
   sources: readonly ToolSource[];
@@ -24,12 +25,7 @@ export function trackUnboundedToolWindow(host: ChatEngine, record: SessionRecord
   const open = (record.openUnboundedTools ??= new Set());
   const { status } = part.state;
   if (status === 'pending' || status === 'running') {
-    if (
-      !UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)) ||
-      open.has(part.id) ||
-      record.pendingWindowScans?.size
-    )
-      return;
+    if (!UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool)) || open.has(part.id)) return;
     if (open.size === 0) openWindow(host, record);
     open.add(part.id);
     (record.unboundedWindowToolIds ??= new Set()).add(part.id);
@@ -64,7 +60,7 @@ export function closeUnboundedToolWindow(host: ChatEngine, record: SessionRecord
   if (!opening || turnId === undefined) return;
 
   const scans = (record.pendingWindowScans ??= new Set());
-  const scan = verify(host, record, { turnId, opening, openedAt, toolIds, sources })
+  const scan = verify(host, record, { turnId, opening, openedAt, closedAt: Date.now(), toolIds, sources })
     .catch((error: unknown) => log.error('turn change window scan failed:', error))
     .then(() => scanLivePathsAfterTool(host, record))
     .catch((error: unknown) => log.dev('live scan after window failed:', error))
@@ -87,7 +83,9 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const isForeign = await foreignTest(host, record);
   if (isStale()) return;
 
-  const moved = [...watch.own].filter(([, at]) => at >= window.openedAt - HEARD_LATE_MS);
+  const moved = [...watch.own].filter(
+    ([, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS,
+  );
   const places = withFolders(moved.map(([path]) => path));
   for (const path of record.changeSources?.keys() ?? []) if (!places.has(path)) reject(record, path, window.toolIds);
   for (const [path, at] of moved) {
