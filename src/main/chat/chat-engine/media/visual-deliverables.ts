@@ -3,23 +3,47 @@ export interface VisualDeliverableRequest {
   noun: string;
 }
 
-const CREATION_VERB =
-  /\b(?:creat(?:e|es|ing)|design(?:s|ing)?|draw(?:s|ing)?|mak(?:e|es|ing)|generat(?:e|es|ing)|produc(?:e|es|ing)|sketch(?:es|ing)?|illustrat(?:e|es|ing)|craft(?:s|ing)?)\b/i;
-const VISUAL_DELIVERABLE =
-  /\b(?:logo|wordmark|monogram|icon|emblem|badge|poster|banner|flyer|illustration|infographic|graphic|mockup|moodboard)s?\b/i;
+// In English, German, French and Spanish. Letters with accents are letters, which `\b` does not know.
+const word = (...words: string[]): string => `(?<!\\p{L})(?:${words.join('|')})(?!\\p{L})`;
+
+const ORDER = word(
+  'creat(?:e|ing)|design(?:ing)?|draw(?:ing)?|mak(?:e|ing)|generat(?:e|ing)|produc(?:e|ing)|sketch(?:ing)?|illustrat(?:e|ing)|craft(?:ing)?',
+  'entwirf|entwerfe|zeichne|gestalte|erstelle|male?|mache?(?=\\s+(?:mir|uns|bitte|ein))',
+  '(?:dessine|crée|conçois|fais)(?:-moi)?|(?:dessin|cré|concev)ez',
+  '(?:diseña|dibuja|crea|haz)(?:me)?|diseñar|dibujar|crear',
+);
+const WISH = `${word("need|want|(?:I[’']d|would) like|brauchen?|möchten?|hätten? gern|voudrais|besoin|faut|necesito|quiero|quisiera")}\\s+(?:${word('an?|some|two|three|new|another|ein(?:en?)?|zwei', 'une?|unas?|unos|una?')}|d[’'])`;
+const PICTURE = word(
+  '(?:logo|wordmark|monogram|icon|emblem|badge|poster|banner|flyer|illustration|infographic|graphic|mockup|moodboard|plakat|infografik|affiche|bannière|icône|logotipo|cartel|icono)(?:e?[sn]|e)?',
+);
+/** What leads to it, and begins nothing else. */
+const BETWEEN = `(?:(?!${word('for|of|in|on|to|that|with|from|by|so|and|but|no|sure|für|mit|und|dass|im|kein\\p{L}*|pour|avec|que|et|pas|para|con|y|en')})[\\p{L}\\p{N}'’,-]+\\s+)`;
+/** Not as in "icon folder" or "banner sticky". */
+const END = `(?=\\s*(?:$|[^\\p{L}\\p{N}\\s(]|${word('for|of|in|on|to|that|which|with|from|by|and|or|as|about|showing|using|please|für|mit|und|im|aus|pour|avec|de|du|et|para|con|y|en')}))`;
+const REQUEST = new RegExp(`(?:${ORDER}\\s+${BETWEEN}{1,6}?|${WISH}\\s*${BETWEEN}{0,3}?)(${PICTURE})${END}`, 'iu');
+/** A question, or when something happens. Whether somebody can or would make one is asked to have it made. */
+const NO_REQUEST = new RegExp(
+  `^[\\s¿]*${word(
+    'how|why|what|which|where|who|when(?:ever)?|if|after|before|while|once|is|are|was|does?|did|has|have|should',
+    'wie|warum|wieso|was|welche\\p{L}*|wo|wer|wann|wenn|falls|nachdem|sobald',
+    "comment|pourquoi|quel\\p{L}*|où|quand|qui|si|est-ce|qu[’']est-ce",
+    'cómo|por qué|qué|cuál\\p{L}*|dónde|cuándo|quién',
+  )}`,
+  'iu',
+);
 const NEGATED_REQUEST =
   /\b(?:do not|don['’]t|does not|doesn['’]t|did not|didn['’]t|never|without|no need to|not to|stop|avoid)\b/i;
-/** About a clause. */
-const MAX_REQUEST_SPAN = 80;
 const NEGATION_SPAN = 40;
 
-/** The asset that a user's words ask for: a verb of making, and soon after it something to look at. */
+/** The asset that a user's words ask for: an order or a wish, and soon after it something to look at. */
 export function visualDeliverableRequest(text: string): VisualDeliverableRequest | undefined {
-  const words = text.trim();
-  const verb = CREATION_VERB.exec(words);
-  if (!verb || NEGATED_REQUEST.test(words.slice(Math.max(0, verb.index - NEGATION_SPAN), verb.index))) return undefined;
-  const noun = VISUAL_DELIVERABLE.exec(words.slice(verb.index, verb.index + MAX_REQUEST_SPAN));
-  return noun && noun.index > 0 ? { noun: noun[0].toLowerCase() } : undefined;
+  for (const sentence of text.split(/(?<=[.!?])\s+|\n/)) {
+    const request = NO_REQUEST.test(sentence) ? null : REQUEST.exec(sentence);
+    if (!request || NEGATED_REQUEST.test(sentence.slice(Math.max(0, request.index - NEGATION_SPAN), request.index)))
+      continue;
+    return { noun: (request[1] ?? '').toLowerCase() };
+  }
+  return undefined;
 }
 
 /** Asks once for the asset itself. */

@@ -41,6 +41,7 @@ import { keepOneAnswer, openTasks, taskReconcileAnswerId, taskReconcilePrompt } 
 import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
+import { hasMadeFiles } from '../utilities/chat-engine-deliverables.ts';
 import { recordToolUsageEvents } from '../utilities/tool-usage.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { endDocumentTurn } from '../workflows/document-turns.ts';
@@ -266,18 +267,18 @@ async function chooseCorrection(turn: EndingTurn, messages: readonly AgentMessag
 
 /** Only for what the user asked, so that the answer to a correction is never corrected in its turn. */
 async function unmetRequestCorrection(
-  { units }: ChatEngine,
+  host: ChatEngine,
   record: SessionRecord,
   userMessageId: string | undefined,
   messages: readonly AgentMessage[],
 ): Promise<string | undefined> {
   const asked = messages.find(({ id, visibility }) => id === userMessageId && visibility !== 'hidden');
   if (!asked) return undefined;
+  // Whoever has changed files has found a way.
+  if (await hasMadeFiles(host, record, messages)) return undefined;
+  const { deliverables, 'search-nudges': nudges } = host.units;
   const answer = messages.map(visibleAnswer).findLast(Boolean) ?? '';
-  return (
-    (await units.deliverables?.visualCorrection(record, asked, messages)) ??
-    units['search-nudges']?.proseNudge(record.sessionId, answer)
-  );
+  return deliverables?.visualCorrection(record, asked) ?? nudges?.proseNudge(record.sessionId, answer);
 }
 
 async function closeCheckpoint({ host, record, stopped }: EndingTurn): Promise<void> {

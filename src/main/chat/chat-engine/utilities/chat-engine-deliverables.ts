@@ -11,6 +11,7 @@ import type { UtilityExecutor } from '../../../utilities/utility-orchestration-s
 import type { TurnContext, UtilityTurnState } from '../../../utilities/utility-orchestration-service/turn-state.ts';
 import { resolveCitedEntries } from '../../cited-entries-service.ts';
 import { inlineArtifactMessage, publishedMessage } from '../../inline-artifact.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { visualDeliverableRepairPrompt, visualDeliverableRequest } from '../media/visual-deliverables.ts';
 import type { FiledReport } from '../workflows/assistant-units.ts';
@@ -106,17 +107,10 @@ export class ChatEngineDeliverables extends EngineUnit {
   }
 
   /** The prompt of a further turn, when the user asked for something to look at and the turn made nothing. */
-  async visualCorrection(
-    { projectId, threadId, sessionId }: SessionRecord,
-    asked: AgentMessage,
-    turn: readonly AgentMessage[],
-  ): Promise<string | undefined> {
+  visualCorrection({ sessionId }: SessionRecord, asked: AgentMessage): string | undefined {
     const request = visualDeliverableRequest(summarizeUserMessage(asked.parts).content);
     if (!request || !this.host.units.utilities?.grantsTool(sessionId, 'tdl_util_use')) return undefined;
-    if (this.#delivered.get(sessionId)?.hasRendered) return undefined;
-    if (turn.some(({ role, parts }) => role === 'assistant' && parts.some(makesFile))) return undefined;
-    const checkpoint = await this.host.checkpointManager.getLatestCompleted(projectId, threadId);
-    return checkpoint?.changes.length ? undefined : visualDeliverableRepairPrompt(request);
+    return this.#delivered.get(sessionId)?.hasRendered ? undefined : visualDeliverableRepairPrompt(request);
   }
 
   #of({ request: { sessionId }, ended }: UtilityTurnState): Delivered {
@@ -134,6 +128,16 @@ export class ChatEngineDeliverables extends EngineUnit {
     await this.host.threadManager.upsertMessages(projectId, threadId, [message], sessionId);
     for (const part of message.parts) this.host.broadcast({ type: 'message.part.updated', sessionId, part });
   }
+}
+
+/** Whether the turn has files to show for itself. */
+export async function hasMadeFiles(
+  { checkpointManager }: ChatEngine,
+  { projectId, threadId }: SessionRecord,
+  turn: readonly AgentMessage[],
+): Promise<boolean> {
+  if (turn.some(({ role, parts }) => role === 'assistant' && parts.some(makesFile))) return true;
+  return Boolean((await checkpointManager.getLatestCompleted(projectId, threadId))?.changes.length);
 }
 
 function makesFile(part: AgentPart): boolean {

@@ -71,6 +71,19 @@ test('a turn that fails or is stopped loses its gateway', async () => {
   await vi.waitFor(() => expect([failing.gatewayId(), stopped.gatewayId()]).toEqual([undefined, undefined]));
 });
 
+test('whoever misses a tool is sent to look for it, unless they have changed files without', async () => {
+  for (const writes of [false, true]) {
+    await using thread = await working();
+    const { driver, turn, gatewayId } = thread;
+    if (writes) turn.tool('write', { path: 'field.ts' })('Written.');
+    turn.complete(turn.say('There is no plugin for that here, so I wrote the field by hand.'));
+    turn.idle();
+    if (writes) await vi.waitFor(() => expect(gatewayId()).toBeUndefined());
+    else await vi.waitFor(() => expect(driver.prompts).toHaveLength(2));
+    expect(driver.prompts).toHaveLength(writes ? 1 : 2);
+  }
+});
+
 test('what a process waits with goes to its turn, or goes alone', async () => {
   await using at = await working();
   const { engine, driver, turn, utilities, secrets } = at;

@@ -1,3 +1,4 @@
+import { toolKindOf } from '../../../../lib/conversation/tool-names.ts';
 import { UTILITY_SEARCH_TOOL_NAME as SEARCH } from '../../../../lib/gateway/utility-tools.ts';
 
 /** An agent's word that a capability is missing. */
@@ -30,6 +31,8 @@ const ARTIFACT_NOUN =
   /\b(?:files?|folders?|director(?:y|ies)|branch(?:es)?|tests?|docs?|logs?|data|keys?|tokens?|credentials?|opinion|preference)\b/gi;
 
 export function detectUnavailableToolCall(toolName: string, toolError: string): UnavailabilityClaim | undefined {
+  // Whatever a program prints, no capability of the app is missing there.
+  if (toolKindOf(toolName) === 'run') return undefined;
   const [name, error] = [toolName.trim(), toolError.trim()];
   const phrase = name && UNAVAILABLE_TOOL_FAILURE.exec(error)?.[0];
   const target = TOOL_CAPABILITY.exec(`${name} ${error}`)?.[0];
