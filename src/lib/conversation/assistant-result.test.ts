@@ -8,7 +8,7 @@ test.each([
   ['<assistant_result>a < b', 'a < b', 'a < b'],
   ['<assistant_result> </assistant_result>', '', INVALID_RESULT_TEXT],
   ['all </ASSISTANT_result>', '', INVALID_RESULT_TEXT],
-  ['Hm.\nlet me draft this', '', INVALID_RESULT_TEXT],
+  ['Here is the mail.\nDraft: Dear Ms Meyer', '', 'Here is the mail.\nDraft: Dear Ms Meyer'],
   [' Plain answer ', '', 'Plain answer'],
   ['<assistant_result><urgency>high</urgency> Look now</assistant_result>', 'Look now', 'Look now'],
 ])('%j is delivered as its result', (raw, streaming, finished) => {

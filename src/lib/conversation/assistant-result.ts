@@ -4,8 +4,6 @@ export const INVALID_RESULT_TEXT =
 
 const RESULT_TAGS = ['assistant_result', 'assistant_detail'] as const;
 const ANY_RESULT_TAG = /<\/?assistant_(?:result|detail)>/i;
-/** How a model begins to talk to itself about the answer. */
-const DRAFTING_LINE = /^(?:now write the report\.|the user wants|let me (?:think|draft)|draft:)/im;
 const URGENCY_TAG = /<urgency>[^<]*<\/urgency>\s*|^\s*\[urgency:[^\]\n]*\]\s*/gi;
 
 export function hasResultTag(text: string): boolean {
@@ -14,7 +12,7 @@ export function hasResultTag(text: string): boolean {
 
 /**
  * The part of an assistant's reply that is meant for the user: what stands in its last result element, which the end of
- * the text also closes. While the reply streams, nothing shows before a result opens.
+ * the text also closes, or all of a reply that has none. While the reply streams, nothing shows before a result opens.
  */
 export function assistantResultText(raw: string, streaming = false): string {
   const opened = lastOpening(raw);
@@ -23,7 +21,7 @@ export function assistantResultText(raw: string, streaming = false): string {
     return result || (streaming ? '' : INVALID_RESULT_TEXT);
   }
   if (streaming) return '';
-  if (hasResultTag(raw) || DRAFTING_LINE.test(raw)) return INVALID_RESULT_TEXT;
+  if (hasResultTag(raw)) return INVALID_RESULT_TEXT;
   return withoutUrgency(raw.trim());
 }
 
