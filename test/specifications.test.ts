@@ -31,15 +31,14 @@ test(
     const submit = (content: object) => ({ tool: 'StructuredOutput', input: { ...content } });
     const cut = { text: JSON.stringify(EXAMPLE_CONTENT).slice(0, 300) };
 
-    // The agent only talks, so that another session writes: its first answer is cut short, twice, and the next is incomplete.
-    await work.ask(
-      'Exports need a currency',
-      { text: 'The exporter leaves it out.' },
-      cut,
-      cut,
-      submit({ ...EXAMPLE_CONTENT, problem: ' ' }),
-      submit(EXAMPLE_CONTENT),
-    );
+    // The agent asks something in its own way, and nothing is written until the user wants it.
+    await work.ask('Exports need a currency', { text: 'The exporter leaves it out. Tell me which ones you use.' });
+    const write = page.getByRole('button', { name: 'Write the specification' });
+    await write.waitFor();
+    await work.app.screenshot('specification-talked-over');
+    // Another session writes: its first answer is cut short, twice, and the next is incomplete.
+    work.model.script(cut, cut, submit({ ...EXAMPLE_CONTENT, problem: ' ' }), submit(EXAMPLE_CONTENT));
+    await write.click();
     const written = await waitFor(async () => (await activeSpec()) ?? undefined, 90_000);
     expect(written).toMatchObject({
       version: 1,

@@ -79,7 +79,7 @@ export function decisionOn(tab: PlanTab, input: Input): Decision | undefined {
   if (tab === 'assignment') return assignmentDecision(input);
   if (state === 'running') return undefined;
   const { [tab]: document } = planned;
-  if (!document) return undefined;
+  if (!document) return tab === 'spec' && planned.lifecycle?.activeStage === tab ? talkedOver(input) : undefined;
   switch (tab) {
     case 'brainstorm':
       return brainstormDecision(input);
@@ -150,6 +150,21 @@ function prdDecision(input: Input): Decision | undefined {
     note: noteOn(prd, input),
     summary: prd.content.summary,
     answers: revisable(input, 'prd', prd.annotations, { label: 'Finalize', run: () => work.finalizePrd(prd) }),
+  };
+}
+
+/** The agent may hand the specification in by itself, and the person needs not wait for that. */
+function talkedOver({ thread, planned, work }: Input): Decision | undefined {
+  if (thread.status !== 'completed') return undefined;
+  return {
+    tab: 'spec',
+    mark: 'todo',
+    title: 'The specification is not written yet',
+    question: 'Have it written now?',
+    note: 'Or go on talking it over.',
+    answers: [
+      { label: 'Write the specification', run: () => work.begin('spec', planned.lifecycle?.selectedStages ?? []) },
+    ],
   };
 }
 

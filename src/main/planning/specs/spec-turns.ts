@@ -23,9 +23,6 @@ import type { PendingSpecRevision } from './spec-requests.ts';
 import type { SpecServices } from './spec-services.ts';
 import { engineeringSpecUtility } from './spec-utility.ts';
 
-/** Ends a sentence, and stands neither in an address nor in code. */
-const QUESTION_MARK = /[^\s\p{P}]\?["'”’»)\]*_]*\s|\?["'”’»)\]*_]*$|[？؟]/mu;
-
 /** What a session's running turn has handed in. */
 interface Submission {
   refused: number;
@@ -40,7 +37,7 @@ interface SpecUnits {
 
 type Owner = Pick<PendingSpecRevision, 'projectId' | 'threadId' | 'sessionId' | 'settings'>;
 
-/** The turns of the specification stage: the first one ends in a specification, later ones may revise it. */
+/** The turns of the specification stage: the first that hands in a specification ends the talk, later ones may revise it. */
 export class SpecTurns implements DocumentTurnKind {
   readonly #host: ChatEngine;
   readonly #services: SpecServices;
@@ -111,10 +108,11 @@ export class SpecTurns implements DocumentTurnKind {
       await spec.finalizeInitialSpec(written, owner);
       return true;
     }
-    if (!outcome?.rejected && (active || (answer && asksSomething(answer)))) return false;
+    // The talk goes on until there is a document, or the user wants it written.
+    if (!outcome?.rejected) return false;
     await this.#host.threadManager.setStatus(projectId, threadId, 'planning');
     // Writing takes minutes. The thread shows how it fares.
-    if (outcome?.rejected && active) void this.#mend(owner, outcome.rejected, outcome.format);
+    if (active) void this.#mend(owner, outcome.rejected, outcome.format);
     else void spec.ensureInitialSpec(projectId, threadId).catch(() => {});
     return true;
   }
@@ -208,12 +206,6 @@ export class SpecTurns implements DocumentTurnKind {
       await this.#host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message });
     }
   }
-}
-
-/** What it said on the way to its last words was meant for itself. */
-function asksSomething({ parts, error }: AgentMessage): boolean {
-  const last = parts.findLast((part) => part.type === 'text');
-  return !error && last !== undefined && QUESTION_MARK.test(last.text);
 }
 
 /** An agent without the app's tools ends its turn with the document. Any other answer is part of the conversation. */

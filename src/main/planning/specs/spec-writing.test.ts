@@ -31,11 +31,17 @@ async function start() {
   const thread = () => host.threadManager.getThread(P, T);
   const reaches = (status: ThreadStatus) => soon(async () => expect((await thread())?.status).toBe(status));
   const say = async (text: string) => host.sendPrompt(P, T, (await thread())?.settings ?? {}, text);
-  return { chat, host, events, driver, files, specs, brainstorms, unit, thread, reaches, say };
+  /** Talks it over, and wants it written then. */
+  const request = async (text: string) => {
+    await say(text);
+    await reaches('completed');
+    unit.ensureInitialSpec(P, T).catch(() => {});
+  };
+  return { chat, host, events, driver, files, specs, brainstorms, unit, thread, reaches, say, request };
 }
 
 test('a request ends in a specification, which the thread shows being written', async () => {
-  const { chat, host, events, driver, files, specs, thread, reaches, say } = await start();
+  const { chat, host, events, driver, files, specs, unit, thread, reaches, request } = await start();
   await using _chat = chat;
   driver.play(
     answer('The exporter leaves the currency out.'),
@@ -45,7 +51,7 @@ test('a request ends in a specification, which the thread shows being written', 
     },
     answer(`Here it is:\n${document}`),
   );
-  await say('Exports need a currency');
+  await request('Exports need a currency');
   await reaches('spec');
 
   expect(specs.getActive(P, T)).toMatchObject({ version: 1, status: 'draft', content: EXAMPLE_CONTENT });
@@ -70,7 +76,7 @@ test('a request ends in a specification, which the thread shows being written', 
   host.engineeringLifecycle.select(P, 'other', { stages: ['spec'] });
   driver.play(answer('Fine.'), answer(document));
   await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
-  await soon(() => expect(specs.getActive(P, 'other')).not.toBeNull());
+  await unit.ensureInitialSpec(P, 'other');
   expect(driver.prompts.at(-1)?.text).toContain('Fill in every required field');
 });
 
@@ -99,7 +105,7 @@ test('a document in the talk becomes the next version, and other words change no
 });
 
 test('words that wait while a document is written are read once it is there', async () => {
-  const { chat, driver, host, specs, reaches, say } = await start();
+  const { chat, driver, host, specs, reaches, request } = await start();
   await using _chat = chat;
   driver.play(
     answer('The exporter leaves the currency out.'),
@@ -109,7 +115,7 @@ test('words that wait while a document is written are read once it is there', as
     },
     answer('Francs are in it.'),
   );
-  await say('Exports need a currency');
+  await request('Exports need a currency');
   await soon(() => expect(driver.prompts.at(-1)?.text).toContain('Also for Switzerland'));
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
   await reaches('spec');
@@ -117,7 +123,7 @@ test('words that wait while a document is written are read once it is there', as
 });
 
 test('a specification rests on the Brainstorm before it, with what its user still said of that', async () => {
-  const { chat, host, driver, specs, brainstorms, reaches, say } = await start();
+  const { chat, host, driver, specs, brainstorms, reaches, request } = await start();
   await using _chat = chat;
   brainstorms.chooseEntry(P, T, 'brainstorm');
   const { id } = await brainstorms.createDraft({
@@ -129,7 +135,7 @@ test('a specification rests on the Brainstorm before it, with what its user stil
   await brainstorms.addAnnotation(P, T, id, 1, { section: 'goals', body: 'Francs too', author: 'user' });
   await brainstorms.finalize(P, T, id, 1, 'Begin with exports');
   driver.play(answer('The exporter leaves the currency out.'), answer(document));
-  await say('Exports need a currency');
+  await request('Exports need a currency');
   await reaches('spec');
   const [talk, writing] = driver.prompts;
   for (const heard of [talk?.systemPrompt, writing?.text]) {
@@ -151,24 +157,24 @@ test('a specification rests on the Brainstorm before it, with what its user stil
   );
 });
 
-test('a question of the first turn is waited for', async () => {
-  const { chat, driver, specs, reaches, say } = await start();
+test('the agent may ask in any words, and writes nothing unasked', async () => {
+  const { chat, driver, specs, reaches, say, request } = await start();
   await using _chat = chat;
-  driver.play(answer('Which currencies does it need?\n\n- EUR (recommended)\n- All of them'));
+  driver.play(answer('Tell me which currencies it needs.'));
   await say('Exports need a currency');
   await reaches('completed');
   expect(driver.prompts).toHaveLength(1);
   driver.play(answer('EUR it is.'), answer(document));
-  await say('The first');
+  await request('The first');
   await reaches('spec');
   expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
 });
 
 test('what fails, or is stopped, is written when it is asked for again', async () => {
-  const { chat, host, driver, unit, thread, reaches, say } = await start();
+  const { chat, host, driver, unit, thread, reaches, request } = await start();
   await using _chat = chat;
   driver.play(answer('Talk.'), answer('No.'), answer('No.'), answer('No.'));
-  await say('Exports need a currency');
+  await request('Exports need a currency');
   await reaches('failed');
   expect(await thread()).toMatchObject({ lastError: expect.stringContaining('The spec agent returned invalid JSON') });
   expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'terminal_failure' });
@@ -192,11 +198,11 @@ test('what fails, or is stopped, is written when it is asked for again', async (
 });
 
 test('nobody writes on for a deleted thread, and the end of the app is no failure', async () => {
-  const { chat, host, driver, say } = await start();
+  const { chat, host, driver, unit, request } = await start();
   await using _chat = chat;
   const hangs = vi.fn<() => void>();
   driver.play(answer('Talk.'), hangs);
-  await say('Exports need a currency');
+  await request('Exports need a currency');
   await soon(() => expect(hangs).toHaveBeenCalled());
   await tearDownThread(host, { projectId: P, id: T });
   expect(driver.busySessions.size).toBe(0);
@@ -205,6 +211,8 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   host.engineeringLifecycle.select(P, 'other', { stages: ['spec'] });
   driver.play(answer('Talk.'), hangs);
   await host.sendPrompt(P, 'other', { harnessId: 'pi' }, 'Another');
+  await soon(async () => expect((await host.threadManager.getThread(P, 'other'))?.status).toBe('completed'));
+  unit.ensureInitialSpec(P, 'other').catch(() => {});
   await soon(() => expect(hangs).toHaveBeenCalledTimes(2));
   await disposeEngine(host);
   await expect(host.storage.read(`projects/${P}/threads/other/initial-spec.json`)).resolves.toMatchObject({
