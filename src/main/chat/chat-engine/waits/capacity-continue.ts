@@ -41,7 +41,7 @@ export function stripCapacityErrors(messages: AgentMessage[]): void {
   }
 }
 
-function isCapacityError(error: string): boolean {
+export function isCapacityError(error: string): boolean {
   return CAPACITY_REFUSAL.test(error) || isContinuableFinishReasonError(error);
 }
 
