@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
+import { testDatabase } from '../database/test-database.ts';
+import { createOwnWorkReader } from './own-work.ts';
 import { receiptGit } from './receipt-git.ts';
 import {
   boundedTail,
@@ -29,6 +31,7 @@ const git = (...args: string[]) =>
 it('shows what a run committed, left uncommitted and ran', async () => {
   git('init', '-qb', 'main');
   await writeFile(join(folder, 'a b.txt'), 'one\ntwo\nthree\n');
+  await writeFile(join(folder, 'theirs.txt'), '');
   git('add', '.');
   git('commit', '-qm', 'Before', '--date=2020-01-01T00:00:00Z');
   const before = git('rev-parse', 'HEAD');
@@ -39,12 +42,24 @@ it('shows what a run committed, left uncommitted and ran', async () => {
       thread.runBase = base;
     }),
   };
+  using database = await testDatabase();
+  const turn = {
+    completedAt: Date.now() + 60_000,
+    before: { projectRoot: folder, git: { repositoryRoot: folder } },
+    changes: [{ path: 'ä.txt' }],
+  };
+  database.run(
+    "INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('1', 'p', 't', ?, ?)",
+    Date.now(),
+    JSON.stringify(turn),
+  );
   const receipts = new RunReceiptService({
     git: receiptGit,
     threads: store,
     bases: new RunBaseRecorder(store),
     resolveRoot: async () => folder,
     checks: async () => [{ command: 'npm test', outcome: 'passed' }],
+    ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
   });
   const request = { projectId: 'p', threadId: 't', refresh: true };
@@ -58,6 +73,8 @@ it('shows what a run committed, left uncommitted and ran', async () => {
 
   git('mv', 'a b.txt', 'ä.txt');
   git('commit', '-qm', 'Move it');
+  git('commit', '-qm', 'By somebody else', '--allow-empty', '--date=2021-01-01T00:00:00Z');
+  await writeFile(join(folder, 'theirs.txt'), 'by somebody else');
   await writeFile(join(folder, 'ä.txt'), 'one\ntwo\nthree\nfour\n');
   await writeFile(join(folder, 'untracked'), '');
   expect(await receipts.read(request)).toMatchObject({

@@ -5,6 +5,7 @@ import type { Thread, ThreadRunBase } from '../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import type { Database } from '../database/database.ts';
+import type { OwnWork, ReadOwnWork } from './own-work.ts';
 import type { ReceiptGit } from './receipt-git.ts';
 import {
   checksFromToolCalls,
@@ -72,19 +73,28 @@ export interface ReceiptGitFacts {
 
 export async function readReceiptGitFacts(
   git: Omit<ReceiptGit, 'commitBefore'>,
-  { projectPath, baseSha, bounds = RECEIPT_BOUNDS }: { projectPath: string; baseSha: string; bounds?: ReceiptBounds },
+  {
+    projectPath,
+    baseSha,
+    own,
+    bounds = RECEIPT_BOUNDS,
+  }: { projectPath: string; baseSha: string; own: OwnWork; bounds?: ReceiptBounds },
 ): Promise<ReceiptGitFacts> {
   const { branch } = await git.getStatus(projectPath);
   const { commits, truncated } = commitsSince(await git.log(projectPath, bounds.commits * 4 + 1), baseSha, bounds);
   const headSha = commits[0]?.hash;
-  const [files, uncommitted] = await Promise.all([
-    headSha === undefined || headSha === baseSha ? [] : git.rangeFiles(projectPath, baseSha, headSha),
-    git.rangeFiles(projectPath, 'HEAD'),
-  ]);
+  const isOwn = ({ path, oldPath }: ReceiptFile) =>
+    own.changed(path) || (oldPath !== undefined && own.changed(oldPath));
+  const [files, uncommitted] = (
+    await Promise.all([
+      headSha === undefined || headSha === baseSha ? [] : git.rangeFiles(projectPath, baseSha, headSha),
+      git.rangeFiles(projectPath, 'HEAD'),
+    ])
+  ).map((found) => found.filter(isOwn)) as [ReceiptFile[], ReceiptFile[]];
   return {
     ...(branch !== undefined && { branch }),
     ...(headSha !== undefined && { headSha }),
-    commits,
+    commits: commits.filter(({ at }) => own.worked(at)),
     files: files.slice(0, bounds.files),
     uncommitted: uncommitted.slice(0, bounds.files),
     truncated: {
@@ -119,13 +129,14 @@ export interface RunReceiptOptions {
   git: ReceiptGit;
   threads: Pick<RunBaseStore, 'getThread'>;
   checks: ReadChecks;
+  ownWork: ReadOwnWork;
   resolveRoot(projectId: string, scopeBucketId?: string): Promise<string>;
   scopeBoard(projectId: string): Promise<ScopeBoard>;
   bases: RunBaseRecorder;
   cache?: RunReceiptCache;
 }
 
-/** Shows what a thread's run did in its checkout: its commits, the files in them and beside them, and the commands it ran. */
+/** Shows what a thread's run did in its checkout, and nobody else: its commits, its files in them and beside them, and its commands. */
 export class RunReceiptService {
   readonly #with: RunReceiptOptions;
   readonly #cache: RunReceiptCache;
@@ -167,7 +178,11 @@ export class RunReceiptService {
           checks: ran,
           reason: 'There is no commit yet.',
         });
-      const { branch: _branch, ...read } = await readReceiptGitFacts(git, { projectPath, baseSha: base ?? head.hash });
+      const { branch: _branch, ...read } = await readReceiptGitFacts(git, {
+        projectPath,
+        baseSha: base ?? head.hash,
+        own: await this.#with.ownWork(threadId),
+      });
       const receipt = shapeRunReceipt({
         ...facts,
         ...read,

@@ -1,6 +1,7 @@
 import { validateBoolean, validateEntityId } from '../../lib/validation.ts';
 import type { Database } from '../database/database.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
+import { createOwnWorkReader } from '../git/own-work.ts';
 import type { ReceiptGit } from '../git/receipt-git.ts';
 import {
   createChecksReader,
@@ -33,6 +34,7 @@ export function registerReceiptHandlers({
     git: receiptGit,
     threads: threadManager,
     checks: createChecksReader(database),
+    ownWork: createOwnWorkReader(database),
     bases: new RunBaseRecorder(threadManager),
     resolveRoot: resolveProjectPath,
     scopeBoard: (projectId) => scopeManager.getBoardViaWorker(projectId),
