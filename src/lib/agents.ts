@@ -36,8 +36,8 @@ export interface Agent {
   capsQuestions?: true;
   /** It asks by itself before a command of its uses a protected file, and the user can switch that off. */
   guardsSecretFiles?: true;
-  /** It has no way to ask for the user's permission: what would need it is refused. */
-  asksNoPermission?: true;
+  /** It has no way to ask for the user's permission: what would need it is refused, or left to its own sandbox. */
+  asksNoPermission?: 'refused' | 'sandboxed';
   /** It keeps what it writes inside the folders that it is given. */
   confinesWrites?: true;
   /** What it does on the user's other machines. `usual` is set up there unless the user says otherwise. */
@@ -110,7 +110,7 @@ export const AGENTS: readonly Agent[] = [
     id: 'cline',
     name: 'Cline',
     command: 'cline',
-    asksNoPermission: true,
+    asksNoPermission: 'refused',
     behaviors: ['loadsAgentsMd'],
     supportsCustomProviders: true,
     apiStyle: 'chat',
@@ -122,7 +122,7 @@ export const AGENTS: readonly Agent[] = [
     id: 'antigravity',
     name: 'Antigravity',
     command: 'agy',
-    asksNoPermission: true,
+    asksNoPermission: 'sandboxed',
     behaviors: ['loadsAgentsMd'],
     skills: '~/.gemini/antigravity/skills',
     elsewhere: 'installed',

@@ -23,18 +23,15 @@ type PermissionChoice = { value: PermissionLevel; label: string; note: string };
 const AUTO_REVIEW: PermissionChoice = {
   value: 'auto_review',
   label: 'Auto Review',
-  note: 'Asks before deleting, discarding work, unknown tools and opening secret files; edits and other commands pass',
+  note: 'Asks before work is lost, rights are given or private data leaves, and before unknown tools and secret files; the rest passes',
 };
 const FULL_ACCESS: PermissionChoice = { value: 'full_access', label: 'Full Access', note: 'Never asks' };
-const PERMISSIONS = [AUTO_REVIEW, FULL_ACCESS];
-/** Of an agent that can't ask. */
-const PERMISSIONS_UNASKED = [
-  {
-    ...AUTO_REVIEW,
-    note: 'This agent can’t ask you: deleting, discarding work, unknown tools and secret files are refused; the rest passes',
-  },
-  FULL_ACCESS,
-];
+/** Of agents that can't ask. */
+const UNASKED_NOTES = {
+  refused:
+    'This agent can’t ask you: what loses work, gives rights or sends private data, unknown tools and secret files are refused; the rest passes',
+  sandboxed: 'This agent can’t ask you, and the app refuses it nothing: only its own sandbox holds it back',
+};
 
 const FILES = [
   { value: 'attached', label: 'Attached files', note: 'And a folder of its own' },
@@ -164,7 +161,7 @@ export function SettingsPickers({
           choices={harnessIds.map((id) => ({
             value: id,
             label: nameOf(id),
-            note: problemOf(id) ?? (asksNoPermission(id) ? 'Can’t ask you for permission' : undefined),
+            note: problemOf(id) ?? (findAgent(id)?.asksNoPermission ? 'Can’t ask you for permission' : undefined),
           }))}
           value={settings.harnessId ?? ''}
           onChange={chooseHarness}
@@ -212,7 +209,7 @@ export function SettingsPickers({
       {!isConfined && (
         <Pick
           label="Permissions"
-          choices={asksNoPermission(settings.harnessId) ? PERMISSIONS_UNASKED : PERMISSIONS}
+          choices={permissionsOf(settings.harnessId)}
           value={settings.permissionLevel ?? 'auto_review'}
           onChange={(permissionLevel) => change({ ...settings, permissionLevel })}
         />
@@ -221,7 +218,10 @@ export function SettingsPickers({
   );
 }
 
-const asksNoPermission = (harnessId = '') => findAgent(harnessId)?.asksNoPermission === true;
+function permissionsOf(harnessId = ''): PermissionChoice[] {
+  const unasked = findAgent(harnessId)?.asksNoPermission;
+  return [unasked ? { ...AUTO_REVIEW, note: UNASKED_NOTES[unasked] } : AUTO_REVIEW, FULL_ACCESS];
+}
 
 /** Leaves the choice to the agent. */
 const OWN_MODEL = 'default';

@@ -19,6 +19,7 @@ import { runHarnessCommand } from '../harness-runtime.ts';
 import { JsonLinesFollower } from '../headless/json-lines-follower.ts';
 import { promptArgument } from '../headless/prompt-argument.ts';
 import { StatelessCliDriver } from '../headless/stateless-cli.ts';
+import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { MUSE_HARNESS_ID, type MuseCliCapabilities, parseMuseCliCapabilities } from './muse-catalog.ts';
 import { readMuseModelCatalog } from './muse-catalog.ts';
 import { buildLocalCompactionSummary, compactionResult, endOfTranscript } from './muse-compaction.ts';
@@ -88,7 +89,7 @@ export class MuseDriver extends StatelessCliDriver {
     const turn = new MuseTurn({
       sessionId,
       messageId: `muse:${sessionId}:${museSessionId}`,
-      isReviewed,
+      policy: isReviewed ? new PermissionPolicy({ projectRoot: projectPath, mode: 'auto_review' }) : undefined,
       allowance,
       transcript: () => endOfTranscript(session.messages),
     });

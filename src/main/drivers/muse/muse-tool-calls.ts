@@ -31,6 +31,8 @@ export function isOpen({ status }: MuseToolCall): boolean {
   return status === 'pending' || status === 'running';
 }
 
+export const isSubAgentTool = (tool: string): boolean => SUB_AGENT_TOOLS.test(normalizeInteractionName(tool));
+
 export function museToolNeedsPermission(tool: string): boolean {
   return !isQuestionToolName(tool) && !isTodoToolName(tool) && GUARDED_WORDS.test(normalizeInteractionName(tool));
 }
@@ -63,7 +65,7 @@ export function museApplyResultText(call: MuseToolCall, text: string): void {
 export function musePart(messageID: string, call: MuseToolCall): ToolPart | SubagentPart {
   const { taskId, callId, tool, status, input, title, output, error } = call;
   const time = withoutAbsent({ start: call.start, end: call.end });
-  if (!SUB_AGENT_TOOLS.test(normalizeInteractionName(tool))) {
+  if (!isSubAgentTool(tool)) {
     const state = withoutAbsent({ status, input, title, output, error, time });
     const callID = callId ?? `muse-task-${taskId}`;
     return { id: `${messageID}:tool-${taskId}`, messageID, type: 'tool', callID, tool, state };

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { type MuseAllowance, type MuseSource, MuseTurn } from './muse-turn.ts';
 
 function start(isReviewed: boolean, allowance?: MuseAllowance) {
   const turn = new MuseTurn({
     sessionId: 's',
     messageId: 'm',
-    isReviewed,
+    policy: isReviewed ? new PermissionPolicy({ projectRoot: '/project', mode: 'auto_review' }) : undefined,
     allowance,
     transcript: () => 'USER: Mend it',
   });
@@ -21,7 +22,9 @@ const LS: MuseAllowance = { tool: 'bash', patterns: ['ls'], wasHeldByZado: false
 
 test.each([
   ['a call that only reads', undefined, [['read_file', '']], false],
+  ['a call that reads a secret file', undefined, [['read_file', '', '/home/ann/.ssh/id_ed25519']], true],
   ['a task list', undefined, [['todo_write', '']], false],
+  ['a tool that nobody knows', undefined, [['frobnicate', '']], true],
   ['a command', undefined, [['bash', 'ls']], true],
   ['the allowed command', LS, [['bash', 'ls']], false],
   ['another command in its place', LS, [['bash', 'rm -r src']], true],
@@ -37,7 +40,9 @@ test.each([
   ],
 ] as const)('%s', (_name, allowance, calls, isStopped) => {
   const { turn, propose } = start(true, allowance);
-  const events = calls.flatMap(([tool, command], index) => propose(`t${index}`, tool, { command }));
+  const events = calls.flatMap(([tool, command, path], index) =>
+    propose(`t${index}`, tool, { command, ...(path && { path }) }),
+  );
   expect(events.filter(({ type }) => type === 'permission.asked')).toHaveLength(Number(isStopped));
   expect(turn.request !== undefined).toBe(isStopped);
 });

@@ -8,9 +8,18 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { joinResults, RunMessage } from '../headless/run-message.ts';
+import type { PermissionPolicy } from '../permissions/permission-policy.ts';
+import { policyRequestOf } from '../permissions/policy-request.ts';
 import { MUSE_HARNESS_ID } from './muse-catalog.ts';
 import { compactionResult } from './muse-compaction.ts';
-import { inputOf, isOpen, museApplyChunkFields, museApplyResultText, musePart } from './muse-tool-calls.ts';
+import {
+  inputOf,
+  isOpen,
+  isSubAgentTool,
+  museApplyChunkFields,
+  museApplyResultText,
+  musePart,
+} from './muse-tool-calls.ts';
 import { type MuseToolCall, museToolNeedsPermission, normalizeMuseQuestions } from './muse-tool-calls.ts';
 
 const INTERRUPTED = 'Interrupted   the Zado run stopped before this call reported a result.';
@@ -30,8 +39,8 @@ export interface MuseAllowance {
 export interface MuseTurnOptions {
   sessionId: string;
   messageId: string;
-  /** Calls that change something stop the run and are put to the user. */
-  isReviewed: boolean;
+  /** Calls that change something stop the run and are put to the user; nothing where the run may do all it likes. */
+  policy: Pick<PermissionPolicy, 'evaluate'> | undefined;
   allowance: MuseAllowance | undefined;
   /** The end of the conversation, for a compaction that comes without a summary. */
   transcript: () => string;
@@ -176,10 +185,25 @@ export class MuseTurn {
   /** Shows a call, and asks where it is one that has to wait for the user. */
   #review(call: MuseToolCall): CliParseResult {
     if (isQuestionToolName(call.tool)) return Object.keys(call.input).length > 0 ? this.#ask(call) : {};
-    const isFree = !this.#options.isReviewed || !museToolNeedsPermission(call.tool) || !isOpen(call);
-    if (isFree || this.request || this.#isAllowed(call)) return this.#show(call);
+    if (!isOpen(call) || this.request || this.#passes(call) || this.#isAllowed(call)) return this.#show(call);
     call.isGated = true;
     return joinResults(this.#show(call), this.#permission(`muse-task-${call.taskId}`, call.tool, call.input, false));
+  }
+
+  /** What may change something is always put to the engine. The rest is seldom stopped: for a secret file, or as nobody knows it. */
+  #passes({ tool, input }: MuseToolCall): boolean {
+    const { policy, sessionId } = this.#options;
+    if (!policy) return true;
+    const request = {
+      id: '',
+      sessionId,
+      permission: tool,
+      patterns: permissionPatterns(input),
+      metadata: { tool, input },
+    };
+    return (
+      !museToolNeedsPermission(tool) && (isSubAgentTool(tool) || policy.evaluate(policyRequestOf(request)).approved)
+    );
   }
 
   /** Asked again whenever more is known of the call. */

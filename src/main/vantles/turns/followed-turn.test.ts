@@ -8,7 +8,7 @@ import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { VantleRun, VantleRunEvent } from '../../../lib/vantles/service-protocol.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
-import { policyRequestOf } from '../../chat/chat-engine/cards/permission-request.ts';
+import { policyRequestOf } from '../../drivers/permissions/policy-request.ts';
 import { PermissionPolicy } from '../../drivers/permissions/permission-policy.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
 import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';

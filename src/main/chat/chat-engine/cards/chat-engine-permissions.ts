@@ -13,6 +13,7 @@ import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../.
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
+import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
 import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown, touchUserActivity } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
@@ -24,7 +25,7 @@ import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { noteAnswer, permissionHistory } from './permission-history.ts';
 import { recordPermissionDecision } from './permission-log.ts';
-import { confinementRefusal, isGatewayRequest, policyRequestOf, tempFolderRefusal } from './permission-request.ts';
+import { confinementRefusal, isGatewayRequest, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
 import { beginRunAnew } from '../changes/turn-watch.ts';

@@ -12,8 +12,8 @@ import {
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
+import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
 import { JsonStore, type JsonStoreStorage } from '../../../storage/json-store.ts';
-import { policyRequestOf } from './permission-request.ts';
 
 /** What a harness may ask for beside the command or the files, by the names that harnesses give it. */
 const FURTHER_RIGHTS = [

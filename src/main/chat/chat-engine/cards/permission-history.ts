@@ -4,8 +4,8 @@ import type { PermissionAnswer, PermissionPolicyOptions } from '../../../../lib/
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { lostWithoutUndo } from '../../../checkpoints/not-kept.ts';
 import { addressesGivenBy } from '../../../drivers/permissions/git-repository.ts';
+import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { policyRequestOf } from './permission-request.ts';
 
 const MAX_REFUSED = 32;
 
