@@ -63,9 +63,16 @@ export abstract class BaseMcpClient implements McpClient {
     return this.request('tools/call', { name, arguments: input });
   }
 
-  /** Nobody else holds a connection whose handshake fails, so it is closed here. */
-  protected async handshake(budgetMs: number, { clientName = GATEWAY_NAME }: McpClientOwner): Promise<void> {
+  /** Nobody else holds a connection whose handshake fails or is given up, so it is closed here. */
+  protected async handshake(
+    budgetMs: number,
+    { clientName = GATEWAY_NAME }: McpClientOwner,
+    signal?: AbortSignal,
+  ): Promise<void> {
     const clientInfo = { name: clientName, version: '1' };
+    const giveUp = (): void => void this.close();
+    signal?.addEventListener('abort', giveUp);
+    if (signal?.aborted) giveUp();
     try {
       const params = { protocolVersion: PROTOCOL_VERSION, capabilities: {}, clientInfo };
       const result = await this.request('initialize', params, budgetMs);
@@ -75,6 +82,8 @@ export abstract class BaseMcpClient implements McpClient {
     } catch (error) {
       void this.close();
       throw error;
+    } finally {
+      signal?.removeEventListener('abort', giveUp);
     }
   }
 

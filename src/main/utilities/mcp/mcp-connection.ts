@@ -21,7 +21,7 @@ export interface McpConnectionRequest {
   context?: { projectId?: string; threadId?: string };
   /** False for a server of a harness's own configuration, which only that harness can sign in to. */
   authorizable?: boolean;
-  /** Ends a program that is still starting. */
+  /** Gives up a server that has not answered yet. */
   signal?: AbortSignal;
 }
 
@@ -43,7 +43,7 @@ export async function connectMcpServer(request: McpConnectionRequest): Promise<B
   if (!config.url) throw new Error('Remote MCP URL is not configured');
   try {
     const headers = resolveMcpHeaders(config, environment, credentials, authorization);
-    return await RemoteMcpClient.connect(config.url, headers, clientOwner);
+    return await RemoteMcpClient.connect(config.url, headers, clientOwner, request.signal);
   } catch (error) {
     throw owner ? mcpAuthorizationFailure(request, error) : error;
   }

@@ -40,9 +40,10 @@ export class RemoteMcpClient extends BaseMcpClient {
     url: string,
     headers: Readonly<Record<string, string>>,
     owner: McpClientOwner = {},
+    signal?: AbortSignal,
   ): Promise<RemoteMcpClient> {
     const client = new RemoteMcpClient(url, headers);
-    await client.handshake(MCP_TIMEOUT_MS, owner);
+    await client.handshake(MCP_TIMEOUT_MS, owner, signal);
     client.announce(owner, url, { detail: url, url });
     return client;
   }

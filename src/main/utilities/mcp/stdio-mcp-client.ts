@@ -59,12 +59,7 @@ export class StdioMcpClient extends BaseMcpClient {
     const child = spawn(invocation.command, invocation.args, { cwd, env, detached, windowsHide: true });
     const keys = Object.entries(environment).flatMap(([name, value]) => (holdsCredential(name, value) ? [value] : []));
     const client = new StdioMcpClient(child, command, keys);
-    const giveUp = (): void => void client.close();
-    signal?.addEventListener('abort', giveUp);
-    if (signal?.aborted) giveUp();
-    await client
-      .handshake(startupBudgetFor(command, args), owner)
-      .finally(() => signal?.removeEventListener('abort', giveUp));
+    await client.handshake(startupBudgetFor(command, args), owner, signal);
     client.announce(owner, win32.basename(command) || 'MCP server', {
       detail: [command, ...args].join(' '),
       pid: child.pid,

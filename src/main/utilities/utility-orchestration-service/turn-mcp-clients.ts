@@ -177,7 +177,8 @@ export class TurnMcpClients {
     const { projectId, threadId } = this.#context;
     if (utility.kind === 'computer_use') {
       if (!utility.config.endpoint) throw new Error(`Computer-use utility "${name}" requires an MCP endpoint`);
-      return RemoteMcpClient.connect(utility.config.endpoint, {}, { name, scope: 'thread', projectId, threadId });
+      const owner = { name, scope: 'thread', projectId, threadId } as const;
+      return RemoteMcpClient.connect(utility.config.endpoint, {}, owner, signal);
     }
     const { vault, oauth } = this.#services;
     return connectMcpServer({

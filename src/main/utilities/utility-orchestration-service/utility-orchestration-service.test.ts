@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -240,16 +243,29 @@ test('a utility that is switched off is refused at once, even when an older read
   await expect.poll(() => servers().filter(processExists)).toEqual([]);
 });
 
-test('a server that hangs is given up once its utility is switched off', async () => {
+test('a server that hangs is given up once its utility is switched off, be it a program or an address', async () => {
   const { turn, addServer, servers, registry, gateway } = setUp();
-  const mute = await addServer({ MUTE: '1' });
+  let asked = 0;
+  const address = createServer(() => void (asked += 1)).listen(0, '127.0.0.1');
+  await once(address, 'listening');
+  const url = `http://127.0.0.1:${(address.address() as AddressInfo).port}/`;
+  const config = { transport: 'http', url } as const;
+  const remote = await registry.create({ kind: 'mcp', name: 'Far', description: '', config });
+  const program = await addServer({ MUTE: '1' });
   const { init } = await turn();
-  const waiting = init(mute);
-  await expect.poll(servers).toHaveLength(1);
-  await registry.update(mute, { enabled: false });
-  await gateway.applyRegistryChange(mute);
-  expect(await waiting).toEqual(refusal(/was switched off in Utilities/));
+  for (const [mute, hangs] of [
+    [program, () => servers().length],
+    [remote.id, () => asked],
+  ] as const) {
+    const waiting = init(mute);
+    await expect.poll(hangs).toBe(1);
+    await registry.update(mute, { enabled: false });
+    await gateway.applyRegistryChange(mute);
+    expect(await waiting).toEqual(refusal(/was switched off in Utilities/));
+  }
   await expect.poll(() => servers().filter(processExists)).toEqual([]);
+  address.closeAllConnections();
+  address.close();
 });
 
 test('a registry that cannot be read costs a turn its utilities, and nothing else', async () => {
