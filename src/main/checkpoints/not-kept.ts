@@ -1,5 +1,10 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept } from '../../lib/types/checkpoint.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
+
+/** The file system's clock lags behind. */
+const CLOCK_STEP_MS = 20;
 
 /**
  * What of a file or folder no undo of the running turn brings back, should it go or be overwritten now. Left out is what builds
@@ -15,6 +20,21 @@ export function lostWithoutUndo({ unkept = [] }: CheckpointSnapshot, path: strin
         entry.path.startsWith(place) ||
         (isFolderPath(entry.path) && place.startsWith(entry.path))),
   );
+}
+
+/** Files that the turn's tools wrote in folders of which nothing is kept, such as one with installed packages. */
+export function writtenUnseen(
+  { projectRoot, createdAt, unkept = [] }: CheckpointSnapshot,
+  paths: Iterable<string>,
+): NotKept[] {
+  const folders = unkept.filter(({ path }) => isFolderPath(path));
+  return [...paths].flatMap((path): NotKept[] => {
+    const folder = folders.find((each) => path.startsWith(each.path));
+    if (!folder) return [];
+    const status = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
+    const isChanged = !status || Math.max(status.mtimeMs, status.ctimeMs) >= createdAt - CLOCK_STEP_MS;
+    return isChanged ? [{ path, reason: folder.reason, kind: status ? 'modified' : 'deleted' }] : [];
+  });
 }
 
 /** Parts what an undo can take back from the rest. What was moved is still there, though nobody has a copy. */

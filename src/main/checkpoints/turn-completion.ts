@@ -24,12 +24,13 @@ import {
   boundCheckpointFailure,
   comparePaths,
   fileAt,
+  isSameFile,
   parseCheckpoint,
   sourcesOfPath,
   uncoveredTest,
 } from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
-import { partKept } from './not-kept.ts';
+import { partKept, writtenUnseen } from './not-kept.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 import { changedFolders } from './turn-folders.ts';
@@ -133,6 +134,12 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const { kept: changes, notKept } = partKept(
     [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
     before.unavailableFiles,
+  );
+  notKept.push(
+    ...writtenUnseen(
+      before,
+      [...evidence.provenPaths()].filter((path) => evidence.isPrecise(path)),
+    ),
   );
   const folders = changedFolders(before, changes);
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
@@ -423,7 +430,7 @@ async function provenChanges(
       .tracker(projectId)
       .capturePath(projectPath, path)
       .catch(() => undefined);
-    if (now && now.hash !== earlier?.hash)
+    if (now && !(earlier && isSameFile(now, earlier)))
       changes.push({ path, kind: earlier ? 'modified' : 'created', ...(earlier && { before: earlier }), after: now });
   }
   return changes;

@@ -284,6 +284,19 @@ describe.each(['git', 'plain'] as const)('what an agent did comes back, or is na
   });
 });
 
+test('a tool that writes where packages are installed is told of', async () => {
+  const place = new Place(join(folder, 'packages'));
+  place.write('package.json', '{}');
+  place.write('node_modules/left-pad/index.js');
+  const at = { projectId: 'packages', threadId: 't', projectPath: place.path };
+  const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+  place.write('node_modules/left-pad/index.js', 'debugger;');
+  place.write('node_modules/left-pad/cache', 'by a command');
+  const options = { precisePaths: new Set(['node_modules/left-pad/index.js']) };
+  const done = await manager.completeTurn({ ...at, turnId, status: 'completed', options });
+  expect(toldOf(done)).toEqual(['modified node_modules/left-pad/index.js: made']);
+});
+
 const toldOf = ({ notKept = [] }: TurnCheckpoint): string[] =>
   notKept.map(({ kind, path, reason }) => `${kind} ${path}: ${reason}`);
 

@@ -72,11 +72,10 @@ export function isFolderPath(path: string): boolean {
 
 /** Tells of a path whether it may have existed although the snapshot says nothing of it. */
 export function uncoveredTest({
-  files = {},
+  unkept = [],
   uncoveredPaths = [],
-}: Partial<Pick<CheckpointSnapshot, 'files' | 'uncoveredPaths'>>): (path: string) => boolean {
-  const uncovered = new Set(uncoveredPaths);
-  for (const path in files) if (isFolderPath(path) && files[path]?.unkept) uncovered.add(path);
+}: Pick<CheckpointSnapshot, 'unkept' | 'uncoveredPaths'>): (path: string) => boolean {
+  const uncovered = new Set([...uncoveredPaths, ...unkept.map(({ path }) => path)]);
   if (uncovered.size === 0) return () => false;
   return (path) => {
     if (uncovered.has(path)) return true;

@@ -6,10 +6,16 @@ export interface FolderFiles {
   list(folder: string): readonly string[];
   /** The text of a small file; nothing when it can't be read. */
   read(path: string): string | undefined;
+  /** What a file begins with, by a sign for each byte. */
+  start?(path: string): string;
 }
 
 /** Programs alone give files such endings and names, and make them again. */
 const MADE_FILE = /\.(?:py[co]|class|l?o|tsbuildinfo|gc(?:da|no))$|^(?:\.DS_Store|Thumbs\.db|\.eslintcache)$/;
+const OBJECT = /\.l?o$/;
+/** What compilers link objects to, by its name and its first bytes. */
+const MAYBE_LINKED = /^[^.]+$|\.(?:a|so(?:\.[\d.]+)?|dylib|dll|exe)$/;
+const LINKED = /^(?:\x7fELF|!<arch>|MZ|[\xce\xcf]\xfa\xed\xfe|\xca\xfe\xba\xbe)/;
 /** The same of folders, in which nothing but copies lies. */
 const CACHE_FOLDER =
   /^(?:__pycache__|\.(?:pytest|mypy|ruff)_cache|\.tox|\.nox|\.deps|\.libs|CMakeFiles|autom4te\.cache|.+\.egg-info)$/;
@@ -27,24 +33,23 @@ const BUILD_DESCRIPTION =
 const MAX_RULE_LENGTH = 4_096;
 
 /** What the program that made a folder leaves in it, unless such names say that sources lie there as well. */
-const MARKS: ReadonlyMap<string, RegExp | undefined> = new Map([
-  ['CACHEDIR.TAG', undefined],
+const MARKS: readonly [mark: string, besideSources?: RegExp][] = [
+  ['CACHEDIR.TAG'],
   ['CMakeCache.txt', /^CMakeLists\.txt$/],
   ['meson-info', /^meson\.build$/],
   // Some make the environment of a program right in its folder.
   ['pyvenv.cfg', /^(?!(?:bin|include|lib|lib64|share|Scripts|Include|Lib|pyvenv\.cfg|\.gitignore|\.lock)$)/],
-  ['.package-lock.json', undefined],
-  ['.yarn-integrity', undefined],
-  ['.modules.yaml', undefined],
-]);
+  ['.package-lock.json'],
+  ['.yarn-integrity'],
+  ['.modules.yaml'],
+];
 
 /** By the names in a folder: whether a build, an installation or a test has made it, and would do so again. */
 export function hasMakersMark(names: readonly string[]): boolean {
-  return names.some((mark) => {
-    if (!MARKS.has(mark)) return false;
-    const sources = MARKS.get(mark);
-    return !names.some((name) => sources?.test(name));
-  });
+  // Most folders have none.
+  return MARKS.some(
+    ([mark, besideSources]) => names.includes(mark) && !names.some((name) => besideSources?.test(name)),
+  );
 }
 
 /**
@@ -68,12 +73,23 @@ export class BuildOutput {
     return names.some((name, index) => {
       const place = names.slice(0, index + 1).join('/');
       const isLast = index === names.length - 1;
-      return this.isMadeByName(place) || (isLast && MADE_FILE.test(name)) || hasMakersMark(this.#list(place));
+      return this.isMadeByName(place) || (isLast && this.isMadeFile(place, name)) || hasMakersMark(this.#list(place));
     });
   }
 
-  isMadeFile(name: string): boolean {
-    return MADE_FILE.test(name);
+  /** What was read already. */
+  noteNames(folder: string, names: readonly string[]): void {
+    this.#names.set(folder, names);
+  }
+
+  isMadeFile(path: string, name: string): boolean {
+    if (MADE_FILE.test(name)) return true;
+    if (name.endsWith('.log')) return this.isMadeByName(path);
+    return (
+      MAYBE_LINKED.test(name) &&
+      this.#list(split(path)[0]).some((each) => OBJECT.test(each)) &&
+      LINKED.test(this.#files.start?.(`${this.#root}/${path}`) ?? '')
+    );
   }
 
   isCache(name: string): boolean {

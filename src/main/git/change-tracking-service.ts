@@ -415,7 +415,7 @@ export class ChangeTrackingService {
 
   async #list(projectRoot: string): Promise<ProjectListing> {
     const listing = await walkProject(projectRoot, {
-      foreign: new Set(this.#foreignIn(projectRoot)),
+      foreign: this.#foreignIn(projectRoot),
       ...(this.#isProject && { maxPaths: this.#limits.maxFiles }),
       ignored: this.#ignoredFolders.get(projectRoot),
       onProgress: (found) => {
@@ -487,6 +487,15 @@ export class ChangeTrackingService {
       const earlier = wasThere(index);
       found[index] = earlier && isSameFile(earlier, file) && earlier.unkept === file.unkept ? earlier : file;
     };
+    const hasOddFiles = [...leftOut.keys(), ...(since?.unkept ?? []).map(({ path }) => path)].some(
+      (path) => !isFolderPath(path),
+    );
+    /** What was compared by its sign alone when the turn began is so again, and what was read is read. */
+    const reasonFor = (path: string) => {
+      if (!hasOddFiles && !isFolderPath(path)) return undefined;
+      const before = fileAt(since, path);
+      return before ? before.unkept : leftOut.get(path);
+    };
     const unread: number[] = [];
     const slices = new WorkSlices();
     const { maxFiles, maxTotalBytes } = this.#limits;
@@ -498,9 +507,7 @@ export class ChangeTrackingService {
       const path = paths[index] ?? '';
       const kind = kindAt(statuses, index);
       if (kind === ABSENT || kind === OTHER || (kind === FOLDER) !== isFolderPath(path)) continue;
-      // What was compared by its sign alone when the turn began is so again, and what was read is read.
-      const before = fileAt(since, path);
-      const reason = this.#reasonNotToRead(statuses, index, before ? before.unkept : leftOut.get(path));
+      const reason = this.#reasonNotToRead(statuses, index, reasonFor(path));
       if (reason || kind === FOLDER) {
         note(index, signOf(path, statuses, index, reason));
         continue;

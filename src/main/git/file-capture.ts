@@ -93,6 +93,20 @@ export function readEntry(path: string, maxBytes: number): { content: Buffer; li
   }
 }
 
+/** Its first bytes, as far as there are any. */
+export function startOf(path: string): Buffer {
+  let file: number | undefined;
+  try {
+    file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    const start = Buffer.alloc(8);
+    return start.subarray(0, readSync(file, start, 0, start.length, 0));
+  } catch {
+    return Buffer.alloc(0);
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
 function readLink(path: string): { content: Buffer; link: true } | 'absent' {
   try {
     return { content: readlinkSync(path, { encoding: 'buffer' }), link: true };

@@ -6,7 +6,7 @@ import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointGitState, NotKeptReason } from '../../lib/types/checkpoint.ts';
 import { BuildOutput, hasMakersMark, type FolderFiles } from './build-output.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
-import { readEntry } from './file-capture.ts';
+import { readEntry, startOf } from './file-capture.ts';
 import { isRefusal } from './file-status.ts';
 import { gitFolderAround } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
@@ -51,7 +51,7 @@ const isOwnFolder = new Set(OWN_FOLDERS);
 
 export interface WalkOptions {
   /** Paths that belong to somebody else. */
-  foreign?: ReadonlySet<string>;
+  foreign?: readonly string[];
   /** Once so many are found, nobody looks into the folders that are left. */
   maxPaths?: number;
   /** Folders that git ignores and that hold too much. */
@@ -63,7 +63,7 @@ export interface WalkOptions {
 /** Lists what lies below the root, the nearest first. Links are not followed. */
 export async function walkProject(
   root: string,
-  { foreign, maxPaths = Infinity, ignored, onProgress }: WalkOptions = {},
+  { foreign = [], maxPaths = Infinity, ignored, onProgress }: WalkOptions = {},
 ): Promise<ProjectListing> {
   const paths: string[] = [];
   const leftOut = new Map<string, NotKeptReason>();
@@ -82,16 +82,18 @@ export async function walkProject(
     }
     const entries = paths.length < maxPaths ? readFolder(root, folder) : 'limit';
     if (!entries) continue;
-    const reason = typeof entries === 'string' ? entries : reasonToPass(root, folder, entries);
+    const names = typeof entries === 'string' ? [] : entries.map(({ name }) => name);
+    const reason = typeof entries === 'string' ? entries : reasonToPass(root, folder, names);
     if (reason) leaveOut(folder, reason);
     if (reason || typeof entries === 'string') continue;
+    output.noteNames(folder.slice(0, -1), names);
     if (entries.length === 0 && folder !== '') paths.push(folder);
     for (const entry of entries) {
       const path = folder + entry.name;
-      if (foreign?.has(path)) continue;
+      if (foreign.length > 0 && foreign.includes(path)) continue;
       const isUnreadable = entry.name.includes('\uFFFD');
       if (entry.isFile() || entry.isSymbolicLink()) {
-        if (entry.name === '.git' || output.isMadeFile(entry.name)) continue;
+        if (entry.name === '.git' || output.isMadeFile(path, entry.name)) continue;
         if (isUnreadable) leaveOut(path, 'unreadable');
         else paths.push(path);
       } else if (entry.isDirectory()) {
@@ -108,13 +110,12 @@ export async function walkProject(
 }
 
 /** Why nobody looks into a folder that could be read. */
-function reasonToPass(root: string, folder: string, entries: readonly Dirent[]): NotKeptReason | undefined {
+function reasonToPass(root: string, folder: string, names: readonly string[]): NotKeptReason | undefined {
   if (folder === '') return undefined;
-  if (hasMakersMark(entries.map(({ name }) => name))) return 'made';
+  if (hasMakersMark(names)) return 'made';
   // Another work tree has threads of its own.
   const isWorkTree =
-    entries.some((entry) => entry.name === '.git' && entry.isFile()) &&
-    /^gitdir:.*[\\/]worktrees[\\/]/.test(folderFiles.read(`${root}/${folder}.git`) ?? '');
+    names.includes('.git') && /^gitdir:.*[\\/]worktrees[\\/]/.test(folderFiles.read(`${root}/${folder}.git`) ?? '');
   return isWorkTree ? 'repository' : undefined;
 }
 
@@ -130,6 +131,7 @@ const folderFiles: FolderFiles = {
     const found = readEntry(path, MAX_RULES_BYTES);
     return typeof found === 'string' || found.link ? undefined : found.content.toString();
   },
+  start: (path) => startOf(path).toString('latin1'),
 };
 
 function readFolder(root: string, folder: string): Dirent[] | 'unreadable' | undefined {
