@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { formatBytes } from './directory-listing.ts';
 import { DirectoryPreviewService } from './directory-preview-service.ts';
@@ -94,3 +96,13 @@ test('parts of a file are served as they are asked for', async () => {
     '12 MB',
   ]);
 });
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+  'another account of this computer gets nothing (needs root, to be another)',
+  async () => {
+    const ask = `fetch('${url}ten.txt').then(async (answer) => console.log(answer.status, await answer.text()))`;
+    const answerTo = (uid: number): Promise<string> =>
+      promisify(execFile)(process.execPath, ['-e', ask], { uid }).then(({ stdout }) => stdout.trim());
+    expect(await Promise.all([answerTo(0), answerTo(65_534)])).toEqual(['200 0123456789', '403 Forbidden']);
+  },
+);

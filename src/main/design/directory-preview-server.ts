@@ -5,6 +5,7 @@ import { join, relative, sep } from 'node:path';
 import { globMatcher } from '../../lib/glob-matcher.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { isInside } from '../base/contained-path.ts';
+import { isOwnConnection } from '../base/connection-owner.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { decodeSegments, sendFile, sendText } from '../base/serve-files.ts';
 import { TreeWatcher } from '../base/tree-watcher.ts';
@@ -40,7 +41,7 @@ const isSensitiveName = globMatcher(...DEFAULT_PROTECTED_PATTERNS);
 /** Any script of a served page could fetch it. */
 const isPrivate = (name: string): boolean => name.startsWith('.') || isSensitiveName(name.toLowerCase());
 
-/** Serves one folder to browsers on this computer, at an origin of its own, with its scripts and styles at work. */
+/** Serves one folder to the user's programs on this computer, at an origin of its own, with its scripts and styles at work. */
 export class DirectoryPreviewServer {
   #root: string;
   readonly #onChange: () => void;
@@ -199,6 +200,7 @@ export class DirectoryPreviewServer {
     try {
       // A site could give its own name this computer's address, and would then read the folder as its own.
       if (request.headers.host !== `${HOST}:${this.#port}`) return sendText(request, response, 403, 'Forbidden');
+      if (!(await isOwnConnection(request.socket))) return sendText(request, response, 403, 'Forbidden');
       if (request.method !== 'GET' && request.method !== 'HEAD') {
         response.setHeader('Allow', 'GET, HEAD');
         return sendText(request, response, 405, 'Method not allowed');

@@ -98,7 +98,9 @@ test('a command that the user asked for begins only after a yes to all that the 
     asked.push((await repositoryPrograms(directory)).map(({ file, command }) => `${file}: ${command}`));
     return isAllowed || asked.at(-1)?.length === 0;
   };
-  onTestFinished(() => void delete programsQuestion.ask);
+  onTestFinished(() => {
+    delete programsQuestion.ask;
+  });
   await git.stage(repo.path, ['a.txt']);
   await git.unstage(repo.path, ['a.txt']);
   await git.setIdentity(repo.path, 'Ada', 'ada@example.invalid');

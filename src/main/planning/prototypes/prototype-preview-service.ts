@@ -6,6 +6,7 @@ import {
   STRICT_PROTOTYPE_CDN_POLICY,
   type PrototypeCdnPolicy,
 } from '../../../lib/planning/prototype-origins.ts';
+import { isOwnConnection } from '../../base/connection-owner.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import { decodeSegments, sendFile, sendText } from '../../base/serve-files.ts';
@@ -88,6 +89,7 @@ export class PrototypePreviewService {
       // A site could give its own name this computer's address, and would then read the prototypes as its own.
       if (request.headers.host !== `${HOST}:${request.socket.localPort}`)
         return sendText(request, response, 403, 'Forbidden');
+      if (!(await isOwnConnection(request.socket))) return sendText(request, response, 403, 'Forbidden');
       if (request.method !== 'GET' && request.method !== 'HEAD') {
         response.setHeader('Allow', 'GET, HEAD');
         return sendText(request, response, 405, 'Method not allowed');
