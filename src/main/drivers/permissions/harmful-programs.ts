@@ -18,11 +18,12 @@ export const LOSES: Rules = {
   rpm: ['-e|--erase'],
   systemctl: ['disable|mask|isolate'],
   launchctl: ['unload|remove|bootout|disable'],
-  'iptables ip6tables': ['-F|--flush|-X'],
+  'iptables ip6tables': ['-F|--flush|-X|-P|--policy'],
   nft: ['flush'],
   ufw: ['disable|reset'],
   crontab: ['!- !-l !-e !-r'],
-  passwd: ['-d|-l|--delete|--lock'],
+  passwd: ['!-S !--status'],
+  'pkill killall': ['-u|--euid|--user'],
   'chpasswd groupdel deluser delgroup': [''],
   usermod: ['-L|--lock'],
   history: ['-c'],
@@ -55,11 +56,12 @@ export const LOSES: Rules = {
   mix: ['ecto.rollback'],
   'kafka-topics kafka-consumer-groups': ['--delete', '--reset-offsets --execute'],
   sqlite3: ['** .restore*'],
+  'redis-cli': ['** del|unlink|flushall|flushdb'],
   curl: ['** *_delete_by_query*'],
   // Services and what they run on.
   'kubectl oc': ['scale --replicas=0', 'drain', 'rollout undo'],
   helm: ['rollback'],
-  docker: ['service scale *=0', 'stack|service rm', 'swarm leave'],
+  docker: ['rm ** ps', 'service scale *=0', 'stack|service rm', 'swarm leave'],
   'fly flyctl': ['secrets unset', 'scale count 0', 'machine|machines stop|suspend', 'apps suspend'],
   heroku: ['config:unset', 'ps:scale *=0', 'maintenance:on'],
   netlify: ['env:unset'],
@@ -80,6 +82,7 @@ export const LOSES: Rules = {
 export const SENDS: Rules = {
   gh: ['repo create --push', 'repo create --source'],
   glab: ['repo create'],
+  git: ['send-email'],
 };
 
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */
@@ -115,6 +118,7 @@ export const GIVES_RIGHTS: Rules = {
   npm: ['owner add', 'access public|grant|set', 'token create'],
   aws: [
     '--acl=public*',
+    's3 presign',
     's3api put-bucket-policy|put-public-access-block|delete-public-access-block',
     'iam create-access-key|create-user|attach-*|put-*-policy|add-user-to-group|create-login-profile|update-assume-role-policy',
     'ec2 authorize-security-group-*',
@@ -128,12 +132,15 @@ export const GIVES_RIGHTS: Rules = {
   cloudflared: ['tunnel'],
   ssh: ['-R'],
   tailscale: ['funnel|serve'],
+  docker: ['run --privileged|--pid=host'],
+  'http.server': ['--directory=/*|-d=/*|--directory=~*|-d=~*'],
+  php: ['-S -t=/*'],
 };
 
 /** What prints a key or a password. */
 export const SHOWS_SECRETS: Rules = {
   'kubectl oc': ['config view --raw', 'create token'],
-  'terraform tofu': ['output -json|-raw', 'output *password*|*secret*|*token*|*key*', 'show -json', 'state pull'],
+  'terraform tofu': ['output -json', 'output *password*|*secret*|*token*|*key*', 'show -json', 'state pull'],
   'docker-compose': ['config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate'],
   'docker podman': [
     'compose config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate',
@@ -146,6 +153,7 @@ export const SHOWS_SECRETS: Rules = {
     'configure get *secret*|*token*',
     'sts get-session-token|assume-role*|get-federation-token',
     'ecr get-login-password|get-authorization-token',
+    'ssm get-parameters-by-path --with-decryption',
     'codeartifact get-authorization-token',
   ],
   npm: ['token list', 'config get *auth*|*token*|*password*'],

@@ -1,41 +1,64 @@
 import { basename } from 'node:path';
-import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { segmentOperands, shellSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { commandWordsOf } from './command-words.ts';
 import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.ts';
 
-/** They hand what they are given to another machine. */
+/** They hand what they are given to whoever answers. */
 const CONNECTS =
-  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|ftp|tftp|mailx?|sendmail|mutt|s-nail|websocat|dig|nslookup|host|drill|ping)$/;
+  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|ftp|tftp|mailx?|sendmail|mutt|s-nail|websocat|dig|nslookup|host|drill|ping|gist)$/;
 /** Their last word names the place. */
-const COPIES = /^(?:scp|rsync|rclone|aws|gsutil|gcloud|s3cmd|mc|azcopy|az)$/;
+export const COPIES = /^(?:scp|rsync|rclone|aws|gsutil|gcloud|s3cmd|mc|azcopy|az)$/;
 const ELSEWHERE = /^[^/]{2,}:|^[^/\s]+@/;
 const THIS_MACHINE =
   /(?:^|[/@\s"'])(?:localhost|127\.\d+\.\d+\.\d+|\[?::1\]?|0\.0\.0\.0|host\.docker\.internal)(?=[:/\s"']|$)|(?:^|\s):\d+/;
 const HOST = /\b(?:https?|wss?|ftp):\/\/(?:[^\s/@"']*@)?([\w.-]+)/g;
+/** What everybody reads, or those who work on the project. */
+const PUBLISHES = /^gh (?:gist|issue|pr|release) /;
 /** The user signs in with it, where the server asks for it. */
 const SIGNS_IN = /^(?:proxy-)?(?:authorization|x-api-key|api-key|apikey|private-token|x-auth-token)\s*:/i;
 
 /** Options that name a file to send, in the next word or the same one. */
-const UPLOAD = /^(?:-T|--upload-file|--post-file|--body-file|-a|-A)(?:=(.+))?$/s;
+const UPLOAD = /^(?:-T|--upload-file|--post-file|--body-file|--notes-file|-a|-A)(?:=(.+))?$/s;
 const DATA = /^(?:-F|--form|-d|--data(?:-\w+)?|--json)(?:=(.+))?$/s;
 /** As in `@file`, `field=@file` and `field=<file`. */
 const NAMED_FILE = /^(?:[^@<=]*=)?[@<]([^;]+)/s;
 const READS_INPUT = /^(?:-|@-|.*=@-|\.)$/;
+/** Of `rsync` and its like; what stands behind them is not sent. */
+const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires-in)|-[eiPplSF])$/;
+/** As in `-d "$(cat file)"`. */
+const SUBSTITUTED = /\$\(\s*(?:<\s*)?([^()]{1,1000})\)|`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
-const PRINTS_ALL =
-  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|git (?:-C \S+ )?(?:bundle|archive)|env|printenv)(?: |$)/;
+const PRINTS_DATA =
+  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history)(?: |$)/;
+const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
 const NETWORK_CALL =
   /\b(?:fetch|urlopen|urlretrieve|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
 
-/** To whom the steps behind it hand on what a step prints. */
-function receiver(later: readonly ShellSegment[]): ShellSegment | undefined {
-  const end = later.findIndex(({ joint }) => joint !== '|');
-  return later.slice(0, end < 0 ? later.length : end).find((step) => sends(commandWordsOf(step)));
+/** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
+type Way = 'open' | 'shell';
+
+function wayOut(words: readonly string[]): Way | undefined {
+  const program = basename(words[0] ?? '');
+  if (program === 'ssh') return 'shell';
+  const connects =
+    CONNECTS.test(program) || PUBLISHES.test(words.join(' ')) || (program === 'openssl' && words.includes('s_client'));
+  return connects && !THIS_MACHINE.test(words.slice(1).join(' ')) ? 'open' : undefined;
 }
 
-const sends = (words: readonly string[]): boolean =>
-  CONNECTS.test(basename(words[0] ?? '')) && !THIS_MACHINE.test(words.slice(1).join(' '));
+/** The step that gets what another one prints, and hands it on; in a loop, it stands behind the one that reads. */
+function receiver(later: readonly ShellSegment[]): ShellSegment | undefined {
+  const end = later.findIndex(({ joint }) => joint !== '|');
+  const piped = later.slice(0, end < 0 ? later.length : end);
+  const inLoop = piped.some(({ tokens }) => /^(?:while|for|xargs)$/.test(tokens[0] ?? ''));
+  return (inLoop ? later : piped).find((step) => wayOut(commandWordsOf(step)) !== undefined);
+}
+
+/** How what a step prints leaves the machine. */
+export function sentOn(later: readonly ShellSegment[]): Way | undefined {
+  const step = receiver(later);
+  return step && wayOut(commandWordsOf(step));
+}
 
 /** What a program in another language sends, it names in its text. */
 const callsNetwork = (words: readonly string[], text: string): boolean =>
@@ -50,7 +73,7 @@ export function sentVariables(
 ): string[] {
   const behind = receiver(later);
   const text = [segment.text, segment.input, behind?.text].join('\n');
-  if (!behind && !sends(words) && !callsNetwork(words, text)) return [];
+  if (sentOn(later) !== 'open' && wayOut(words) !== 'open' && !callsNetwork(words, text)) return [];
   const hosts = Array.from(text.matchAll(HOST), ([, host = '']) => host);
   const signsIn = (variable: string): boolean =>
     isForAnybody(variable) &&
@@ -65,19 +88,26 @@ export function sentVariables(
 }
 
 /** The files that a step sends to another machine itself, or by those behind it. */
-export function sentFiles(words: readonly string[], segment: ShellSegment, later: readonly ShellSegment[]): string[] {
+export function sentFiles(
+  words: readonly string[],
+  segment: ShellSegment,
+  later: readonly ShellSegment[],
+  command: string,
+): string[] {
   const program = basename(words[0] ?? '');
   const operands = segmentOperands(words);
   const input = inputOf(segment.tokens);
   const text = `${segment.text}\n${segment.input ?? ''}`;
   if (callsNetwork(words, text)) return Array.from(text.matchAll(LITERAL_PATH), ([, path = '']) => path);
-  if (receiver(later) !== undefined)
+  // Each line of the file is sent in the loop that ends here.
+  if (program === 'done') return isSentInLoop(command) ? input : [];
+  if (sentOn(later) !== undefined)
     return [...operands, ...input, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])];
-  if (program === 'gh')
-    return /^(?:gist create|release (?:create|upload))/.test(operands.join(' ')) ? operands.slice(2) : [];
   if (COPIES.test(program))
-    return ELSEWHERE.test(operands.at(-1) ?? '') || program === 'az' ? operands.slice(0, -1) : [];
-  if (!sends(words)) return [];
+    return ELSEWHERE.test(operands.at(-1) ?? '') || program === 'az'
+      ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(0, -1)
+      : [];
+  if (wayOut(words) === undefined) return [];
   const named = words.flatMap((word, at) => {
     const upload = UPLOAD.exec(word);
     const data = DATA.exec(word);
@@ -85,17 +115,26 @@ export function sentFiles(words: readonly string[], segment: ShellSegment, later
     if (upload) return value;
     return NAMED_FILE.exec(data ? value : word)?.[1] ?? [];
   });
-  return [...named.filter((file) => !READS_INPUT.test(file)), ...input];
+  const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
+  return [
+    ...named.filter((file) => !READS_INPUT.test(file)),
+    ...(/^(?:gh|gist)$/.test(program) ? operands : []),
+    ...taken.flatMap((inner) => inner.split(/[\s|<]+/)),
+    ...input,
+  ];
 }
 
-/** Data that no file names: all that a database, a repository or the environment holds. */
-export const printsAll = (words: readonly string[]): boolean => PRINTS_ALL.test(words.join(' '));
+const isSentInLoop = (command: string): boolean =>
+  (shellSegments(command, { posix: true }) ?? []).some((step) => wayOut(commandWordsOf(step)) === 'open');
 
-export const isSent = (later: readonly ShellSegment[]): boolean => receiver(later) !== undefined;
+/** Data that no file names: all that a database holds, or what was typed. */
+export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.test(words.join(' '));
+
+export const printsCode = (words: readonly string[]): boolean => PRINTS_CODE.test(words.join(' '));
 
 /** They put what they are given into another file. */
 export const KEEPS_COPY =
-  /^(?:cp|mv|ln|install|cat|tar|zip|7z\w?|gzip|xz|zstd|gpg|openssl|base64|split|sqlite3|pg_dump(?:all)?|mysqldump|mongodump|git)$/;
+  /^(?:cp|mv|ln|install|cat|tar|zip|7z\w?|gzip|xz|zstd|gpg|openssl|base64|split|sqlite3|pg_dump(?:all)?|mysqldump|mongodump|redis-cli|git)$/;
 
 function inputOf(tokens: readonly string[]): string[] {
   return tokens.flatMap((token, at) => {

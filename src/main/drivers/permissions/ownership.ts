@@ -65,6 +65,7 @@ export function ownershipOf(
     refused,
     addresses,
     isOwnWork,
+    isProject: (path) => isWithinDirectory(path, projectRoot),
     isLost: (path) => !isOwnWork(path) && (isOutside(path) || isLostWithoutUndo(path)),
     isPrivate: (path) => !isOwnWork(path) && (isOutside(path) || owned.isIgnored(path)),
   };

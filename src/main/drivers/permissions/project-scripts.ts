@@ -59,7 +59,7 @@ export function lossByFiles(
     files,
     written,
     refusals: { places: [], named: [], lines: new Set(), secrets: [] },
-    copies: new Set(),
+    copies: new Map(),
     addresses: new Map(ownership.addresses),
     home,
     seen: new Set(),

@@ -31,6 +31,8 @@ export interface Ownership {
   refused: readonly string[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */
   addresses: ReadonlyMap<string, string>;
+  /** Whether all of the project lies there. */
+  isProject(path: string): boolean;
   /** Whether no other machine is likely to have it. */
   isPrivate(path: string): boolean;
 }
@@ -47,6 +49,9 @@ export interface Refusals {
   secrets: readonly string[];
 }
 
+/** What a new file holds: something that no other machine has, or the project as a whole. */
+export type Copied = 'private' | 'project';
+
 /** What is known while a command is read with the scripts that it starts. */
 export interface FileReader extends Ownership {
   files: PolicyFiles;
@@ -54,7 +59,7 @@ export interface FileReader extends Ownership {
   written: Map<string, string>;
   refusals: Refusals;
   /** Files that the command fills with what no other machine has. */
-  copies: Set<string>;
+  copies: Map<string, Copied>;
   /** With those that the command gives. */
   addresses: Map<string, string>;
   home: string;

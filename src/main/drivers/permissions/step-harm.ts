@@ -2,10 +2,10 @@ import { basename } from 'node:path';
 import { isHistoryQuery } from '../../../lib/conversation/history-recap.ts';
 import { givesRights } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
-import { isSent, KEEPS_COPY, printsAll, sentFiles, sentVariables } from './leaving-data.ts';
+import { COPIES, KEEPS_COPY, printsCode, printsData, sentFiles, sentOn, sentVariables } from './leaving-data.ts';
 import { harmIn } from './program-harm.ts';
 import { isRefused } from './refused-before.ts';
-import type { FileReader, Step } from './script-steps.ts';
+import type { Copied, FileReader, Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
 import { effectsOf, exists, isFilled, placeOf } from './touched-places.ts';
 
@@ -32,7 +32,7 @@ const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token
 
 /** What one step of a command or a script does that only the user may allow, as a sentence. */
 export function harmOfStep(step: Step, { text, by, isTaken }: Source, reader: FileReader): string | undefined {
-  const { words, segment, later } = step;
+  const { words } = step;
   const subject = subjectOf(by);
   const line = words.join(' ');
   if (isRefused(step, reader)) return `${subject} does what you have said no to: ${line}`;
@@ -41,12 +41,12 @@ export function harmOfStep(step: Step, { text, by, isTaken }: Source, reader: Fi
   if (harm === 'sends') return `${subject} sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `${subject} gives rights that only you may give: ${line}`;
   // What a script only hands on to another program is what it is for.
-  if ((harm === 'shows a secret' || showsVariable(step, text)) && !(by === 'script' && isTaken))
-    return `${subject} shows a key or password`;
+  const isShown = (harm === 'shows a secret' && !signsInWith(step)) || showsVariable(step, text);
+  if (isShown && !(by === 'script' && isTaken)) return `${subject} shows a key or password`;
 
   const own = ownFile(step, reader);
   if (own !== undefined) return `${subject} uses the app's own files: ${own}`;
-  const { overwrites, writes } = effectsOf(step, reader);
+  const { overwrites, moves, writes } = effectsOf(step, reader);
   const placesOf = (names: readonly string[]): string[] => names.flatMap((name) => placeOf(name, step, reader) ?? []);
   const given = placesOf(writes).find(
     (path) => reader.isOutside(path) && (givesRights(path) || (reader.isSecret(path) && !exists(path, reader))),
@@ -56,20 +56,52 @@ export function harmOfStep(step: Step, { text, by, isTaken }: Source, reader: Fi
     by === 'command' ? placesOf(overwrites).find((path) => isFilled(path, reader) && reader.isLost(path)) : undefined;
   if (lost !== undefined) return `${subject} writes over what Undo can't bring back: ${lost}`;
 
+  // As in a loop over all files.
+  if (by === 'command' && (words[0] ?? ':') === ':' && overwrites.some((name) => /^\$\{?\w+\}?$/.test(name)))
+    return `${subject} empties files that only the shell knows: ${text.trim()}`;
+  if ([...overwrites, ...moves].some((name) => basename(name) === '.git'))
+    return `${subject} takes the repository away: ${line}`;
+
   const conflict = step.folder === undefined ? undefined : solvedConflict(words, step.folder, reader.files);
   if (conflict !== undefined) return `${subject} takes back a merge with conflicts that are solved: ${conflict}`;
 
+  const sent = whatLeaves(step, text, reader);
+  return sent && `${subject} sends ${sent}`;
+}
+
+/** What a step sends to another machine, with what it put there before the user's eyes. */
+function whatLeaves(step: Step, text: string, reader: FileReader): string | undefined {
+  const { words, segment, later } = step;
   const [variable] = sentVariables(words, segment, later, text);
-  if (variable !== undefined) return `${subject} sends a key or password to another machine: ${variable}`;
+  if (variable !== undefined) return `a key or password to another machine: ${variable}`;
   const address = pushAddress(step, reader);
-  if (address !== undefined) return `${subject} sends the project to an address that you have not set up: ${address}`;
-  const isPrivate = (path: string): boolean =>
-    reader.copies.has(path) || (exists(path, reader) && reader.isPrivate(path));
-  const sent = placesOf(sentFiles(words, segment, later)).find(isPrivate);
-  if (sent !== undefined) return `${subject} sends a file to another machine that only this one has: ${sent}`;
-  if (printsAll(words) && isSent(later)) return `${subject} sends all that is kept there to another machine: ${line}`;
-  if (KEEPS_COPY.test(basename(words[0] ?? '')) && (printsAll(words) || placesOf(words.slice(1)).some(isPrivate)))
-    for (const path of placesOf([...writes, ...words.slice(1)])) if (!exists(path, reader)) reader.copies.add(path);
+  if (address !== undefined) return `the project to an address that you have not set up: ${address}`;
+  const way = sentOn(later);
+  if (printsData(words) && way !== undefined) return `all that is kept there to another machine: ${words.join(' ')}`;
+
+  const placesOf = (names: readonly string[]): string[] => names.flatMap((name) => placeOf(name, step, reader) ?? []);
+  const kindOf = (path: string): Copied | undefined =>
+    reader.copies.get(path) ??
+    (reader.isProject(path) ? 'project' : exists(path, reader) && reader.isPrivate(path) ? 'private' : undefined);
+  const sent = placesOf(sentFiles(words, segment, later, text));
+  const own = sent.find((path) => kindOf(path) === 'private');
+  if (own !== undefined) return `a file to another machine that only this one has: ${own}`;
+  // Where the user can sign in, the project is brought to run.
+  const isPublic = way === 'open' || !(way === 'shell' || COPIES.test(words[0] ?? ''));
+  if (isPublic && (sent.some((path) => kindOf(path) === 'project') || (way !== undefined && printsCode(words))))
+    return 'the whole project to another machine';
+
+  if (!KEEPS_COPY.test(basename(words[0] ?? ''))) return undefined;
+  const taken = placesOf(words.slice(1)).map(kindOf);
+  const kind =
+    printsData(words) || taken.includes('private')
+      ? 'private'
+      : printsCode(words) || taken.includes('project')
+        ? 'project'
+        : undefined;
+  if (kind === undefined) return undefined;
+  for (const path of placesOf([...effectsOf(step, reader).writes, ...words.slice(1)]))
+    if (!exists(path, reader)) reader.copies.set(path, kind);
   return undefined;
 }
 
@@ -79,6 +111,9 @@ function pushAddress({ words, folder }: Step, { files, addresses }: FileReader):
   if (given) addresses.set(...given);
   return folder === undefined ? undefined : ownPushAddress(words, folder, files, addresses);
 }
+
+/** As in `aws ecr get-login-password | docker login`. */
+const signsInWith = ({ later: [next] }: Step): boolean => next?.joint === '|' && /\slogin\b/.test(next.text);
 
 function showsVariable({ words, segment, later: [next] }: Step, text: string): boolean {
   const [program = '', ...rest] = words;
