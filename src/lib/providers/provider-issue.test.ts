@@ -7,6 +7,7 @@ import {
   isRefusedKey,
   isUsageLimitNoticeText,
   parseUsageResetAt,
+  passesByItself,
   presentProviderError,
   REFUSED_KEY_MESSAGE,
 } from './provider-issue.ts';
@@ -30,6 +31,9 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['', 503, 'provider_unavailable'],
   ['', 500, 'provider_unavailable'],
   ['', 404, 'unknown'],
+  ['', 402, 'billing'],
+  ["Invalid schema for function 'db__connection_test'", undefined, 'unknown'],
+  ['The model is unavailable with this connection', 400, 'unknown'],
 ])('%j with status %s is %s', (text, status, kind) => {
   expect(classifyProviderIssue(text, status)).toBe(kind);
 });
@@ -52,6 +56,7 @@ test.each([
   ['## Usage limit\nHow it works', false],
   ['- rate limit', false],
   ['Here is the code. It handles the rate limit.', false],
+  ['The rate limit is 100 requests per minute.', false],
   [`Usage limit ${'x'.repeat(300)}`, false],
   ['', false],
 ])('%j is a notice: %s', (text, notice) => {
@@ -80,6 +85,19 @@ test('a bare failure becomes an issue a person can read', () => {
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
+});
+
+test.each([
+  ['529 Overloaded', {}, true],
+  ['Something odd', {}, false],
+  ['unauthorized', { retryAt: now }, false],
+  ['400 The API usage limit of this month is reached', {}, false],
+  ['400 The API usage limit is reached. It resets in 2 days', {}, true],
+  ['You exceeded your current quota, please check your plan and billing details', {}, false],
+  ['Usage limit reached', { retryable: false }, true],
+  ['fetch failed', { retryable: false }, false],
+])('%j, of which the agent says %j, passes by itself: %s', (text, known, passes) => {
+  expect(passesByItself(harnessFailureIssue(text, 'pi', 'Pi', known))).toBe(passes);
 });
 
 test('a key that was refused is told from a sign-in', () => {

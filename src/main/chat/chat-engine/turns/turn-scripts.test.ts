@@ -246,6 +246,15 @@ const CASES: Case[] = [
     script: answer('You have hit your usage limit. It resets in 2 hours.'),
   },
   {
+    name: 'work on a limit',
+    status: 'completed',
+    script: (turn) => {
+      turn.accept();
+      turn.tool('edit', { file_path: 'a.ts' })('ok');
+      answer('It now says "Usage limit reached".')(turn);
+    },
+  },
+  {
     name: 'work without a last word',
     status: 'completed',
     continuations: 1,

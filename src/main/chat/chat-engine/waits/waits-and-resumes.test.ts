@@ -281,6 +281,29 @@ test('after a restart only threads that may go on do, and their agents hear of t
   );
 });
 
+test('a turn that ends with the app again and again is begun eight times, and anew once its user writes', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await start(driver);
+  const { engine } = running;
+  const { threadManager, sessionRegistry, sessionStatuses } = engine;
+  const dies: TurnScript = (turn) => {
+    turn.accept();
+    turn.release();
+  };
+  driver.play(...Array.from({ length: 8 }, () => dies));
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  for (let starts = 0; starts < 10; starts += 1) {
+    sessionRegistry.clear();
+    sessionStatuses.clear();
+    const thread = await threadManager.getThread(TEST_PROJECT, 'thread');
+    if (thread?.status !== 'failed')
+      await resumeRecoveredThreads(engine, [await threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted')]);
+  }
+  expect([driver.prompts.length, await statusOf(running)]).toEqual([8, 'failed']);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go on');
+  expect((await threadManager.getThread(TEST_PROJECT, 'thread'))?.lostTurns).toBeUndefined();
+});
+
 test('a turn that broke off goes on with the agent that was at it, and the next message still goes to the chosen one', async () => {
   const [driver, chosen] = [new ScriptedDriver(), new ScriptedDriver({ id: 'codex' })];
   driver.play(answer('Half'));
