@@ -38,14 +38,13 @@ export function QuestionCard({
     const picked = question?.multiple ? chosen.filter((answer) => answer !== own) : [];
     return text ? [...picked, text] : picked;
   };
-  const takeWords = useEffectEvent((words: string): boolean => {
+  const takeWords = useEffectEvent((words: string): false | Promise<boolean> => {
     if (!question || busy) return false;
     const meant = optionsMeant(words, options, question.multiple === true);
     if (!meant.length && question.custom === false) return false;
     const next = answers.with(at, meant.length ? meant : withOwn(words));
     setAnswers(next);
-    go(next);
-    return true;
+    return go(next);
   });
   useEffect(() => {
     const takers = wordTakers(workspace).set(card.requestId, (words) => takeWords(words));
@@ -81,17 +80,23 @@ export function QuestionCard({
     save(next[at] ?? [], index);
     setAt(index);
   };
-  function go(next = answers) {
-    if (!next[at]?.length || busy) return;
-    if (!last) return show(at + 1, next);
+  /** Whether it reached the agent, or is kept for the last question's answer. */
+  async function go(next = answers): Promise<boolean> {
+    if (!next[at]?.length || busy) return false;
+    if (!last) {
+      show(at + 1, next);
+      return true;
+    }
     saver.drop();
     setBusy(true);
-    void waiting.answer(thread, card.requestId, next.map(given)).finally(() => setBusy(false));
+    const isTaken = await waiting.answer(thread, card.requestId, next.map(given));
+    setBusy(false);
+    return isTaken;
   }
   const onKey = (key: string): boolean => {
     const option = /^[1-9]$/.test(key) ? options[Number(key) - 1] : undefined;
     if (option) choose(option.label);
-    else if (key === 'enter') go();
+    else if (key === 'enter') void go();
     else return false;
     return true;
   };
@@ -120,7 +125,7 @@ export function QuestionCard({
                   // Whoever has clicked an option sends it like one that was chosen by its number.
                   if (event.key !== 'Enter' || event.repeat || !chosen.includes(option.label)) return;
                   event.preventDefault();
-                  go();
+                  void go();
                 }}
               >
                 <kbd>{index < 9 ? index + 1 : ''}</kbd>
@@ -151,12 +156,12 @@ export function QuestionCard({
           onChange={(event) => write(event.target.value)}
           onBlur={saver.now}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) go();
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) void go();
           }}
         />
       )}
       <div className="answers">
-        <button type="button" className="primary" disabled={!ready || busy} onClick={() => go()}>
+        <button type="button" className="primary" disabled={!ready || busy} onClick={() => void go()}>
           {last ? 'Answer' : 'Next question'}
           <kbd>Enter</kbd>
         </button>

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { optionsMeant } from './words-for-cards.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import { EMPTY_DRAFT, type Draft } from '../state/drafts.ts';
+import { Store } from '../state/store.ts';
+import type { Workspace } from '../state/workspace.ts';
+import { answerByComposer, optionsMeant, wordTakers } from './words-for-cards.ts';
 
 const file = [{ label: 'Yes, create it (recommended)' }, { label: 'No' }, { label: '10' }];
 
@@ -15,4 +19,20 @@ test.for([
   ['?', false, []],
 ] as const)('“%s” below a question (several: %s) means %s', ([words, isMultiple, meant]) => {
   expect(optionsMeant(words, file, isMultiple)).toEqual(meant);
+});
+
+test('words for a question that closes at that moment are back in the composer', async () => {
+  const draft = new Store<Draft>({ ...EMPTY_DRAFT, text: 'Weekly' });
+  const cards = new Store(new Map([['t', [{ id: 'q' }]]]));
+  const drafts = { of: () => draft, change: (_thread: Thread, next: Draft) => draft.set(next) };
+  const workspace = { drafts, waiting: { cards } } as unknown as Workspace;
+  const thread = { id: 't' } as Thread;
+  wordTakers(workspace).set('q', async () => {
+    cards.set(new Map());
+    return false;
+  });
+  expect(answerByComposer(workspace, thread)).toBe(true);
+  expect(draft.get().text).toBe('');
+  draft.set({ ...draft.get(), text: 'And then' });
+  await expect.poll(() => draft.get().text).toBe('Weekly\n\nAnd then');
 });

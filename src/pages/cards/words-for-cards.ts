@@ -4,8 +4,11 @@ import { EMPTY_DRAFT } from '../state/drafts.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import type { Workspace } from '../state/workspace.ts';
 
-/** By card on the screen: gives it words for its answer, and says whether it takes them. Cards for secrets and sign-ins never stand here. */
-export const wordTakers = perWorkspace(() => new Map<string, (words: string) => boolean>());
+/**
+ * By card on the screen: gives it words for its answer. It answers whether they reached the agent, or false at once when it
+ * takes none. Cards for secrets and sign-ins never stand here.
+ */
+export const wordTakers = perWorkspace(() => new Map<string, (words: string) => false | Promise<boolean>>());
 
 /** What is written below a question answers it. False when it is a message like any other. */
 export function answerByComposer(workspace: Workspace, thread: Thread): boolean {
@@ -13,12 +16,20 @@ export function answerByComposer(workspace: Workspace, thread: Thread): boolean 
   const { text, files, comments, answers, replaces, before = EMPTY_DRAFT } = drafts.of(thread).get();
   if (!text.trim() || files.length || comments?.length || answers || replaces) return false;
   const takers = wordTakers(workspace);
-  const isTaken = waiting.cards
-    .get()
-    .get(thread.id)
-    ?.some(({ id }) => takers.get(id)?.(text.trim()));
-  if (isTaken) drafts.change(thread, before);
-  return isTaken === true;
+  const cards = () => waiting.cards.get().get(thread.id) ?? [];
+  for (const { id } of cards()) {
+    const taken = takers.get(id)?.(text.trim());
+    if (!taken) continue;
+    drafts.change(thread, before);
+    void taken.then((hasArrived) => {
+      // A card that is still there shows them itself.
+      if (hasArrived || cards().some((card) => card.id === id)) return;
+      const now = drafts.of(thread).get();
+      drafts.change(thread, { ...now, text: [text, now.text].filter(Boolean).join('\n\n') });
+    });
+    return true;
+  }
+  return false;
 }
 
 /** The options that are meant, by their words or by their numbers on the card. */
