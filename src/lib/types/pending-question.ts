@@ -58,6 +58,8 @@ export interface ResolvedSecret {
 /** What a secret card gives the tool call that asked. */
 export interface SecretResolution {
   status: 'alternative' | 'set' | 'dismissed';
+  /** Dismissed because nobody answered in time. */
+  isUnanswered?: boolean;
   secrets: ResolvedSecret[];
   /** The user's instructions in place of secrets. */
   alternative?: string;

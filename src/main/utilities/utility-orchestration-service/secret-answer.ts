@@ -5,6 +5,8 @@ const NOTE =
   'Each value is stored in the encrypted device vault. Reference it only at its target: as $ENVIRONMENT_VARIABLE in a command, or as "$(cat secret_path)" for a value you interpolate. Never print, echo, log, or read a secret, and never paste one into chat.';
 const UNRESOLVED_NOTE =
   'Nothing was exposed for these names. Continue with the user instruction. If one of them is already defined in your own environment, use it directly and never print, echo, or log it; otherwise take a different route or say plainly what is missing.';
+const UNANSWERED =
+  'Nobody answered the secret request in time. Continue without a value, and ask again only if the secret is essential.';
 const MESSAGES: Readonly<Record<SecretResolution['status'], string>> = {
   dismissed:
     'The user dismissed the secret request without providing a value. Continue without it, and ask again only if the secret is essential.',
@@ -15,8 +17,8 @@ const MESSAGES: Readonly<Record<SecretResolution['status'], string>> = {
 
 /** What `tdl_ask_secret` answers: names and paths. The values come only for a transport that applies them to itself. */
 export function secretAnswer(resolution: SecretResolution, applyEnvironment: boolean): UnknownRecord {
-  const { status, secrets, alternative, unresolved = [] } = resolution;
-  const message = MESSAGES[status];
+  const { status, isUnanswered, secrets, alternative, unresolved = [] } = resolution;
+  const message = isUnanswered ? UNANSWERED : MESSAGES[status];
   if (status === 'dismissed') return { status, message };
   const values = secrets.map(({ environmentVariable, value }) => [environmentVariable, value]);
   return {

@@ -27,6 +27,8 @@ const MAX_SECRETS = 20;
 const PLACEHOLDER_ANSWER = 'Saved in the vault';
 const PARTIAL_ANSWER = 'Filled in';
 const OPENING = 'Your previous turn ended while waiting for the user to resolve a secret request.';
+const UNANSWERED =
+  'Nobody answered the request in time. Continue without those secrets, and ask again only if one is essential.';
 const OUTCOMES: Readonly<Record<SecretResolution['status'], string>> = {
   dismissed: 'The user dismissed the request. Continue without those secrets, and ask again only if one is essential.',
   alternative:
@@ -144,7 +146,7 @@ export class ChatEngineSecrets extends EngineUnit {
   /** Names only: the prompt reaches a model. */
   async #resumeAfterInactiveSecretRequest(
     card: PendingQuestion,
-    { status, secrets, unresolved }: SecretResolution,
+    { status, isUnanswered, secrets, unresolved }: SecretResolution,
   ): Promise<void> {
     const { questions } = this.host.units;
     await awaitInactiveResumeIdleFinalization(this.host, card);
@@ -157,7 +159,10 @@ export class ChatEngineSecrets extends EngineUnit {
       })),
       unresolvedEnvironmentVariables: unresolved,
     });
-    await questions.sendDecision(card, [OPENING, OUTCOMES[status], references].join('\n\n'));
+    await questions.sendDecision(
+      card,
+      [OPENING, isUnanswered ? UNANSWERED : OUTCOMES[status], references].join('\n\n'),
+    );
   }
 }
 

@@ -207,7 +207,7 @@ test('what was typed before the user left is kept, an empty card closes', async 
 
   const empty = await fixture.ask('b', 'THREE_KEY');
   await expireSecretQuestion(engine, engine.pendingQuestions.get(empty.requestId)!);
-  expect(names(await empty.answer)).toMatchObject({ status: 'dismissed', secrets: [] });
+  expect(await empty.answer).toMatchObject({ status: 'dismissed', isUnanswered: true, secrets: [] });
   const request = { secrets: [{ title: 'Mine', environment_variable: 'TDL_TOKEN' }] };
   const context = { projectId: TEST_PROJECT, threadId: 'b', projectPath: '', sessionId: 's-b', harnessId: 'pi' };
   await expect(engine.units.secrets.requestUtilitySecrets(request, context)).rejects.toThrow(
