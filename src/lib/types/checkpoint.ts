@@ -7,6 +7,7 @@ export type CheckpointStopReason = 'crash' | 'user-stop' | 'app-closed';
 
 export const CRASHED_TURN_MESSAGE = 'Reroruv stopped before the harness reported completion.';
 export const APP_CLOSED_TURN_MESSAGE = 'Reroruv was closed while this turn was running.';
+export const APP_CLOSED_QUESTION_MESSAGE = 'Reroruv was closed while this turn waited for your answer.';
 
 export interface CheckpointFile {
   path: string;

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { APP_CLOSED_QUESTION_MESSAGE } from '../types/checkpoint.ts';
 import type { Thread } from '../types/thread.ts';
 import { isUnseen, needOf } from './thread-needs.ts';
 
 const LEAD = { assignmentRole: 'coordinator', assignmentId: 'a' } as const;
 const WORKER = { assignmentRole: 'worker', assignmentId: 'a', coordinatorThreadId: 'lead' } as const;
+const CLOSED = { status: 'interrupted', lastError: APP_CLOSED_QUESTION_MESSAGE } as const;
 const BY_HAND = { settings: { stoppedByUserAt: 1 } };
 
 test.each<[string, Partial<Thread>, need?: string, unseen?: boolean]>([
@@ -14,6 +16,8 @@ test.each<[string, Partial<Thread>, need?: string, unseen?: boolean]>([
   ['an Assignment that the user stopped', { ...LEAD, ...BY_HAND, status: 'interrupted', read: true }],
   ['a failed worker', { ...WORKER, status: 'failed' }, 'resume'],
   ['a failed worker that was looked at', { ...WORKER, status: 'failed', read: true }],
+  ['a question that the app was closed over', { ...CLOSED, read: false }, 'resume'],
+  ['a question that the app was closed over, once looked at', { ...CLOSED, read: true }],
   ['a thread that failed', { status: 'failed' }, undefined, true],
   ['a thread that is done', { status: 'completed' }, undefined, true],
   ['a thread at work', { status: 'executing' }],

@@ -1,4 +1,4 @@
-import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../types/checkpoint.ts';
+import { APP_CLOSED_QUESTION_MESSAGE, APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../types/checkpoint.ts';
 import type { Thread } from '../types/thread.ts';
 import { drivesPiOnVantle } from '../vantles/vantle.ts';
 import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles.ts';
@@ -10,10 +10,12 @@ export type ThreadNeed = 'answer' | 'review' | 'resume';
 
 /** The one rule for who needs the user; undefined while nobody has to see to the thread. */
 export function needOf(thread: Thread): ThreadNeed | undefined {
-  const { status, assignmentRole, read, settings } = thread;
+  const { status, assignmentRole, read, lastError, settings } = thread;
   if (status === 'awaiting_approval') return 'answer';
   if (status === 'spec') return isOrchestrationChildThread(thread) ? undefined : 'review';
   const isCutShort = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
+  // The question went with the app, and its agent still waits for a word.
+  if (isCutShort && !read && lastError === APP_CLOSED_QUESTION_MESSAGE) return 'resume';
   if (!assignmentRole || !isCutShort) return undefined;
   // A worker calls until it is looked at: its lead may have given the task to another.
   return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;

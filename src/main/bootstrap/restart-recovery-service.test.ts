@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
@@ -238,6 +239,7 @@ test('threads on machines out of reach are waited for at once, and behind the ot
     await createThread(id);
     await leave(engine, id, []);
   }
+  await engine.threadManager.setStatus(TEST_PROJECT, 'here', 'awaiting_approval');
   const asked: string[] = [];
   const isBack = Promise.withResolvers<void>();
   const recovery = new RestartRecoveryService(engine.database, engine.threadManager, {
@@ -253,6 +255,8 @@ test('threads on machines out of reach are waited for at once, and behind the ot
   expect([recovered.length, stopped.map(({ id }) => id)]).toEqual([2, ['here']]);
   // Nothing broke: the app was closed, and they went on.
   expect(recovered[0]?.lastError).toBe('Reroruv was closed while this turn was running.');
+  // Whoever asked still needs the user.
+  expect(stopped.map(needOf)).toEqual(['resume']);
 });
 
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {

@@ -1,7 +1,11 @@
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
-import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../lib/types/checkpoint.ts';
+import {
+  APP_CLOSED_QUESTION_MESSAGE,
+  APP_CLOSED_TURN_MESSAGE,
+  CRASHED_TURN_MESSAGE,
+} from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { Database } from '../database/database.ts';
@@ -246,7 +250,9 @@ export class RestartRecoveryService {
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);
     else await attempt('ledger', async () => noteDueTurn(this.#database, projectId, threadId));
-    result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', reason)) ?? thread);
+    const hasAsked = isOver && thread.status === 'awaiting_approval';
+    const told = hasAsked ? APP_CLOSED_QUESTION_MESSAGE : reason;
+    result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', told)) ?? thread);
     return true;
   }
 
