@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, utimesSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync, utimesSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
@@ -54,7 +54,7 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
 
   async get(hash: string): Promise<Uint8Array | undefined> {
     assertBlobName(hash);
-    const content = await readOrNothing(join(this.#directory, hash));
+    const content = readIfThere(join(this.#directory, hash));
     return content && isWhole(hash, content) ? content : this.#batches.read(hash);
   }
 
@@ -136,6 +136,16 @@ function isKept(path: string, size: number): boolean {
 
 function sizeOf(path: string): number | undefined {
   return lstatSync(path, { throwIfNoEntry: false })?.size;
+}
+
+/** Thousands are read one after the other, on a thread of their own. */
+function readIfThere(path: string): Buffer | undefined {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
 }
 
 export async function readOrNothing(path: string): Promise<Buffer | undefined> {

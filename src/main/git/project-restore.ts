@@ -1,31 +1,25 @@
-import { constants } from 'node:fs';
 import {
-  access,
-  chmod,
-  copyFile,
-  lstat,
-  mkdir,
-  readdir,
-  realpath,
-  rm,
-  rmdir,
-  symlink,
-  unlink,
-  utimes,
-  writeFile,
-} from 'node:fs/promises';
+  accessSync,
+  chmodSync,
+  constants,
+  lstatSync,
+  mkdirSync,
+  renameSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { copyFile, lstat, mkdir, readdir, realpath, rm, rmdir, unlink, utimes } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
-import { mapConcurrent } from '../../lib/async/work-queue.ts';
-import { errorCode, isMissing, whenMissing } from '../../lib/error-code.ts';
+import { errorCode, isMissing } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
 import { renameOver, temporaryBeside } from '../base/stored-files.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
-
-const AT_ONCE = 16;
+import { WorkSlices } from './project-listing.ts';
 
 /** The absolute path of a file that is named by its path in the project. */
 export function resolveTrackedPath(root: string, path: string): string {
@@ -64,7 +58,10 @@ interface Contents {
   placeAside(hash: string): string | undefined;
 }
 
-/** Brings files of a project to another state: contents, rights and links. What stands in the way of one goes only with another. */
+/**
+ * Brings files of a project to another state: contents, rights and links. What stands in the way of one goes only with
+ * another. A turn may have changed thousands, and to wait for each call of the file system would take minutes.
+ */
 export class ProjectRestore {
   readonly #root: string;
   readonly #contents: Contents;
@@ -74,6 +71,9 @@ export class ProjectRestore {
   readonly #staged = new Map<string, string>();
   /** Folders on the way that are no links. */
   readonly #folders = new Set<string>();
+  /** Folders in which something may be written. */
+  readonly #open = new Set<string>();
+  readonly #slices = new WorkSlices();
 
   constructor(root: string, contents: Contents) {
     this.#root = root;
@@ -86,11 +86,7 @@ export class ProjectRestore {
     await this.#settle(progress);
     try {
       // All that takes room comes first, so that a full disk leaves everything as it is.
-      const failures: unknown[] = [];
-      await mapConcurrent(this.#steps, AT_ONCE, async (step) => {
-        if (failures.length === 0) await this.#stage(step).catch((error: unknown) => failures.push(error));
-      });
-      if (failures.length > 0) throw failures[0];
+      for (const step of this.#steps) await this.#stage(step);
       await progress?.begin();
       this.#folders.clear();
       const removals = [...this.#removals.values()].toReversed();
@@ -104,8 +100,8 @@ export class ProjectRestore {
         progress?.restored(step.path);
       }
       const folders = new Set(progress?.folders?.map((folder) => resolveTrackedPath(this.#root, folder)));
-      for (const { target } of removals)
-        for (let folder = dirname(target); folders.has(folder); folder = dirname(folder))
+      for (const emptied of new Set(removals.map(({ target }) => dirname(target))))
+        for (let folder = emptied; folders.has(folder); folder = dirname(folder))
           if (!(await succeeds(rmdir(folder)))) break;
     } finally {
       for (const temporary of this.#staged.values()) await rm(temporary, { force: true }).catch(() => undefined);
@@ -122,6 +118,7 @@ export class ProjectRestore {
       this.#removals = new Map(this.#steps.filter(({ wanted }) => !wanted).map((step) => [step.target, step]));
       const possible: PlacedStep[] = [];
       for (const step of this.#steps) {
+        if (this.#slices.isOver()) await this.#slices.pause();
         try {
           await this.#assertPossible(step);
           possible.push(step);
@@ -137,10 +134,13 @@ export class ProjectRestore {
 
   async #assertPossible({ target, wanted, path }: PlacedStep): Promise<void> {
     const folder = await this.#folderAbove(target);
-    const entry = await statusOf(target);
+    const entry = statusOf(target);
     if (entry?.isDirectory() && !isFolderPath(path) && (!wanted || (await this.#holdsOthers(target))))
       throw new CheckpointSafetyError(`Refusing to ${wanted ? 'overwrite' : 'remove'} directory: ${target}`);
-    if (entry || wanted) await access(folder, constants.W_OK);
+    if ((entry || wanted) && !this.#open.has(folder)) {
+      accessSync(folder, constants.W_OK);
+      this.#open.add(folder);
+    }
     if (!wanted || isFolderPath(path)) return;
     if (!wanted.unkept) await this.#contents.read(wanted.hash);
     else if (!(await this.#largeSource(wanted.hash))) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
@@ -152,7 +152,7 @@ export class ProjectRestore {
     for (const name of relative(this.#root, dirname(target)).split('/').filter(Boolean)) {
       const next = join(folder, name);
       if (!this.#folders.has(next)) {
-        const entry = await statusOf(next);
+        const entry = statusOf(next);
         if (!entry || (!entry.isDirectory() && this.#removals.has(next))) return folder;
         if (!entry.isDirectory())
           throw new CheckpointSafetyError(`Path escapes project root: ${await realpath(next).catch(() => next)}`);
@@ -180,15 +180,16 @@ export class ProjectRestore {
 
   async #stage({ path, target, wanted, present }: PlacedStep): Promise<void> {
     if (!wanted || wanted.unkept || isFolderPath(path) || hasSameContent(wanted, present)) return;
+    if (this.#slices.isOver()) await this.#slices.pause();
     const content = await this.#contents.read(wanted.hash);
     const temporary = temporaryBeside(target, await this.#folderAbove(target));
     this.#staged.set(target, temporary);
-    if (wanted.link) return symlink(Buffer.from(content), temporary);
-    const entry = await statusOf(target);
+    if (wanted.link) return symlinkSync(Buffer.from(content), temporary);
+    const entry = statusOf(target);
     const mode = wanted.mode ?? (entry?.isFile() ? entry.mode & 0o7777 : undefined);
     // Nobody else may read a secret before it has its rights.
-    await writeFile(temporary, content, { flag: 'wx', ...(mode !== undefined && { mode: mode & 0o700 }) });
-    if (mode !== undefined) await chmod(temporary, mode);
+    writeFileSync(temporary, content, { flag: 'wx', ...(mode !== undefined && { mode: mode & 0o700 }) });
+    if (mode !== undefined) chmodSync(temporary, mode);
   }
 
   /** Folders that it leaves empty stay. */
@@ -196,26 +197,27 @@ export class ProjectRestore {
     const aside = present?.unkept && this.#contents.placeAside(present.hash);
     if (isFolderPath(present?.path ?? '')) await rmdir(target).catch(() => undefined);
     else if (aside) await move(target, aside);
-    else await unlink(target).catch(whenMissing(undefined));
+    else if (statusOf(target)) unlinkSync(target);
   }
 
   async #place({ path, target, present }: PlacedStep, wanted: CheckpointFile): Promise<void> {
     if (isFolderPath(path)) {
-      await mkdir(target, { recursive: true });
+      mkdirSync(target, { recursive: true });
       return;
     }
-    await this.#folderAbove(target);
-    const entry = await statusOf(target);
+    if (this.#slices.isOver()) await this.#slices.pause();
+    const above = await this.#folderAbove(target);
+    const entry = statusOf(target);
     // It was looked at before: nothing is in it any more but folders.
     if (entry?.isDirectory()) await removeEmpty(target);
-    await mkdir(dirname(target), { recursive: true });
+    if (above !== dirname(target)) mkdirSync(dirname(target), { recursive: true });
     const staged = this.#staged.get(target);
     if (present?.unkept && entry) await this.#remove(target, present);
     if (staged !== undefined) {
-      await renameOver(staged, target);
+      await place(staged, target);
       this.#staged.delete(target);
     } else if (wanted.unkept) await move((await this.#largeSource(wanted.hash)) ?? '', target);
-    else if (wanted.mode !== undefined) await chmod(target, wanted.mode);
+    else if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
   }
 }
 
@@ -227,6 +229,15 @@ function hasSameContent(one: CheckpointFile, other: CheckpointFile | undefined):
 async function removeEmpty(folder: string): Promise<void> {
   for (const name of await readdir(folder)) await removeEmpty(join(folder, name));
   await rmdir(folder);
+}
+
+/** Waits only where somebody has it open. */
+async function place(from: string, to: string): Promise<void> {
+  try {
+    renameSync(from, to);
+  } catch {
+    await renameOver(from, to);
+  }
 }
 
 /** Also to another disk. */
@@ -243,9 +254,11 @@ async function move(from: string, to: string): Promise<void> {
   }
 }
 
-async function statusOf(path: string) {
-  return lstat(path).catch((error: unknown) => {
+function statusOf(path: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch (error) {
     if (!isMissing(error)) throw error;
     return undefined;
-  });
+  }
 }
