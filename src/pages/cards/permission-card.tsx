@@ -1,4 +1,5 @@
 import { useState, type ReactNode } from 'react';
+import { showMarks } from '../../lib/direction-marks.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { commandSteps, type CommandStep } from '../../lib/commands/command-steps.ts';
 import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
@@ -69,8 +70,8 @@ export function PermissionCard({
           {steps.map((step, index) => (
             <li key={index} className={step.harm && 'harm'}>
               <i>{steps.length > 1 && index + 1}</i>
-              {isCode ? <code>{marked(step)}</code> : <span>{step.text}</span>}
-              {step.effect && <span>{step.effect}</span>}
+              {isCode ? <code>{marked(step)}</code> : <span>{showMarks(step.text)}</span>}
+              {step.effect && <span>{showMarks(step.effect)}</span>}
             </li>
           ))}
         </ol>
@@ -148,9 +149,11 @@ function shortReason(reason: string, command: string | undefined): string {
 /** The words that do harm are highlighted where they stand. */
 function marked({ text, harm = [] }: CommandStep): ReactNode {
   const words = harm.filter((word) => text.includes(word)).toSorted((a, b) => b.length - a.length);
-  if (!words.length) return text;
+  if (!words.length) return showMarks(text);
   const pattern = new RegExp(`((?<=\\s|["'])(?:${words.map((word) => RegExp.escape(word)).join('|')})(?=\\s|["']|$))`);
-  return text.split(pattern).map((piece, index) => (index % 2 ? <em key={index}>{piece}</em> : piece));
+  return text
+    .split(pattern)
+    .map((piece, index) => (index % 2 ? <em key={index}>{showMarks(piece)}</em> : showMarks(piece)));
 }
 
 /** What is to be allowed, in words and as it would be done. */

@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { reach, type FilePlace } from '../state/file-place.ts';
-import { folderOf, nameOf } from './path-names.ts';
+import { lastOf, parentOf } from './path-names.ts';
 
 /** Where an editor reads and writes its files. */
 export interface FileDisk {
@@ -44,10 +44,10 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       for (let folder = path.indexOf('/'); folder >= 0; folder = path.indexOf('/', folder + 1)) {
         const above = path.slice(0, folder);
         await api
-          .invoke('projectFiles:createDirectory', projectId, folderOf(above), nameOf(above), ...rest)
+          .invoke('projectFiles:createDirectory', projectId, parentOf(above), lastOf(above), ...rest)
           .catch(() => undefined);
       }
-      return api.invoke('projectFiles:createFile', projectId, folderOf(path), nameOf(path), ...rest);
+      return api.invoke('projectFiles:createFile', projectId, parentOf(path), lastOf(path), ...rest);
     },
     changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
   });

@@ -1,7 +1,7 @@
 import type { Hit } from '../palette/chooser.tsx';
 import { reach } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { folderOf } from './path-names.ts';
+import { folderOf, nameOf } from './path-names.ts';
 
 const MOST_FILES = 5;
 
@@ -16,10 +16,10 @@ export async function fileHits(workspace: Workspace, query: string): Promise<Hit
   return entries
     .filter((entry) => entry.kind === 'file')
     .slice(0, MOST_FILES)
-    .map(({ name, path }) => ({
+    .map(({ path }) => ({
       id: `file-${path}`,
       group: 'Files',
-      title: name,
+      title: nameOf(path),
       where: folderOf(path),
       run: () => {
         workspace.navigation.openDock('files');

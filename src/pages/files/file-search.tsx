@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderOf } from './path-names.ts';
+import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { reach } from '../state/file-place.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -78,7 +78,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
               onClick={() => open(entry)}
             >
               <span className="name">
-                {entry.name}
+                {nameOf(entry.path)}
                 <span className="dir">{folderOf(entry.path)}</span>
               </span>
             </button>

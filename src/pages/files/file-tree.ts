@@ -6,7 +6,7 @@ import { reach, type FilePlace, type Reach } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
-import { folderOf } from './path-names.ts';
+import { parentOf } from './path-names.ts';
 
 const LOOK_AGAIN_MS = 4_000;
 
@@ -118,7 +118,7 @@ export class FileTree {
   }
 
   async rename(path: string, name: string): Promise<ProjectFileEntry | undefined> {
-    const renamed = await this.#change(folderOf(path), () =>
+    const renamed = await this.#change(parentOf(path), () =>
       this.#api.invoke('projectFiles:rename', this.#projectId, path, name, ...this.#rest),
     );
     if (renamed) this.#edited.moved(path, renamed.path);
@@ -126,7 +126,7 @@ export class FileTree {
   }
 
   async move(path: string, folder: string): Promise<void> {
-    const from = folderOf(path);
+    const from = parentOf(path);
     if (from === folder || folder === path || folder.startsWith(`${path}/`)) return;
     const moved = await this.paste({ place: this.#place, path, mode: 'move' }, folder);
     if (!moved) return;
@@ -177,12 +177,12 @@ export class FileTree {
     for (const { entry, movedFrom } of dropped ?? []) {
       if (movedFrom === undefined) continue;
       this.#edited.moved(movedFrom, entry.path);
-      await this.#read(folderOf(movedFrom));
+      await this.#read(parentOf(movedFrom));
     }
   }
 
   async delete(path: string): Promise<void> {
-    await this.#change(folderOf(path), async () => {
+    await this.#change(parentOf(path), async () => {
       await this.#api.invoke('projectFiles:delete', this.#projectId, path, ...this.#rest);
       this.#edited.forget(path);
     });

@@ -12,7 +12,7 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderOf, nameWithoutEnding } from './path-names.ts';
+import { nameOf, nameWithoutEnding, parentOf } from './path-names.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
@@ -92,7 +92,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
       },
       ArrowLeft: () => {
         if (isOpen) void tree.toggle(entry.path, false);
-        else go(rows.findIndex((each) => each.path === folderOf(entry.path)));
+        else go(rows.findIndex((each) => each.path === parentOf(entry.path)));
       },
       Enter: () => {
         actions.open(entry);
@@ -243,7 +243,7 @@ function TreeLine({
       onDragStart={(event) => event.dataTransfer.setData(DRAGGED_PATH, entry.path)}
     >
       {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}
-      <span className="name">{entry.name}</span>
+      <span className="name">{nameOf(entry.path)}</span>
       {dirty && <span className="fact">not saved</span>}
     </div>
   );

@@ -4,7 +4,7 @@ import type { DetectedEditor } from '../../lib/types/editor.ts';
 import type { DirectorySize, FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
 import { reach } from '../state/file-place.ts';
 import { enterText } from './file-body.tsx';
-import { folderOf, nameOf } from './path-names.ts';
+import { lastOf, parentOf } from './path-names.ts';
 import { useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -31,7 +31,7 @@ export function useEntryActions(
   const [editors, setEditors] = useState<readonly DetectedEditor[]>([]);
 
   const folderFor = (entry: ProjectFileEntry | undefined): string =>
-    entry?.kind === 'directory' ? entry.path : folderOf(entry?.path ?? '');
+    entry?.kind === 'directory' ? entry.path : parentOf(entry?.path ?? '');
   const open = (entry: ProjectFileEntry) =>
     void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
   const remove = (entry: ProjectFileEntry) => {
@@ -118,7 +118,7 @@ export function useEntryActions(
         );
     },
     name: async (naming: Naming, name: string): Promise<ProjectFileEntry | undefined> => {
-      if (naming.kind === 'rename') return name === nameOf(naming.path) ? undefined : tree.rename(naming.path, name);
+      if (naming.kind === 'rename') return name === lastOf(naming.path) ? undefined : tree.rename(naming.path, name);
       const entry = await tree.create(naming.kind, naming.path, name);
       if (entry) await tree.reveal(entry.path);
       if (entry?.kind === 'file') {

@@ -1,6 +1,6 @@
 import { useState, type DragEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { folderOf } from './path-names.ts';
+import { parentOf } from './path-names.ts';
 import type { WorkFolder } from './work-folder.ts';
 
 /** Names an entry of the tree while it is dragged through the window. */
@@ -13,7 +13,7 @@ export function useTreeDrop({ tree }: WorkFolder, find: (path: string) => Projec
     const path =
       event.target instanceof HTMLElement ? event.target.closest<HTMLElement>('[role=treeitem]')?.title : undefined;
     const entry = path === undefined ? undefined : find(path);
-    return entry?.kind === 'directory' ? entry.path : folderOf(entry?.path ?? '');
+    return entry?.kind === 'directory' ? entry.path : parentOf(entry?.path ?? '');
   };
   return {
     over,

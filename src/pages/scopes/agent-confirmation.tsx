@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { showMarks } from '../../lib/direction-marks.ts';
 import type { ConfirmationRequest } from '../../lib/types/scope-worktree.ts';
 import { capital } from '../planning/decisions.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -49,8 +50,8 @@ export function AgentConfirmation() {
           {request.programs.map(({ file, command }, index) => (
             <li key={index}>
               <i />
-              <code>{command}</code>
-              <span>{file}</span>
+              <code>{showMarks(command)}</code>
+              <span>{showMarks(file)}</span>
             </li>
           ))}
         </ol>
