@@ -168,3 +168,40 @@ test('on a page that the user gave it, an agent asks before harm and the user pi
   await work.answered('It is yours again.');
   expect(work.heard).toContain('has given this conversation no page');
 });
+
+test(
+  'on a page of its own, an agent asks before harm where the user is signed in, and nowhere else',
+  LONG,
+  async () => {
+    using site = await WebSite.serve({
+      '/account': ({ headers: { cookie = '' } }, response) =>
+        response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'session=somebody' })
+          .end(`<title>Account</title><button type=button onclick="fetch('/deleted?' + location.hostname)">Delete account
+        </button><p>${cookie ? 'Welcome back' : 'Signed in'}`),
+    });
+    await using work = await AgentAtWork.start('Claude Code');
+    const { page } = work;
+    const browser = await Browsing.open(page);
+    await browser.go(`${site.origin}/account`);
+    await browser.shows('Account');
+
+    const remove = (origin: string) => [
+      browse(work, 'open', { url: `${origin}/account` }),
+      browse(work, 'click', { selector: 'button' }),
+    ];
+    await work.ask(
+      'Delete the accounts',
+      activate(work),
+      ...remove(site.otherOrigin),
+      ...remove(site.otherOrigin),
+      ...remove(site.origin),
+      { text: 'One is left.' },
+    );
+    const card = work.card('Permission request');
+    await card.getByText('Delete account').waitFor({ timeout: 90_000 });
+    await work.app.screenshot('browser-agent-signed-in');
+    await card.getByRole('button', { name: /^Reject/ }).click();
+    await work.answered('One is left.');
+    expect(site.requests.filter((path) => path.startsWith('/deleted'))).toEqual(Array(2).fill('/deleted?localhost'));
+  },
+);

@@ -17,8 +17,11 @@ import { loadOutcome } from './page-loading.ts';
 import { isUnrestricted, PAGE_OPERATIONS } from './page-operations.ts';
 import { runSteps, stepsOf } from './step-runner.ts';
 import { isGiven, optionalText } from './tool-input.ts';
+import { UserSites } from './user-sites.ts';
 
-const ATTACHED_PAGE_READ_OPERATIONS = ['snapshot', 'screenshot', 'wait', 'console'];
+const READ_OPERATIONS = ['snapshot', 'screenshot', 'wait', 'console'];
+/** An agent may open any address, so it may also go on to one on a page of its own. */
+const OWN_PAGE_OPERATIONS = [...READ_OPERATIONS, 'navigate'];
 /** They need no answer from the page, so a dialog of its is not in their way. */
 const PAST_A_DIALOG = ['press', 'console', 'navigate', 'reload', 'viewport', 'run'];
 const ENDED = 'The turn has ended';
@@ -48,17 +51,19 @@ const tabContext = ({ tab: { tabId, projectId, threadId }, attached }: ResolvedP
 
 const dialogHint = ({ view: { dialogs } }: BrowserTab) => dialogs.open && { dialog: dialogSentence(dialogs.open) };
 
-/** Carries out an agent's operations: freely on the page it opened, after a review on one that the user handed over. */
+/** Carries out an agent's operations: after a review on a page that the user handed over, or whose site knows the user. */
 export class BrowserAgent {
   readonly pages: ConversationPages;
   readonly #browser: BrowserService;
   readonly #services: BrowserAgentServices;
+  readonly #userSites: UserSites;
   readonly #agentPages = new WeakMap<BrowserTab, AgentPage>();
 
   constructor(browser: BrowserService, services: BrowserAgentServices) {
     this.#browser = browser;
     this.#services = services;
     this.pages = new ConversationPages(browser);
+    this.#userSites = new UserSites(browser);
     browser.hooks.tabClosing.add(() => this.pages.publishAgentClaims());
   }
 
@@ -90,9 +95,12 @@ export class BrowserAgent {
     if (dialogs.open && !PAST_A_DIALOG.includes(operation)) throw new Error(dialogSentence(dialogs.open));
 
     const { permissionLevel } = context;
-    const isRead = ATTACHED_PAGE_READ_OPERATIONS.includes(operation);
-    const isReviewed = attached && !isRead && tab !== approvedTab && !isUnrestricted(permissionLevel);
+    const isRead = READ_OPERATIONS.includes(operation);
+    const isFree = tab === approvedTab || isUnrestricted(permissionLevel);
+    const isReviewed = !isFree && (attached ? !isRead : await this.#concernsUser(operation, tab));
     const confirm = isReviewed ? await this.#approve(operation, input, page, context) : undefined;
+    if (!attached && operation === 'navigate')
+      await this.#userSites.agentComes(tab.projectId, validateBrowserUrl(input['url']));
     const { chooseFiles } = this.#services;
     const call = { browser: this.#browser, page, input, contextKey: keyOf(context), permissionLevel, chooseFiles };
     const act = async (): Promise<UnknownRecord | undefined> => {
@@ -102,7 +110,7 @@ export class BrowserAgent {
         !context.ended?.aborted && (!attached || this.pages.resolveTarget(context, 'user')?.tab === tab);
       return perform
         ? tab.view.surface.whilePainting(async () => perform(call))
-        : runSteps(input, (op, step) => this.#execute(op, step, context, attached ? tab : undefined));
+        : runSteps(input, (op, step) => this.#execute(op, step, context, isReviewed ? tab : approvedTab));
     };
     const answer = await (isRead || !perform ? act() : page.inTurn(act));
     this.pages.stampUse(tab);
@@ -113,6 +121,11 @@ export class BrowserAgent {
       ...moved,
       ...this.pages.threadBrowserHint(context, tab),
     };
+  }
+
+  /** Whether an operation on the agent's own page may do something in the user's name. */
+  async #concernsUser(operation: string, tab: BrowserTab): Promise<boolean> {
+    return !OWN_PAGE_OPERATIONS.includes(operation) && this.#userSites.knowUser(tab);
   }
 
   #resolve({ page }: UnknownRecord, conversation: Conversation): ResolvedPage {
@@ -141,6 +154,7 @@ export class BrowserAgent {
     const { view, tab } = page;
     const { projectId, threadId, sessionId } = context;
     const isSamePage = page.remember();
+    const request = this.pages.ownPage(context) === tab ? 'agent' : 'user';
     const pageUrl = view.navigation.url;
     const target = await reviewedActionTarget(view, operation, input);
     const steps = operation === 'run' ? await this.#describedSteps(input, page, context) : undefined;
@@ -160,7 +174,7 @@ export class BrowserAgent {
     if (alternative) throw new Error(`Browser action rejected. User instruction: ${alternative}`);
     if (!approved) throw new Error('The user rejected this action.');
     return async (): Promise<void> => {
-      if (!isSamePage() || this.pages.resolveTarget(context, 'user')?.tab !== tab)
+      if (!isSamePage() || this.pages.resolveTarget(context, request)?.tab !== tab)
         throw new Error('The page changed while the browser action was being approved; retry on the current page');
       for (const step of steps ?? [{ operation, input, target }]) {
         const now = step.target && (await reviewedActionTarget(view, step.operation, step.input));
@@ -189,6 +203,7 @@ export class BrowserAgent {
     const wantsFocus = assertEnum(input['attention'] ?? 'background', ['focus', 'background'], 'attention') === 'focus';
     const url = validateBrowserUrl(input['url']);
     const { projectId, threadId, ended } = context;
+    await this.#userSites.agentComes(projectId, url);
     if (wantsFocus && views.activeTab) await handsRest(views.activeTab.view, ended);
     if (ended?.aborted) throw new Error(ENDED);
     const own = this.pages.ownPage(context);

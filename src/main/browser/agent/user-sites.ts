@@ -1,0 +1,60 @@
+import { browserPartitionFor } from '../../../lib/browser/partitions.ts';
+import type { BrowserService } from '../browser-service.ts';
+import type { BrowserTab } from '../tabs/browser-tab.ts';
+import { AGENT_TAB_PREFIX } from '../tabs/tab-ids.ts';
+
+/** Of counters, guards and banners, which every visitor gets. */
+const ANYBODYS = /^(_ga|_gid|_gcl|_fbp|_hj|_pk_|__cf|cf_|ajs_anon|OptanonConsent|CookieConsent|euconsent)/i;
+
+/** Tells at which sites the user may be signed in: an agent's own pages share their cookies. */
+export class UserSites {
+  readonly #browser: BrowserService;
+  /** By partition: the hosts that had no cookie before an agent came, and where the user has not been since. */
+  readonly #agents = new Map<string, Set<string>>();
+
+  constructor(browser: BrowserService) {
+    this.#browser = browser;
+    const follow = (tab: BrowserTab): void => {
+      if (isUsers(tab)) tab.view.navigation.onCommitted(() => this.#forget(tab.partition, siteOf(urlOf(tab))));
+    };
+    browser.tabs.all().forEach(follow);
+    browser.hooks.tabCreated.add(follow);
+  }
+
+  /** Before an agent's page goes to an address. */
+  async agentComes(projectId: string, url: string): Promise<void> {
+    const partition = browserPartitionFor(projectId, null);
+    const isUserThere = this.#browser.tabs
+      .all()
+      .some((tab) => isUsers(tab) && tab.partition === partition && siteOf(urlOf(tab)) === siteOf(url));
+    if (isUserThere) return;
+    this.#browser.sessions.sessionForProject(projectId);
+    await this.#browser.sessions.waitForCookies(partition);
+    if (!(await this.#hasCookies(partition, url)))
+      this.#agents.getOrInsertComputed(partition, () => new Set()).add(hostOf(url));
+  }
+
+  /** What the user has pressed in the agent's own page may have signed them in. */
+  async knowUser(tab: BrowserTab): Promise<boolean> {
+    const { partition, view } = tab;
+    const isAgents = this.#agents.get(partition)?.has(hostOf(urlOf(tab))) && view.input.pressedAt === -Infinity;
+    return !isAgents && this.#hasCookies(partition, urlOf(tab));
+  }
+
+  async #hasCookies(partition: string, url: string): Promise<boolean> {
+    if (!hostOf(url)) return false;
+    const cookies = await this.#browser.sessions.find(partition)?.cookies.get({ url });
+    return cookies?.some(({ name }) => !ANYBODYS.test(name)) ?? false;
+  }
+
+  #forget(partition: string, site: string): void {
+    const hosts = this.#agents.get(partition);
+    for (const host of hosts ?? []) if (siteOf(`http://${host}`) === site) hosts?.delete(host);
+  }
+}
+
+const isUsers = ({ tabId }: BrowserTab): boolean => !tabId.startsWith(AGENT_TAB_PREFIX);
+const urlOf = ({ view }: BrowserTab): string => view.navigation.url;
+const hostOf = (url: string): string => URL.parse(url)?.hostname ?? '';
+/** Hosts of one owner share their sign-ins; too many count as such, not too few. */
+const siteOf = (url: string): string => hostOf(url).split('.').slice(-2).join('.');
