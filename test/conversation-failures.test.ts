@@ -78,6 +78,21 @@ test('an answer that speaks of a limit is an answer, and nobody asks again', asy
   expect(threads.find(({ sessionId }) => sessionId)?.status).toBe('completed');
 });
 
+test('a turn that will be tried again says which try that is, and its user may call it off', async () => {
+  const refusal = { status: 529, error: 'Overloaded' };
+  model.script({ text: 'I look at them.', run: 'true' }, refusal, refusal, refusal);
+  await say(page, 'Add up the sums');
+  await page.getByText('Try 2 of 8').waitFor();
+  await page.getByText(/Goes on by itself/).waitFor();
+  await app.screenshot('second-try');
+  await page.getByRole('button', { name: 'Keep it paused' }).click();
+  await page.getByText(/Goes on by itself/).waitFor({ state: 'detached' });
+  model.script({ text: 'The sums are right.' });
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await conversation.getByText('The sums are right.').waitFor();
+  await page.getByText(/Try \d of 8/).waitFor({ state: 'detached' });
+});
+
 test('a refused sign-in says what to do', async () => {
   model.script({ status: 401, error: 'invalid x-api-key' }, { status: 401, error: 'invalid x-api-key' });
   await say(page, 'And the taxes?');
