@@ -129,11 +129,13 @@ export class PlayedAgent extends ScriptedDriver {
   }
 
   override async replyPermission(path: string, requestId: string, reply: PermissionAnswer): Promise<void> {
+    if (reply !== 'reject') computer.journal.granted.push(requestId);
     await super.replyPermission(path, requestId, reply);
     this.#waiting.get(requestId)?.(reply !== 'reject');
   }
 
   override async replyToQuestion(path: string, session: string, id: string, answers: string[][]): Promise<void> {
+    if (answers.flat().includes('One')) computer.journal.granted.push(id);
     await super.replyToQuestion(path, session, id, answers);
     this.#waiting.get(id)?.(true);
   }

@@ -50,6 +50,9 @@ export class Journal {
   deleted: string[] = [];
   /** By session. */
   transcripts: Record<string, string> = {};
+  /** Cards to which the person has said yes, and requests of agents that heard a yes. */
+  readonly agreed: string[] = [];
+  readonly granted: string[] = [];
   openThread: unknown = null;
   /** What windows had on their way as they ended. */
   readonly left: { id: string; draft: { text: string } }[] = [];

@@ -339,6 +339,7 @@ function settleCard({ workspace: { waiting, threads } }: World, pick: number, is
   );
   const { thread, card } = one(cards, pick) ?? {};
   if (!thread || !card) return;
+  if (isWanted) computer.journal.agreed.push(card.id);
   if (card.kind === 'permission') void waiting.replyPermission(thread, card.id, isWanted ? 'once' : 'reject');
   else if (isWanted && card.kind === 'question' && !card.request.questions[0]?.secretRequest)
     void waiting.answer(thread, card.id, [['One']]);

@@ -35,6 +35,12 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     for (const id of world.agent.unanswered) if (!asked.includes(id)) yield `an agent waits for an answer to ${id}`;
   },
 
+  *"a person's card is answered by nobody else"() {
+    const { agreed, granted } = computer.journal;
+    // An agent may use an id again, and its card then has another.
+    for (const id of granted) if (!agreed.some((card) => card.startsWith(id))) yield `nobody said yes to ${id}`;
+  },
+
   async *'a thread looks at work exactly while something works for it'(world) {
     const elsewhere = await world.ask('thread:listForeignRuns');
     for (const thread of world.threads) {
