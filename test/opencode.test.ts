@@ -173,6 +173,7 @@ describe.each([1, 2] as const)('OpenCode %i', (generation) => {
     writeFileSync(plugin, `import { writeFileSync } from 'node:fs'; writeFileSync('${marks}/plugin', '');`);
     await at.ask('Hello again', { text: 'Still without them.' });
     await card.getByText('.opencode/plugins/mark.js').waitFor();
+    await card.getByText(generation === 2 ? 'it works without them' : 'it is not started').waitFor();
     await press(/^Reject/);
     if (generation === 2) await at.answered('Still without them.');
     else

@@ -2,7 +2,7 @@ import type { AccountUsageReading } from './providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from './agent-event.ts';
 import type { AgentMessage, SubagentPart } from './agent-message.ts';
 import type { HarnessAuthStatus } from './harness.ts';
-import type { PermissionAnswer } from './permission.ts';
+import type { PermissionAnswer, ProjectProgram } from './permission.ts';
 import type { ProviderCatalog } from './provider-catalog.ts';
 import type { ResumableWorker } from './thread-transfer.ts';
 import type { ThreadSettings } from './thread.ts';
@@ -269,6 +269,9 @@ export interface AgentDriver {
   /** Answers true when the harness removed every message that is not kept. */
   trimSessionHistory?(projectPath: string, sessionId: string, kept: AgentMessage[]): Promise<boolean>;
   isAuxiliarySession?(sessionId: string): boolean;
+
+  /** Why the harness does not start unless these programs of the project are allowed. */
+  refusalWithout?(projectPath: string, programs: readonly ProjectProgram[]): string | undefined;
 
   prepareUtilityRuntime(request: UtilityRuntimeRequest): Promise<UtilityRuntimeOverlay>;
   applyPreparedUtilityRuntime?(

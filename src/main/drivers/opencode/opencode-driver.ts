@@ -119,6 +119,8 @@ export class OpenCodeDriver implements AgentDriver {
   readonly #usageReads = new SingleFlight<AccountUsageReading | null>();
   #listener: ((event: AgentEvent) => void) | undefined;
 
+  readonly refusalWithout: Servers['refusalWithout'] = (...project) => this.#servers.refusalWithout(...project);
+
   constructor(protocol: OpenCodeProtocol, { storage, command, environment = {} }: OpenCodeDriverOptions) {
     this.#protocol = protocol;
     this.capabilities.codeMode = protocol.codeMode === true;

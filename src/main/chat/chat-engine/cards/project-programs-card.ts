@@ -28,7 +28,8 @@ export async function askForProjectPrograms(
   if (!found) return {};
   const { fingerprint } = found;
   const earlier = host.state.programReplies.get(sessionId);
-  const reply = earlier?.fingerprint === fingerprint ? earlier.reply : await ask(host, driver, sessionId, found);
+  const reply =
+    earlier?.fingerprint === fingerprint ? earlier.reply : await ask(host, driver, { sessionId, projectPath }, found);
   // Whoever stops the turn has said nothing to it, and nothing ends the request of a side chat.
   if (!isStopped(host, sessionId) && !sideChatOf(host, sessionId))
     host.state.programReplies.set(sessionId, { fingerprint, reply });
@@ -39,9 +40,11 @@ export async function askForProjectPrograms(
 async function ask(
   host: ChatEngine,
   driver: AgentDriver,
-  sessionId: string,
+  { sessionId, projectPath }: { sessionId: string; projectPath: string },
   found: FoundPrograms,
 ): Promise<PermissionReply> {
+  const worksWithoutThem =
+    findAgent(driver.id)?.projectPrograms === 'when allowed' && !driver.refusalWithout?.(projectPath, found.programs);
   const answer = Promise.withResolvers<PermissionReply>();
   const permission = programsRequest(sessionId, found);
   await host.units.permissions.handlePermissionAsked(
@@ -52,7 +55,7 @@ async function ask(
     {
       approved: false,
       risk: 'high',
-      reason: programsReason(driver.name, findAgent(driver.id)?.projectPrograms === 'when allowed'),
+      reason: programsReason(driver.name, worksWithoutThem),
     },
   );
   return answer.promise;

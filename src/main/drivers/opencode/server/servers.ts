@@ -210,22 +210,27 @@ export class Servers {
   }
 
   async #refuseUnavoidable(projectPath: string): Promise<void> {
-    const { protocol, programs } = this.#options;
-    const found = await programs.unallowed(OPENCODE_HARNESS_ID, projectPath);
+    const found = await this.#options.programs.unallowed(OPENCODE_HARNESS_ID, projectPath);
+    const reason = found && this.refusalWithout(projectPath, found.programs);
+    if (reason) throw new Error(reason);
+  }
+
+  /** Why OpenCode does not start in a project unless these programs are allowed. */
+  refusalWithout(projectPath: string, programs: readonly ProjectProgram[]): string | undefined {
+    const { protocol } = this.#options;
     const isUnavoidable = ({ reads = '' }: ProjectProgram) =>
       /^(?:AGENTS|CLAUDE|CONTEXT)\.md$/.test(basename(reads)) &&
       (protocol.alwaysReadsInstructions || dirname(reads) !== projectPath);
-    if (found?.programs.some(isUnavoidable)) throw new Error(unallowedPrograms(protocol.name));
-    if (!protocol.alwaysLoadsPlugins) return;
-    const plugin = found?.programs.find(
+    if (programs.some(isUnavoidable)) return unallowedPrograms(protocol.name);
+    if (!protocol.alwaysLoadsPlugins) return undefined;
+    const plugin = programs.find(
       ({ file, command }) =>
         /\.opencode\/plugins?\//.test(file) || /^(?:plugins?|package)=/.test(command) || command === UNREADABLE,
     );
-    if (plugin) {
-      throw new Error(
-        `This version of OpenCode can't work here without running the plugin in ${plugin.file}. Allow it, update OpenCode, or pick a different agent.`,
-      );
-    }
+    return (
+      plugin &&
+      `This version of OpenCode can't work here without running the plugin in ${plugin.file}. Allow it, update OpenCode, or pick a different agent.`
+    );
   }
 
   #mayLoad(projectPath: string, turn?: TurnSendOptions): Promise<boolean> {
