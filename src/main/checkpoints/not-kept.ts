@@ -11,6 +11,7 @@ const CLOCK_STEP_MS = 20;
  * make again. The path is relative to the project; outside of it, Undo brings back nothing.
  */
 export function lostWithoutUndo({ unkept = [] }: CheckpointSnapshot, path: string): Omit<NotKept, 'kind'>[] {
+  if (/^\.\.(?:\/|$)/.test(path)) return [{ path, reason: 'limit' }];
   const place = isFolderPath(path) ? path : `${path}/`;
   return unkept.filter(
     (entry) =>

@@ -25,9 +25,9 @@ const PACKAGE_FOLDER =
 const PACKAGE_DESCRIPTION = /^(?:package|bower|deno)\.jsonc?$/;
 /** People use such names, too: only what git ignores where something is built counts. */
 const OUTPUT =
-  /^(?:dist|build|out|target|bin|obj|tmp|logs?|htmlcov|coverage(?:\.\w+)?|\.coverage|\.gradle|storybook-static|.+\.log)$/;
+  /^(?:dist|build|_build|out|target|bin|obj|vendor|deps|Pods|DerivedData|\.dart_tool|\.cache|tmp|logs?|htmlcov|coverage(?:\.\w+)?|\.coverage|\.gradle|storybook-static|.+\.log)$/;
 const BUILD_DESCRIPTION =
-  /^(?:package\.json|deno\.jsonc?|tsconfig\.json|(?:GNU)?[Mm]akefile|CMakeLists\.txt|meson\.build|configure(?:\.ac)?|Cargo\.toml|go\.mod|pom\.xml|build\.(?:gradle(?:\.kts)?|sbt|xml|zig)|pyproject\.toml|setup\.(?:py|cfg)|Gemfile|Rakefile|composer\.json|mix\.exs|pubspec\.yaml|Package\.swift|MODULE\.bazel|WORKSPACE|justfile|.+\.(?:sln|csproj|fsproj|cabal|gemspec))$/;
+  /^(?:package\.json|deno\.jsonc?|tsconfig\.json|(?:GNU)?[Mm]akefile|CMakeLists\.txt|meson\.build|configure(?:\.ac)?|Cargo\.toml|go\.mod|pom\.xml|build\.(?:gradle(?:\.kts)?|sbt|xml|zig)|pyproject\.toml|setup\.(?:py|cfg)|Gemfile|Rakefile|composer\.json|Podfile|mix\.exs|pubspec\.yaml|Package\.swift|MODULE\.bazel|WORKSPACE|justfile|.+\.(?:sln|csproj|fsproj|cabal|gemspec))$/;
 
 /** No path is longer, and a text of a clone can be anything. */
 const MAX_RULE_LENGTH = 4_096;

@@ -21,6 +21,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChangeTrackingService } from './change-tracking-service.ts';
 import type { CheckpointLimits } from './change-tracking-service.ts';
+import type { CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import { readStatuses } from './file-status.ts';
 
 let root: string;
@@ -179,6 +180,32 @@ test('of a project that is beyond the limits less is kept, and the turn that wor
   expect((await tracker.snapshot(project)).unkept).toEqual(
     ['more/d/', 'more/e/', 'more/f/'].map((path) => ({ path, reason: 'limit' })),
   );
+});
+
+test('of what git ignores little is kept, and a mass of it takes the room of nothing else', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: project });
+  write('.gitignore', '/data\n/local\n');
+  for (let file = 0; file < 2_050; file += 1) write(`data/${file}`, '');
+  write('local/settings', 'mine');
+  write('src/deep/er/file', 'x');
+  const tracker = new ChangeTrackingService(new MemoryBlobs(), { limits: { maxFiles: 2_000 }, isProject: true });
+  const look = async (since?: CheckpointSnapshot) =>
+    tracker.snapshot(project, { includeGitMetadata: true, ...(since && { since }) });
+  const before = await look();
+  expect(Object.keys(before.files).toSorted()).toEqual([
+    '.git/',
+    '.gitignore',
+    'data/',
+    'local/settings',
+    'src/deep/er/file',
+  ]);
+  write('data/new', '');
+  rmSync(join(project, 'local'), { recursive: true });
+  const after = await look(before);
+  expect(tracker.calculateChanges(before, after)).toMatchObject([
+    { kind: 'modified', path: 'data/', before: { unkept: 'ignored' } },
+    { kind: 'deleted', path: 'local/settings' },
+  ]);
 });
 
 test('links lead nowhere, neither in reading nor in writing', async () => {

@@ -185,7 +185,10 @@ export class ChangeTrackingService {
       // Meanwhile: most files are still there.
       last && this.#readStatuses(projectRoot, last.paths),
     ]);
-    const listing = git ? this.#withoutIgnoredMass(projectRoot, listed, git.ignored) : listed;
+    let listing = git ? this.#withoutIgnoredMass(projectRoot, listed, git.ignored) : listed;
+    // What git ignores has taken the room of the rest, and is known now.
+    if (git && listing !== listed && listed.leftOut.values().some((reason) => reason === 'limit'))
+      listing = this.#withoutIgnoredMass(projectRoot, await this.#list(projectRoot), git.ignored);
     const candidates = align(listing.paths, last, since);
     const captured = await this.#capture(
       projectRoot,

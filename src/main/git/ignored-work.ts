@@ -1,6 +1,8 @@
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { BuildOutput } from './build-output.ts';
 import { gitText } from './git-runner.ts';
+import { folderFiles } from './project-listing.ts';
 
 /** What programs build or fetch. */
 export const BUILT_FOLDERS: ReadonlySet<string> = new Set([
@@ -29,8 +31,6 @@ export const BUILT_FOLDERS: ReadonlySet<string> = new Set([
   'vendor',
 ]);
 
-/** Left by programs and systems, and made again by them. */
-const BUILT_FILE = /^(?:\.DS_Store|\.gitignore|Thumbs\.db|\.eslintcache|.*\.(?:pyc|o|class|tsbuildinfo|swp))$/;
 /** Larger files of one size are taken for different. */
 const MAX_COMPARED_BYTES = 16 * 1024 * 1024;
 
@@ -42,10 +42,10 @@ export const CHECKOUT_OF_ITS_OWN = ['--git-dir=.git', '--work-tree=.'] as const;
  * folder needs no mention. Fails when git does.
  */
 export async function readIgnoredWork(checkout: string, projectPath: string, leftOut: string): Promise<string[]> {
+  const output = new BuildOutput(checkout, folderFiles);
   const holdsWork = async (path: string): Promise<boolean> => {
     const segments = path.split('/').filter(Boolean);
-    if (segments.some((name) => BUILT_FOLDERS.has(name)) || BUILT_FILE.test(segments.at(-1) ?? '')) return false;
-    if (segments.join('/') === leftOut) return false;
+    if (output.isMade(path) || segments.at(-1) === '.gitignore' || segments.join('/') === leftOut) return false;
     const file = await lstat(join(checkout, path)).catch(() => undefined);
     // What a link names stays.
     if (!file?.isDirectory())

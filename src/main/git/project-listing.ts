@@ -119,7 +119,7 @@ function reasonToPass(root: string, folder: string, names: readonly string[]): N
   return isWorkTree ? 'repository' : undefined;
 }
 
-const folderFiles: FolderFiles = {
+export const folderFiles: FolderFiles = {
   list(folder) {
     try {
       return readdirSync(folder);

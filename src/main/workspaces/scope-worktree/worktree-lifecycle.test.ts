@@ -83,6 +83,7 @@ test('what git ignores is asked about or moves to the project, which loses nothi
   write(path, {
     '.env.local': 'KEY=only here',
     'data/shop.db': 'orders',
+    'node_modules/.package-lock.json': '{}',
     'node_modules/x/index.js': '',
     '.tdl/designs/landing/index.html': "the scope's",
     '.tdl/designs/shop/index.html': 'new',
