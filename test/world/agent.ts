@@ -5,7 +5,8 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
-import { chance, oneByWeight, readText, wordsIn } from './journal.ts';
+import { chance, oneByWeight } from '../support/plays.ts';
+import { readText, wordsIn } from './journal.ts';
 import type { World } from './world.ts';
 
 const habit = (weight: number, play: (work: Work) => unknown = () => {}) => ({ weight, play });

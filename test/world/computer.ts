@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import promises from 'node:timers/promises';
 import { TestRepository } from '../support/git-repository.ts';
-import type { Fault } from './day.ts';
+import type { Fault } from '../support/plays.ts';
 import { Journal } from './journal.ts';
 import type { Step } from './people.ts';
 import { PlayedDisk } from './played-disk.ts';

@@ -1,11 +1,12 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
-import { availableParallelism, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import type { Fault } from '../support/plays.ts';
 import type { Step } from './people.ts';
 
 /** Only then are errors told with the lines of the sources: looking those up takes long. */
@@ -67,17 +68,6 @@ const built = build({
   ],
 });
 
-/** Days played side by side. */
-const AT_ONCE = Math.ceil(availableParallelism() / 2);
-
-export interface Fault {
-  /** The truth that does not hold, and what was seen in its place. */
-  broken: string;
-  what: string;
-  /** The step behind which it showed. */
-  at: number;
-}
-
 /** Computers that have nothing to play. */
 const idle: ChildProcess[] = [];
 
@@ -110,21 +100,4 @@ export async function playDay(steps: readonly Step[]): Promise<Fault | undefined
   computer.unref();
   computer.channel?.unref();
   return fault;
-}
-
-/** The same fault with as few steps as still lead to it. Ever smaller pieces are left out, several of them side by side. */
-export async function shorten(day: readonly Step[], { broken, at }: Fault): Promise<readonly Step[]> {
-  const breaks = async (steps: readonly Step[]): Promise<boolean> => (await playDay(steps))?.broken === broken;
-  let shortest = day.slice(0, at + 1);
-  for (let size = shortest.length >> 1; size > 0;) {
-    let found: Step[] | undefined;
-    for (let from = 0; from < shortest.length && !found; from += AT_ONCE * size) {
-      const starts = Array.from({ length: AT_ONCE }, (_, index) => from + index * size);
-      const shorter = starts.filter((start) => start < shortest.length).map((start) => shortest.toSpliced(start, size));
-      found = shorter[(await Promise.all(shorter.map(breaks))).indexOf(true)];
-    }
-    if (found) shortest = found;
-    else size >>= 1;
-  }
-  return shortest;
 }

@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
@@ -137,17 +136,6 @@ export class Journal {
 }
 
 export const wordsIn = (text: string): string[] => [...new Set(text.match(/\bword-\d+\b/g))];
-
-/** The same number between 0 and 1 for the same words. */
-export function chance(words: string): number {
-  return hash('md5', words, 'buffer').readUInt32LE() / 2 ** 32;
-}
-
-/** Those with a higher weight come more often. */
-export function oneByWeight<Name extends string>(all: Record<Name, { weight: number }>, pick: number): Name {
-  const names = (Object.keys(all) as Name[]).flatMap((name) => Array<Name>(all[name].weight).fill(name));
-  return names[Math.floor(pick * names.length)] as Name;
-}
 
 export function readText(file: string): string | undefined {
   try {

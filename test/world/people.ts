@@ -11,8 +11,9 @@ import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import type { Draft } from '../../src/pages/state/drafts.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
+import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
-import { chance, oneByWeight, readText, wordsIn } from './journal.ts';
+import { readText, wordsIn } from './journal.ts';
 import type { World } from './world.ts';
 
 const NIGHT_MS = 10 * 3_600_000;
@@ -247,21 +248,7 @@ export const DEEDS = {
 export type Step = readonly [deed: keyof typeof DEEDS, pick: number, pauseMs: number];
 
 /** The same seed plans the same day. */
-export function planDay(seed: number, length: number): Step[] {
-  const draw = (what: string, index: number): number => Math.floor(chance(`${seed} ${index} ${what}`) * 100) / 100;
-  return Array.from({ length }, (_, index) => [
-    oneByWeight(DEEDS, chance(`${seed} ${index}`)),
-    draw('pick', index),
-    Math.floor(draw('pause', index) ** 3 * 4_000),
-  ]);
-}
-
-function one<T>(list: readonly T[], pick: number): T | undefined {
-  return list[Math.floor(pick * list.length)];
-}
-
-/** For what else the same deed leaves open. */
-const another = (pick: number): number => (pick * 7) % 1;
+export const planDay = (seed: number, length: number): Step[] => planSteps(DEEDS, seed, length, 4_000);
 
 /** Below whatever stands in the composer already. The number decides what the agent will do with it. */
 async function send(

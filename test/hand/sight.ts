@@ -1,0 +1,139 @@
+import type { Page } from 'playwright-core';
+import type { PageApi } from '../../src/lib/ipc/page-api.ts';
+
+declare const api: PageApi;
+
+/** Something that can be pressed where it stands. */
+export interface Thing {
+  /** What it is called and where it stands. The tenth of a list is called like the first. */
+  name: string;
+  kind: 'button' | 'field' | 'thread' | 'edge';
+  x: number;
+  y: number;
+}
+
+/** What a person sees at one moment. */
+export interface Sight {
+  text: string;
+  things: Thing[];
+  /** What has the keyboard; nothing where that is the page itself. */
+  focus: string | undefined;
+  /** Dialogs, with the names of what can be pressed in them. */
+  dialogs: { name: string; answers: string[] }[];
+  hasComposer: boolean;
+  /** What lies over the composer, or cuts it off. */
+  overComposer: string | undefined;
+  /** A notice over a card. */
+  overCard: string | undefined;
+  spinners: string[];
+  /** The last turn of the conversation. */
+  said: string[];
+  /** Cards that were answered since the page was loaded. */
+  answered: string[];
+}
+
+/** Pages that are being loaded have nothing to show yet. */
+export const look = (page: Page): Promise<Sight> => page.evaluate(lookAround, page.viewportSize()?.width ?? 0);
+
+/** Runs in the page. */
+function lookAround(width: number): Sight {
+  const PRESSED =
+    'button, a[href], input, textarea, select, summary, [contenteditable=true], [tabindex][role], .item, .hit, .entry';
+  const FIELDS =
+    'textarea, [contenteditable=true], input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=file])';
+  const all = <Kind extends HTMLElement>(selector: string) =>
+    [...document.querySelectorAll<Kind>(selector)].filter((each) =>
+      each.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
+    );
+  const wordsOf = (element: Element) => element.textContent.trim().replace(/\s+/g, ' ');
+  const nameOf = (element: HTMLElement) => {
+    const label = element.getAttribute('aria-labelledby')?.split(' ')[0];
+    const by = (label && document.getElementById(label)) || (element as HTMLInputElement).labels?.[0];
+    return (element.ariaLabel || (by && wordsOf(by)) || wordsOf(element) || element.title).slice(0, 50);
+  };
+  const at = (x: number, y: number) => document.elementFromPoint(x, y);
+  // The page's pixels are not the mouse's when the app is zoomed.
+  const scale = (width || innerWidth) / innerWidth;
+
+  const things = all(PRESSED).flatMap((element): Thing[] => {
+    const box = element.getBoundingClientRect();
+    const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+    const hit = at(x, y);
+    const isReached = hit && (element.contains(hit) || hit.closest('label')?.contains(element));
+    if (!isReached || box.width < 3 || element.matches(':disabled, [aria-disabled=true]')) return [];
+    const region = element.closest<HTMLElement>('.card, [role=dialog], [role=alertdialog], [role=menu], [aria-label]');
+    const place = region && region !== element ? ` in ${region.ariaLabel ?? region.className}` : '';
+    const kind = element.matches(FIELDS)
+      ? 'field'
+      : element.role === 'separator'
+        ? 'edge'
+        : element.dataset['line']
+          ? 'thread'
+          : 'button';
+    return [{ name: `${nameOf(element)}${place}`.replace(/\d+/g, '#'), kind, x: x * scale, y: y * scale }];
+  });
+
+  const dialogs = all('[role=dialog], [role=alertdialog]').map((dialog) => ({
+    name: nameOf(dialog),
+    answers: [...dialog.querySelectorAll<HTMLElement>('button:enabled, a[href], [role=option]')].map(nameOf),
+  }));
+  const [composer] = all('textarea[aria-label=Message]');
+  const send = composer?.closest('form')?.querySelector('.send .primary');
+  const isOpen = dialogs.length || document.querySelector('[role=menu], [role=listbox]');
+  const overComposer =
+    composer && !isOpen
+      ? [composer, send].flatMap((element) => {
+          if (!element) return [];
+          const { left, right, top, bottom } = element.getBoundingClientRect();
+          const points = [left + 4, (left + right) / 2, right - 4].map((x) => [x, (top + bottom) / 2] as const);
+          return points.flatMap(([x, y]) => {
+            const hit = at(x, y);
+            if (hit && element.contains(hit)) return [];
+            return `${hit ? `${hit.tagName} ${hit.className} ${wordsOf(hit).slice(0, 40)}` : 'the edge of the window'} over ${nameOf(element as HTMLElement)}`;
+          });
+        })[0]
+      : undefined;
+
+  const cards = all('.card').map((card) => ({ card, box: card.getBoundingClientRect() }));
+  const overCard = all('.notice').flatMap((notice) => {
+    const { left, right, top, bottom } = notice.getBoundingClientRect();
+    return cards.flatMap(({ card, box }) => {
+      const x = (Math.max(left, box.left) + Math.min(right, box.right)) / 2;
+      const y = (Math.max(top, box.top) + Math.min(bottom, box.bottom)) / 2;
+      const isOver =
+        x > left &&
+        x < right &&
+        y > top &&
+        y < bottom &&
+        x > box.left &&
+        x < box.right &&
+        y > box.top &&
+        y < box.bottom;
+      return isOver && notice.contains(at(x, y)) ? [`"${wordsOf(notice)}" over "${wordsOf(card).slice(0, 80)}"`] : [];
+    });
+  })[0];
+
+  const memory = globalThis as { answeredCards?: string[] };
+  if (!memory.answeredCards) {
+    const answered: string[] = (memory.answeredCards = []);
+    api.on('agent:event', (event) => {
+      if (event.type === 'permission.replied' || event.type === 'question.resolved')
+        answered.push(`${event.sessionId} ${event.requestId}`);
+    });
+  }
+  const { activeElement: active, body } = document;
+  const turns = all('[aria-label=Conversation] .turn');
+  const asked = turns.findLastIndex((turn) => turn.querySelector('.ask'));
+  return {
+    text: body.innerText,
+    things,
+    focus: active && active !== body ? `${nameOf(active as HTMLElement)} ${active.tagName}` : undefined,
+    dialogs,
+    hasComposer: Boolean(composer && !(composer as HTMLTextAreaElement).disabled),
+    overComposer,
+    overCard,
+    spinners: all('.m-run, [aria-busy=true]').map((each) => wordsOf(each.parentElement ?? each).slice(0, 60)),
+    said: turns.slice(asked).flatMap((turn) => [...turn.querySelectorAll('.read')].map(wordsOf)),
+    answered: [...memory.answeredCards],
+  };
+}
