@@ -890,12 +890,12 @@ const DAYS: Record<string, readonly Step[]> = {
   ],
   'a night on which a model has no room and is overloaded': [
     ['begins a thread', 0, 300],
-    ['leaves an agent alone whose provider fails all night', 0.61, 0],
+    ['leaves an agent alone whose provider fails all night', 0.55, 0],
     ['sends a message', 0.02, 0],
   ],
   'a night on which a limit begins anew as soon as it has ended': [
     ['begins a thread', 0, 300],
-    ['leaves an agent alone whose provider fails all night', 0.83, 0],
+    ['leaves an agent alone whose provider fails all night', 0.75, 0],
     ['sends a message', 0.02, 0],
   ],
 };

@@ -65,6 +65,7 @@ export const OUTAGES: readonly { isFree?: true; fail(turn: ScriptedTurn): unknow
   { fail: (turn) => turn.fail('Too many requests') },
   { fail: (turn) => turn.complete(turn.say('Half of it.'), LIMIT) },
   { fail: (turn) => turn.complete(turn.message()) },
+  { isFree: true, fail: (turn) => turn.fail('Unable to connect to API (ECONNREFUSED)') },
 ];
 
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */

@@ -13,6 +13,7 @@ import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import { nextTry } from '../../../../lib/workspace/thread-tries.ts';
+import { isNetworkErrorText } from '../../../base/network-error.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { deriveUsageResetRetryAt } from '../prompts/work-prompts.ts';
 import { refuseCards } from '../sessions/session-end.ts';
@@ -170,8 +171,10 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
 }
 
 /** Whatever is asked of it meanwhile costs nothing. */
-const isServiceDown = ({ kind, statusCode = 0, message, rawError }: ProviderIssue): boolean =>
-  kind === 'provider_unavailable' && (statusCode >= 500 || /overloaded/i.test(rawError ?? message));
+function isServiceDown({ kind, statusCode = 0, message, rawError = message }: ProviderIssue): boolean {
+  if (kind === 'network') return isNetworkErrorText(rawError);
+  return kind === 'provider_unavailable' && (statusCode >= 500 || /overloaded/i.test(rawError));
+}
 
 /** Opening the card of a thread's own session lists that among the children too. */
 function servesAnotherThread({ state }: ChatEngine, { sessionId, threadId }: SessionRecord): boolean {

@@ -151,6 +151,18 @@ test('a connection that stays away is tried less and less, whatever the agent sa
   expect(delays).toEqual([3_000, 6_000, 12_000, 24_000]);
 });
 
+test.for(['529 Overloaded', 'Unable to connect to API (ECONNREFUSED)'])(
+  'a service that refuses the first request for hours with "%s" is waited for',
+  async (error) => {
+    const driver = new ScriptedDriver();
+    driver.play(...Array.from({ length: 20 }, () => fail(error)), answer('Here it is.'));
+    await using running = await start(driver);
+    await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+    for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
+    expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
+  },
+);
+
 test('an agent that says nothing is left alone for half an hour, then stopped and asked again', async () => {
   const driver = new ScriptedDriver();
   driver.play((turn) => turn.accept(), answer('Here it is.'));
