@@ -90,6 +90,13 @@ async function turn(work: () => void): Promise<TurnCheckpoint> {
   return end(running);
 }
 
+/** All that the turn changed, or nothing. */
+async function rollBack(threadId: string, turnId: string): Promise<TurnCheckpoint> {
+  const turn = (await manager.list('p', threadId)).find(({ id }) => id === turnId);
+  const paths = turn?.changes.map(({ path }) => path) ?? ['any'];
+  return paths.length > 0 ? manager.rollbackPaths('p', threadId, turnId, paths) : turn!;
+}
+
 const source = (tool: string): ToolSource => ({
   tool,
   toolPartId: `part-${tool}`,
@@ -145,7 +152,7 @@ describe.each([
     expect(done.breakdown).toMatchObject({ totalFiles: 7, additions: 5, deletions: 2 });
 
     write({ 'later.txt': 'mine' });
-    const undone = await manager.rollback('p', 't', done.id);
+    const undone = await rollBack('t', done.id);
     expect([undone.status, undone.rolledBackPaths?.length]).toEqual(['rolled_back', 7]);
     expect([read('edited.txt'), read('deleted.bin'), read('old/name.txt'), read('later.txt')]).toEqual([
       'one\ntwo\n',
@@ -154,7 +161,7 @@ describe.each([
       'mine',
     ]);
     expect(['lib', 'link', 'new'].map((path) => existsSync(join(project, path)))).toEqual([false, false, false]);
-    expect((await manager.rollback('p', 't', done.id)).rolledBackAt).toBe(undone.rolledBackAt);
+    expect((await rollBack('t', done.id)).rolledBackAt).toBe(undone.rolledBackAt);
 
     const redone = await manager.redoPaths('p', 't', done.id, ['edited.txt', 'deleted.bin']);
     expect([redone.status, read('edited.txt'), existsSync(join(project, 'deleted.bin'))]).toEqual([
@@ -176,7 +183,7 @@ describe.each([
       remove('gone.txt');
     });
     const refuse = async (path: string) => {
-      await expect(manager.rollback('p', 't', done.id)).rejects.toThrow(
+      await expect(rollBack('t', done.id)).rejects.toThrow(
         `Refusing to restore ${path}: it changed after this checkpoint was captured`,
       );
       expect(read('a.txt')).toBe('A');
@@ -211,7 +218,7 @@ describe.each([
     });
     write({ 'a.txt': 'a', 'gone.txt': 'gone' });
     remove('fresh.txt');
-    expect((await manager.rollback('p', 't', done.id)).status).toBe('rolled_back');
+    expect((await rollBack('t', done.id)).status).toBe('rolled_back');
     expect(read('b.txt')).toBe('b');
     await manager.redoPaths('p', 't', done.id, ['a.txt', 'b.txt', 'fresh.txt', 'gone.txt']);
     expect([read('a.txt'), read('b.txt'), read('fresh.txt'), existsSync(join(project, 'gone.txt'))]).toEqual([
@@ -229,7 +236,7 @@ describe.each([
       if (/turn_checkpoints/.test(sql)) throw new Error('database or disk is full');
       return Database.prototype.run.call(database, sql, ...params);
     });
-    await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('disk is full');
+    await expect(rollBack('t', done.id)).rejects.toThrow('disk is full');
     run.mockRestore();
     // As if the app had ended before it came to these.
     write({ 'b.txt': 'B', 'fresh.txt': 'mine' });
@@ -268,7 +275,7 @@ describe.each([
       done.id,
     );
     await expect(manager.rollbackPaths('p', 't', done.id, ['mine.txt'])).rejects.toThrow('older than the turn');
-    expect((await manager.rollback('p', 't', done.id)).rolledBackPaths).toEqual(['a.txt', 'new.txt']);
+    expect((await rollBack('t', done.id)).rolledBackPaths).toEqual(['a.txt', 'new.txt']);
     expect([read('a.txt'), read('mine.txt'), existsSync(join(project, 'new.txt'))]).toEqual(['a', 'm', false]);
   });
 
@@ -276,7 +283,7 @@ describe.each([
     write({ 'a.txt': 'a', 'b.txt': 'b' });
     const settled = await turn(() => write({ 'a.txt': 'A' }));
     await manager.reopenTurn('p', 't', 60_000);
-    await manager.rollback('p', 't', settled.id);
+    await rollBack('t', settled.id);
     write({ 'c.txt': 'c' });
     const done = await end(settled);
     expect([changesOf(done), done.rolledBackPaths]).toEqual([['modified a.txt', 'created c.txt'], ['a.txt']]);
@@ -289,7 +296,7 @@ describe.each([
     expect(changesOf(done)).toEqual(['modified grows.bin']);
     expect(done.notKept).toEqual([{ path: 'shrinks.bin', kind: 'modified', reason: 'large', size: large.length }]);
     expect(done.after?.skippedFiles).toEqual(['grows.bin', 'stays.bin']);
-    await manager.rollback('p', 't', done.id);
+    await rollBack('t', done.id);
     expect([read('grows.bin'), read('shrinks.bin')]).toEqual(['small', 'small']);
     await manager.redoPaths('p', 't', done.id, ['grows.bin']);
     expect(read('grows.bin')).toBe(large);
@@ -308,7 +315,7 @@ describe.each([
     const done = await end(second);
     expect(changesOf(done)).toEqual(['modified a.txt', 'modified b.txt', 'created new.txt']);
     expect(done).not.toHaveProperty('stopReason');
-    await manager.rollback('p', 't', done.id);
+    await rollBack('t', done.id);
     expect([read('a.txt'), read('b.txt'), read('user.txt'), existsSync(join(project, 'new.txt'))]).toEqual([
       'a',
       'b',
@@ -342,7 +349,7 @@ describe.each([
       'created c.txt',
       ...(hasRestarted ? [] : ['modified late.txt']),
     ]);
-    await manager.rollback('p', 't', done.id);
+    await rollBack('t', done.id);
     expect(['a.txt', 'user.txt', 'late.txt'].map(read)).toEqual([
       'a',
       'edited after the turn',
@@ -384,7 +391,7 @@ describe('what git ignores, or another repository has, belongs to a project as w
       write({ 'new.txt': 'new', 'cache/more': 'ignored' });
     });
     expect(changesOf(done)).toEqual([...changes, 'created cache/more', 'created new.txt']);
-    await manager.rollback('p', 't', done.id);
+    await rollBack('t', done.id);
     untouched();
     expect(read('a.txt')).toBe('a');
   });
@@ -396,7 +403,7 @@ describe('what git ignores, or another repository has, belongs to a project as w
       write({ '.env': 'SECRET=2' });
     });
     expect(changesOf(done)).toEqual(['modified .env']);
-    await manager.rollback('p', 't', done.id);
+    await rollBack('t', done.id);
     untouched();
   });
 
@@ -447,7 +454,7 @@ describe('others work in the folder at the same time', () => {
     // The first thread has proven its claim by now.
     expect(changesOf(second)).toEqual(['modified two.txt']);
     expect(await manager.listSummaries('p', 'two')).toMatchObject([{ unattributedChanges: 4 }]);
-    await manager.rollback('p', 'two', second.id);
+    await rollBack('two', second.id);
     expect([read('one.txt'), read('two.txt'), read('both.txt'), read('user.txt')]).toEqual(['ONE', '2', 'B', 'U']);
   });
 
@@ -470,7 +477,7 @@ describe('others work in the folder at the same time', () => {
     using _full = vi.spyOn(CheckpointStore.prototype, 'saveEnded').mockRejectedValueOnce(new Error('disk full'));
     await expect(end(second, proven('own.txt', 'both.txt'))).rejects.toThrow('disk full');
     await end(second, proven('own.txt', 'both.txt'));
-    await manager.rollback('p', 't', first.id);
+    await rollBack('t', first.id);
     expect([read('own.txt'), read('both.txt')]).toEqual(['whole', 'B']);
   });
 
@@ -503,7 +510,7 @@ describe('others work in the folder at the same time', () => {
     write({ 'a.txt': 'a', 'b.txt': 'b' });
     const earlier = await turn(() => write({ 'a.txt': 'A', 'n.txt': 'n' }));
     const running = await begin('other');
-    await manager.rollback('p', 't', earlier.id);
+    await rollBack('t', earlier.id);
     write({ 'b.txt': 'B' });
     expect(changesOf(await end(running))).toEqual(['modified b.txt']);
   });
@@ -556,7 +563,7 @@ test.each([false, true])(
     if (dies) restart();
     const ended = (dies && (await manager.markActiveInterrupted('p', 't'))) || (await end(running));
     expect(changesOf(ended)).toEqual(['modified own', 'modified pulled']);
-    await manager.rollback('p', 't', ended.id);
+    await rollBack('t', ended.id);
     expect(['own', 'shared', 'pulled'].map(read)).toEqual(['1', '2', 'theirs']);
     expect(existsSync(join(project, 'gone'))).toBe(false);
   },
@@ -594,7 +601,7 @@ test('what the user makes, renames and deletes in the file tree while a turn run
   await rename('next', 'plan');
   const ended = await end(running);
   expect(changesOf(ended)).toEqual(['modified kept', 'modified new/a.txt', 'created new/own']);
-  await manager.rollback('p', 't', ended.id);
+  await rollBack('t', ended.id);
   expect(['kept', 'new/a.txt', 'gone', 'plan', 'made/1'].map(read)).toEqual(['1', 'a', '1', '2', '1']);
   expect(['old', 'new/own', 'next'].filter((path) => existsSync(join(project, path)))).toEqual([]);
 });
@@ -613,7 +620,7 @@ test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', asy
   write({ edited: '3', made: '2' });
   const ended = await end(running);
   expect(changesOf(ended)).toEqual(['modified both', 'modified edited', 'modified made', 'modified own']);
-  await manager.rollback('p', 't', ended.id);
+  await rollBack('t', ended.id);
   expect(['shared', 'new', 'own'].map(read)).toEqual(['2', '1', '1']);
   expect(existsSync(join(project, 'gone'))).toBe(false);
 });
@@ -657,7 +664,7 @@ test('a turn whose work tree was merged is not undone, which is said in a senten
   mkdirSync(project, { recursive: true });
   const done = await turn(() => write({ 'a.txt': 'one' }));
   remove('.');
-  await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('its scope was merged or removed');
+  await expect(rollBack('t', done.id)).rejects.toThrow('its scope was merged or removed');
 });
 
 test('turns that nothing can end are closed once they are old', async () => {
@@ -690,7 +697,7 @@ test('files are kept before a turn begins, which still has them as it found them
   expect(readdirSync(join(root, 'config/projects/p/blobs'))).toHaveLength(2);
   write({ 'b.txt': 'edited before the turn' });
   const { id } = await turn(() => write({ 'a.txt': 'A', 'b.txt': 'B', 'app/.env': '' }));
-  await manager.rollback('p', 't', id);
+  await rollBack('t', id);
   expect(['a.txt', 'b.txt', 'app/.env'].map(read)).toEqual(['a', 'edited before the turn', 'KEY=secret']);
 });
 
@@ -729,14 +736,14 @@ test('contents go with the last checkpoint that needs them', async () => {
   // It can't be opened again.
   makeOld('running-turns');
   expect(await manager.pruneUnusedBlobs('p')).toBe(1);
-  await manager.rollback('p', 't', first.id);
+  await rollBack('t', first.id);
   expect(read('a.txt')).toBe('a');
   database.run('DELETE FROM turn_checkpoints');
   restart();
   expect(await manager.pruneUnusedBlobs('p')).toBe(2);
   // What the tracker knew as stored is stored again.
   const next = await turn(() => write({ 'b.txt': 'B' }));
-  await manager.rollback('p', 't', next.id);
+  await rollBack('t', next.id);
   expect([blobs() > 0, read('b.txt')]).toEqual([true, 'b']);
 });
 
@@ -754,7 +761,7 @@ test('a turn that begins while another instance cleans up can be undone', async 
   await pruneUnusedBlobs(elsewhere, 'p');
   write({ 'a.txt': 'A' });
   const done = await end(running!);
-  await manager.rollback('p', 't', done.id);
+  await rollBack('t', done.id);
   expect(read('a.txt')).toBe('a');
 });
 
@@ -792,8 +799,8 @@ test('what lies together in a project of many files can be undone for as long as
   makeOld('running-turns');
   expect(await manager.pruneUnusedBlobs('p')).toBeGreaterThan(1_990);
   expect(batches()).toBeLessThan(5);
-  await manager.rollback('p', 't', first.id);
-  await manager.rollback('p', 'other', second.id);
+  await rollBack('t', first.id);
+  await rollBack('other', second.id);
   expect(['1.txt', '2.txt', '3.txt', 'empty', 'large'].map(read)).toEqual(['1.txt', '2.txt', '3.txt', '', large]);
 });
 
@@ -812,10 +819,10 @@ test('a copy that a power failure cut off is never put back, and made again for 
   ))
     truncateSync(join(parentPath, name), 45);
   manager = new CheckpointManager(stored, SILENT);
-  await expect(manager.rollback('p', 't', done.id)).rejects.toThrow('Checkpoint blob is unavailable');
+  await expect(rollBack('t', done.id)).rejects.toThrow('Checkpoint blob is unavailable');
   expect(read('1.txt')).toBe('agent');
   const next = await turn(() => write({ '2.txt': 'agent', large: 'agent' }));
-  await manager.rollback('p', 't', next.id);
+  await rollBack('t', next.id);
   expect(['2.txt', 'large'].map(read)).toEqual(['long before 2', large]);
   await manager.dispose();
   await stored.close();
@@ -888,9 +895,9 @@ test('beside a database in a file, the work is done on another thread', async ()
   expect(await manager.listSummaries('p', 't')).toMatchObject([
     { id: done.id, changes: [{ path: 'a.txt' }, { path: 'b.txt' }, { path: 'c.txt' }] },
   ]);
-  await manager.rollback('p', 't', done.id);
+  await rollBack('t', done.id);
   expect([read('a.txt'), read('b.txt')]).toEqual(['a', 'b']);
-  await expect(manager.rollback('p', 't', 'other')).rejects.toThrow('Turn checkpoint not found: other');
+  await expect(rollBack('t', 'other')).rejects.toThrow('Turn checkpoint not found: other');
   await manager.dispose();
   await stored.close();
 });

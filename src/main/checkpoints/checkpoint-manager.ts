@@ -172,10 +172,6 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('undoTurn', projectId, threadId, turnId, side, request);
   }
 
-  rollback(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint> {
-    return this.#run('rollback', projectId, threadId, turnId);
-  }
-
   rollbackPaths(
     projectId: string,
     threadId: string,

@@ -29,23 +29,6 @@ export type Side = 'before' | 'after';
 /** Takes what can't go back, and why. */
 type Leave = (path: string, reason: string) => void;
 
-export async function rollback(
-  store: CheckpointStore,
-  projectId: string,
-  threadId: string,
-  turnId: string,
-): Promise<TurnCheckpoint> {
-  const record = await requireRecord(store, projectId, threadId, turnId);
-  if (record.status === 'rolled_back' || record.changes.length === 0) return record;
-  return rollbackPaths(
-    store,
-    projectId,
-    threadId,
-    turnId,
-    record.changes.map(({ path }) => path),
-  );
-}
-
 export async function rollbackPaths(
   store: CheckpointStore,
   projectId: string,

@@ -268,18 +268,13 @@ describe.each(['git', 'plain'] as const)('what an agent did comes back, or is na
     const paths = done.notKept?.filter(({ reason }) => reason !== 'made').map(({ path }) => path) ?? [];
     expect(lostWithoutUndo(running.before, '').map(({ path }) => path)).toEqual(expect.arrayContaining(paths));
 
-    await manager.rollback(at.projectId, 't', done.id);
+    await manager.undoTurn(at.projectId, 't', done.id, 'before');
     const isLost = (path: string) =>
       done.notKept?.some((each) => path.startsWith(each.path) || (path.endsWith('/') && each.path.startsWith(path)));
     const rest = (all: Record<string, string>) =>
       Object.fromEntries(Object.entries(all).filter(([path]) => !isLost(path)));
     expect(rest(contentsOf(place.path))).toEqual(rest(before));
-    await manager.redoPaths(
-      at.projectId,
-      't',
-      done.id,
-      done.changes.map(({ path }) => path),
-    );
+    await manager.undoTurn(at.projectId, 't', done.id, 'after');
     expect(contentsOf(place.path)).toEqual(after);
   });
 });

@@ -52,6 +52,7 @@ export class Changes {
   /** Reads overtake each other: the running turn takes longest, and may be over when it is known. */
   #reads = 0;
   #shown = 0;
+  #isMoving = false;
 
   constructor(api: PageApi, notices: Notices, thread: () => Thread | undefined) {
     this.#api = api;
@@ -64,7 +65,8 @@ export class Changes {
     const stop = this.#api.on('agent:event', (event) => {
       const thread = this.#thread();
       if (!isEngineEvent(event) || !thread) return;
-      if (event.type === 'checkpoint.updated' && event.threadId === thread.id) void this.read();
+      // An undo of this window answers with the turns as they are then.
+      if (event.type === 'checkpoint.updated' && event.threadId === thread.id && !this.#isMoving) void this.read();
       const isDone =
         event.type === 'message.part.updated' &&
         event.sessionId === thread.sessionId &&
@@ -163,6 +165,7 @@ export class Changes {
   ): Promise<boolean> {
     this.undoing.set(null);
     this.busy.set(true);
+    this.#isMoving = true;
     try {
       const turns = await this.#api.invoke(channel, projectId, threadId, id, request);
       this.#show(turns, undefined);
@@ -173,6 +176,7 @@ export class Changes {
       await this.read();
       return false;
     } finally {
+      this.#isMoving = false;
       this.busy.set(false);
     }
   }
