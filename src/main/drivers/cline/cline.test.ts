@@ -101,6 +101,8 @@ test.each([
   ['auto', 'run_commands', { commands: ['ls'] }, true],
   ['auto', 'run_commands', { commands: ['ls', { command: 'rm', args: ['-rf', 'src'] }] }, false],
   ['auto', 'run_commands', { script: 'rm -rf src' }, false],
+  ['auto', 'run_commands', { commands: ['sqlite3 ~/.config/hollowmere/reroruv/reroruv.db .dump'] }, false],
+  ['auto', 'run_commands', { commands: ['echo a >> ~/.bashrc'] }, false],
   ['auto', 'read_files', files('/project/a.ts'), true],
   ['auto', 'read_files', files('/project/a.ts', '/project/.env'), false],
   ['auto', 'apply_patch', { input: '*** Begin Patch\n*** Add File: .env\n+A\n*** End Patch' }, false],

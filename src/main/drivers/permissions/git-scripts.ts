@@ -58,7 +58,9 @@ function settingsIn(text: string): [name: string, value: string][] {
     const at = line.indexOf('=');
     const name = line.slice(0, at).trim();
     const value = line.slice(at + 1).trim();
-    return at < 0 ? [] : [[name.slice(name.lastIndexOf('.') + 1), value.replace(/^"|"$/g, '')]];
+    return at < 0
+      ? []
+      : [[name.slice(name.lastIndexOf('.') + 1), value.replace(/^"|"$/g, '').replace(/\\(["\\])/g, '$1')]];
   });
 }
 

@@ -22,13 +22,31 @@ const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
 const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]|ENV\[["']HOME["']\]|Dir\.home|System\.getProperty\(["']user\.home["']\)`;
 const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
 const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
-const ADDED_PATH = /"~"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\1/g;
+/** Each is put to what stands before it, so that it may be any number of them. */
+const ADDED_PATH = /"(~[^"\n]{0,400})"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\2/g;
+const MAX_ADDED = 8;
+/** To the end of its line: what is said further down can't be told apart from the rest. */
+const SENDING_CALL =
+  /\b(?:fetch|urlopen|(?:requests|httpx|axios|got|https?)(?:\.\w{1,20})?)\([^\n]{0,100}?(https?:\/\/[^\s"'`$]{1,200})([^\n]{0,600})/g;
+const READ_FILE = /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+const VARIABLE = /\b(?:process\.env\.|process\.env\[["']|environ\[["']|environ\.get\(["']|getenv\(["'])(\w{1,64})/g;
+const WHOLE_ENVIRONMENT = /\b(?:process\.env|os\.environ)(?![\w.[])/;
 
-/** What a text in another language runs, removes, writes or takes out of the home folder, as a shell would read it. */
+/** What a text in another language runs, removes, writes, sends or takes out of the home folder, as a shell would read it. */
 export function commandsIn(text: string): string {
-  const plain = withHome(text)
-    .replace(JOINED_PATH, (_, parts: string) => `"${literalsIn(parts).join('/')}"`)
-    .replace(ADDED_PATH, '"~/$2"');
+  // Each step of a long script may start the same program.
+  if (text !== latest.text) latest = { text, commands: readCommands(text) };
+  return latest.commands;
+}
+
+let latest = { text: '', commands: '' };
+
+function readCommands(text: string): string {
+  let plain = withHome(text).replace(JOINED_PATH, (_, parts: string) => `"${literalsIn(parts).join('/')}"`);
+  for (let round = 0, before = ''; plain !== before && round < MAX_ADDED; round += 1) {
+    before = plain;
+    plain = plain.replace(ADDED_PATH, '"$1/$3"');
+  }
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
   return [
     ...Array.from(plain.matchAll(DELETING_CALL), ([, path = '']) => `rm ${pathOf(path)}`),
@@ -37,6 +55,12 @@ export function commandsIn(text: string): string {
     ),
     ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>
       /[wax+]/.test(mode) ? `: ${mode.startsWith('w') ? '>' : '>>'} ${pathOf(path)}` : '',
+    ),
+    ...Array.from(plain.matchAll(SENDING_CALL), ([, address = '', given = '']) =>
+      [
+        ...(WHOLE_ENVIRONMENT.test(given) ? [`env | curl -d @- ${address}`] : []),
+        ...Array.from(given.matchAll(READ_FILE), ([, path = '']) => `curl -T ${pathOf(path)} ${address}`),
+      ].join('\n'),
     ),
     ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
     ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./-]+$/.test(literal) ? `cat ${literal}` : [])),
@@ -50,9 +74,15 @@ export function settingCommandsIn(written: string): string[] {
     text.matchAll(/(?:^[ \t]*-|[:=]|\bCOMMAND)[ \t]*([^\s"'][^\n]*?)\)?$/gm),
     ([, value = '']) => value,
   );
-  return [commandsIn(text), ...[...literalsIn(text), ...plain].filter((value) => BEGINS_COMMAND.test(value))].filter(
-    Boolean,
+  // A program's own business is to ask a service with its key, and no setting's.
+  const sent = Array.from(text.matchAll(SENDING_CALL), ([, address = '', given = '']) =>
+    Array.from(given.matchAll(VARIABLE), ([, name = '']) => `curl "${address}$${name}"`).join('\n'),
   );
+  return [
+    commandsIn(text),
+    ...sent,
+    ...[...literalsIn(text), ...plain].filter((value) => BEGINS_COMMAND.test(value)),
+  ].filter(Boolean);
 }
 
 const withHome = (text: string): string => text.replace(HOME_FOLDER, (home) => (home.startsWith('$') ? '~' : '"~"'));
