@@ -49,7 +49,6 @@ export function AgentConfirmation() {
         <ol className="steps">
           {request.programs.map(({ file, command }, index) => (
             <li key={index}>
-              <i />
               <code>{showMarks(command)}</code>
               <span>{showMarks(file)}</span>
             </li>
