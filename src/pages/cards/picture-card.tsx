@@ -5,6 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { useWorkspace } from '../state/workspace.ts';
 import { CardFrame } from './card-frame.tsx';
+import { Deadline } from './deadline.tsx';
 
 /** The thread's model reads pictures in the words of another, and that one failed. */
 export function PictureCard({ card, thread, focus }: { card: ImageDescriptorCard; thread: Thread; focus: boolean }) {
@@ -60,6 +61,8 @@ export function PictureCard({ card, thread, focus }: { card: ImageDescriptorCard
         <button type="button" className="quiet" disabled={busy} onClick={() => settle('false_positive')}>
           It does see pictures
         </button>
+        <span className="push" />
+        <Deadline expiresAt={card.expiresAt} end="Goes on without it" />
       </div>
     </CardFrame>
   );

@@ -51,6 +51,7 @@ export function isEngineEvent(value: unknown): value is EngineEvent {
 
 export function withDeadline(card: WaitingCard, expiresAt: number | undefined): WaitingCard {
   if (card.kind === 'question') return { ...card, request: withoutAbsent({ ...card.request, expiresAt }) };
-  if (card.kind !== 'permission' || !card.request.policy) return card;
+  if (card.kind === 'picture') return { ...card, request: withoutAbsent({ ...card.request, expiresAt }) };
+  if (!card.request.policy) return card;
   return { ...card, request: { ...card.request, policy: withoutAbsent({ ...card.request.policy, expiresAt }) } };
 }

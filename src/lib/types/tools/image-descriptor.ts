@@ -21,6 +21,8 @@ export interface ImageDescriptorCard {
   requestingModel?: { harnessId: string; providerId: string; modelId: string };
   imageCount: number;
   createdAt: number;
+  /** Absent while the countdown is held. */
+  expiresAt?: number;
 }
 
 /** `false_positive` says that the model sees pictures itself. */

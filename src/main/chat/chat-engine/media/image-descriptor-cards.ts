@@ -13,10 +13,7 @@ import { isCutShort } from '../turns/stops.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { DescriptorRequest } from './image-descriptor-runs.ts';
 import { startSessionWatchdog } from '../sessions/session-watchdog.ts';
-import { touchUserActivity } from '../cards/card-timer.ts';
-
-/** The turn that asked waits as long, and then goes on without the description. */
-const IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS = 300_000;
+import { startCountdown, stopCountdown, touchUserActivity } from '../cards/card-timer.ts';
 
 export type ImageDescriptorAnswer =
   | { action: 'retry'; selection?: ThreadModelSelection }
@@ -28,7 +25,7 @@ export interface PendingImageDescriptorDecision {
   request: ImageDescriptorCard;
   turnId: string | undefined;
   resumeStatus: ThreadStatus;
-  timer: ReturnType<typeof setTimeout>;
+  timer?: ReturnType<typeof setTimeout>;
   resolve(answer: ImageDescriptorAnswer): void;
 }
 
@@ -68,16 +65,28 @@ export async function requestImageDescriptorDecision(
   const answer = Promise.withResolvers<ImageDescriptorAnswer>();
   const turnId = sessionRegistry.get(sessionId)?.activeTurnId;
   const resumeStatus = resumeStatusOf(host, request, thread?.status);
-  const timer = setTimeout(() => {
-    expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
-  }, IMAGE_DESCRIPTOR_DECISION_TIMEOUT_MS).unref();
-  state.pendingImageDescriptorDecisions.set(request.id, {
-    request,
-    turnId,
-    resumeStatus,
-    timer,
-    resolve: answer.resolve,
-  });
+  const card: PendingImageDescriptorDecision = { request, turnId, resumeStatus, resolve: answer.resolve };
+  state.pendingImageDescriptorDecisions.set(request.id, card);
+  const timeoutMs = await units.questions.pendingQuestionTimeoutMs();
+  // The turn then goes on without the description.
+  const countDown = (): void =>
+    startCountdown(host, {
+      card,
+      sessionId,
+      requestId: request.id,
+      timeoutMs,
+      isCurrent: () => state.pendingImageDescriptorDecisions.get(request.id) === card,
+      deadline: () => request.expiresAt,
+      setDeadline: (expiresAt) => {
+        if (expiresAt === undefined) delete request.expiresAt;
+        else request.expiresAt = expiresAt;
+      },
+      restart: countDown,
+      expire: () => {
+        expire(host, request).catch((cause: unknown) => host.log.error('An image card could not expire:', cause));
+      },
+    });
+  countDown();
   await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false }).catch(() => {});
   if (isFirst)
     host.broadcast({ type: 'imageDescriptor.error', sessionId, projectId, threadId: request.surfaceThreadId, request });
@@ -135,7 +144,7 @@ export async function replyImageDescriptor(host: ChatEngine, reply: ImageDescrip
 
 /** Without a word to whoever raised the card but that nobody helps. */
 export function settleImageDescriptorDecision(host: ChatEngine, decision: PendingImageDescriptorDecision): void {
-  clearTimeout(decision.timer);
+  stopCountdown(decision);
   host.state.pendingImageDescriptorDecisions.delete(decision.request.id);
   settle(host, decision, 'ignore', { action: 'ignore' });
 }
@@ -167,9 +176,9 @@ async function expire(
 /** All of them before any is answered, so that each is answered once. */
 function takeDecisions(host: ChatEngine, sessionId: string): PendingImageDescriptorDecision[] {
   const group = decisionsOf(host, sessionId);
-  for (const { request, timer } of group) {
-    clearTimeout(timer);
-    host.state.pendingImageDescriptorDecisions.delete(request.id);
+  for (const card of group) {
+    stopCountdown(card);
+    host.state.pendingImageDescriptorDecisions.delete(card.request.id);
   }
   return group;
 }
