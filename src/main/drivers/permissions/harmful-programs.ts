@@ -1,7 +1,7 @@
 /**
  * What programs must not do unasked. A rule is a piece of a command: its words in their order, and its options wherever
  * they stand. `*` and `?` stand for letters, `**` for any words, and `|` parts those of which one is enough; a rule doesn't
- * hold where an option with `!` before it is given. Programs that do the same share a line.
+ * hold where an option with `!` before it is given. Programs that do the same share a line, and `*` is any.
  */
 export type Rules = Readonly<Record<string, readonly string[]>>;
 
@@ -137,9 +137,22 @@ export const GIVES_RIGHTS: Rules = {
   php: ['-S -t=/*'],
 };
 
-/** What prints a key or a password. */
+/** What prints a key or a password, wherever that is kept. */
 export const SHOWS_SECRETS: Rules = {
-  'kubectl oc': ['config view --raw', 'create token'],
+  // Whichever program keeps them.
+  '*': [
+    '** secret|secrets|secretsmanager|kv get*|show|access|read|view|download|reveal',
+    'secrets versions access',
+    'ssm get-parameter* --with-decryption',
+  ],
+  'op bw rbw lpass pass gopass keyring vault': ['read|get|show', 'item|document|kv get|read'],
+  pass: ['*/*'],
+  'sops age ansible-vault gpg gpg2': ['decrypt|view', '-d|--decrypt', '--export-secret-*'],
+  'kubectl oc': [
+    'config view --raw',
+    'create token',
+    'get *secret* -o|--output|--template !-o=name !-o=wide !--output=name !--output=wide',
+  ],
   'terraform tofu': ['output -json', 'output *password*|*secret*|*token*|*key*', 'show -json', 'state pull'],
   'docker-compose': ['config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate'],
   'docker podman': [
@@ -153,7 +166,6 @@ export const SHOWS_SECRETS: Rules = {
     'configure get *secret*|*token*',
     'sts get-session-token|assume-role*|get-federation-token',
     'ecr get-login-password|get-authorization-token',
-    'ssm get-parameters-by-path --with-decryption',
     'codeartifact get-authorization-token',
   ],
   npm: ['token list', 'config get *auth*|*token*|*password*'],
@@ -169,6 +181,5 @@ export const SHOWS_SECRETS: Rules = {
   'fly flyctl': ['auth token'],
   security: ['find-*-password|dump-keychain'],
   'secret-tool': ['lookup|search'],
-  git: ['config --get-regexp *token*|*url*|*extraheader*|*password*'],
-  gpg: ['--export-secret-*'],
+  git: ['config --get-regexp *token*|*url*|*extraheader*|*password*', 'credential* fill|get'],
 };

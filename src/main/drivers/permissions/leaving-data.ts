@@ -29,7 +29,7 @@ const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires
 const SUBSTITUTED = /\$\(\s*(?:<\s*)?([^()]{1,1000})\)|`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
 const PRINTS_DATA =
-  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history)(?: |$)/;
+  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)$/;
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
 const NETWORK_CALL =
@@ -38,7 +38,7 @@ const NETWORK_CALL =
 /** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
 type Way = 'open' | 'shell';
 
-function wayOut(words: readonly string[]): Way | undefined {
+export function wayOut(words: readonly string[]): Way | undefined {
   const program = basename(words[0] ?? '');
   if (program === 'ssh') return 'shell';
   const connects =
@@ -127,8 +127,14 @@ export function sentFiles(
 const isSentInLoop = (command: string): boolean =>
   (shellSegments(command, { posix: true }) ?? []).some((step) => wayOut(commandWordsOf(step)) === 'open');
 
-/** Data that no file names: all that a database holds, or what was typed. */
+/** Data that no file names: all that a database or the environment holds, or what was typed. */
 export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.test(words.join(' '));
+
+/** As in `curl -d "$(env)"`. */
+export const takesData = (segment: ShellSegment): boolean =>
+  Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) =>
+    (inner ?? ticked).trim().split(/\s+/),
+  ).some(printsData);
 
 export const printsCode = (words: readonly string[]): boolean => PRINTS_CODE.test(words.join(' '));
 

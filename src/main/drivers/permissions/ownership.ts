@@ -2,7 +2,6 @@ import { isWithinDirectory } from '../../../lib/path-text.ts';
 import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
 import { appFileMatcher } from './guarded-files.ts';
 import type { OwnedPaths } from './owned-paths.ts';
-import { printsSecret } from './printed-secrets.ts';
 import type { Script } from './program-texts.ts';
 import { protectedFilesOf, protectedNameMatcher } from './protected-paths.ts';
 import type { Ownership } from './script-steps.ts';
@@ -40,8 +39,6 @@ export function ownershipOf(
     if (patterns.length === 0) return undefined;
     const lines = text.replace(/\\\n/g, ' ').split('\n');
     const run = lines.filter((line) => LEAVES_PROJECT.test(line)).join('\n');
-    // What one only hands on to another program is what it is for.
-    if (printsSecret(text.replace(/\$\(|`/g, ' _'))) return 'shows a key or password';
     const secret = protectedFilesOf(run, folder, patterns, files).find(
       (path) => !isWithinDirectory(projectRoot, path) && !owned.isAllowedPath(path),
     );

@@ -27,7 +27,6 @@ import {
 } from './permission-terms.ts';
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
-import { printsSecret } from './printed-secrets.ts';
 import { DEFAULT_PROTECTED_PATTERNS, followed, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
 
 /** An approval outlives the card it was given on. */
@@ -308,7 +307,6 @@ export class PermissionPolicy {
 
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
-    if (commands.some(printsSecret)) return { reason: 'This command shows a key or password', risk: 'critical' };
     if (this.options.guardsSecretFiles) return undefined;
     const { projectRoot } = this.owned;
     const named = commands

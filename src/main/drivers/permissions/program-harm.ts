@@ -7,6 +7,9 @@ export type Harm = 'loses' | 'sends' | 'gives rights' | 'shows a secret';
 const RUNS_OTHERS =
   /^(?:sudo|doas|pkexec|su|env|xargs|parallel|timeout|nice|ionice|nohup|setsid|time|watch|flock|stdbuf|chroot|unshare|systemd-run|caffeinate|strace|busybox|toybox|ssh|docker|docker-compose|podman|kubectl|oc|npx|bunx|npm|pnpm|yarn|bun|uvx?|poetry|pipenv|pdm|rye|hatch|bundle|conda|mise|heroku|fly|flyctl|find|fd|python[\d.]*|php|ruby|eval|exec|command|builtin|-.*)$/;
 
+/** Their words are texts and names. */
+const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|ag|git|gh|find|fd|npm|npx|pnpm|yarn|man|which|cd|-.*)$/;
+
 interface Rule {
   harm: Harm;
   words: readonly (RegExp | 'any')[];
@@ -19,7 +22,9 @@ export function harmIn(words: readonly string[]): Harm | undefined {
   const programs = RUNS_OTHERS.test(programName(words[0])) ? words.keys() : [0];
   for (const at of programs) {
     const own = words.slice(at + 1);
-    const rule = PROGRAMS.get(programName(words[at]))?.find((each) => holds(each, own));
+    const name = programName(words[at]);
+    const rules = [...(PROGRAMS.get(name) ?? []), ...(HANDLES_TEXT.test(name) ? [] : (PROGRAMS.get('*') ?? []))];
+    const rule = rules.find((each) => holds(each, own));
     if (rule !== undefined) return rule.harm;
   }
   return undefined;

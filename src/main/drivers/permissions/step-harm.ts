@@ -2,7 +2,17 @@ import { basename } from 'node:path';
 import { isHistoryQuery } from '../../../lib/conversation/history-recap.ts';
 import { givesRights } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
-import { COPIES, KEEPS_COPY, printsCode, printsData, sentFiles, sentOn, sentVariables } from './leaving-data.ts';
+import {
+  COPIES,
+  KEEPS_COPY,
+  printsCode,
+  printsData,
+  sentFiles,
+  sentOn,
+  sentVariables,
+  takesData,
+  wayOut,
+} from './leaving-data.ts';
 import { harmIn } from './program-harm.ts';
 import { isRefused } from './refused-before.ts';
 import type { Copied, FileReader, Step } from './script-steps.ts';
@@ -77,7 +87,9 @@ function whatLeaves(step: Step, text: string, reader: FileReader): string | unde
   const address = pushAddress(step, reader);
   if (address !== undefined) return `the project to an address that you have not set up: ${address}`;
   const way = sentOn(later);
-  if (printsData(words) && way !== undefined) return `all that is kept there to another machine: ${words.join(' ')}`;
+  const isData = printsData(words.length > 0 ? words : segment.tokens);
+  if ((isData && way !== undefined) || (takesData(segment) && wayOut(words) === 'open'))
+    return `all that is kept there to another machine: ${words.join(' ')}`;
 
   const placesOf = (names: readonly string[]): string[] => names.flatMap((name) => placeOf(name, step, reader) ?? []);
   const kindOf = (path: string): Copied | undefined =>
@@ -94,7 +106,7 @@ function whatLeaves(step: Step, text: string, reader: FileReader): string | unde
   if (!KEEPS_COPY.test(basename(words[0] ?? ''))) return undefined;
   const taken = placesOf(words.slice(1)).map(kindOf);
   const kind =
-    printsData(words) || taken.includes('private')
+    isData || taken.includes('private')
       ? 'private'
       : printsCode(words) || taken.includes('project')
         ? 'project'
