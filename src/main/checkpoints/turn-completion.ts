@@ -30,6 +30,7 @@ import {
   uncoveredTest,
 } from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
+import { HeldFiles } from './held-files.ts';
 import { partKept, writtenUnseen } from './not-kept.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
@@ -134,6 +135,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const { kept: changes, notKept } = partKept(
     [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
     before.unavailableFiles,
+    new HeldFiles(store.blobs(projectId), running.before).release(after),
   );
   notKept.push(
     ...writtenUnseen(

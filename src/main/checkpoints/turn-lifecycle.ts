@@ -21,6 +21,7 @@ import {
   diffCheckpointFiles,
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
+import { HeldFiles } from './held-files.ts';
 import { completeTurn } from './turn-completion.ts';
 
 /** How long a stopped attempt can still be continued by sending its prompt again. */
@@ -54,7 +55,7 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
   return store.withBlobLock(projectId, async () => {
     const stopped =
       sourceMessageId === undefined ? null : await resumableTurn(store, projectId, threadId, sourceMessageId);
-    return store.saveCaptured(
+    const record = await store.saveCaptured(
       projectId,
       async () => {
         const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata });
@@ -72,8 +73,10 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
           createdAt: Date.now(),
         };
       },
-      (record) => store.saveRunning(record),
+      (captured) => store.saveRunning(captured),
     );
+    new HeldFiles(store.blobs(projectId), record.before).hold();
+    return record;
   });
 }
 

@@ -140,7 +140,14 @@ const CASES: Case[] = [
     name: 'a large file deleted',
     had: (p) => p.writeLarge('data/a.csv'),
     did: (p) => p.remove('data'),
-    lost: ['deleted data/a.csv: large'],
+  },
+  {
+    name: 'a large file replaced',
+    had: (p) => p.writeLarge('a.csv'),
+    did(place) {
+      place.write('new', 'short');
+      place.move('new', 'a.csv');
+    },
   },
   {
     name: 'a large file cut short',

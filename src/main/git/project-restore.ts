@@ -196,8 +196,11 @@ export class ProjectRestore {
   async #remove(target: string, present: CheckpointFile | undefined): Promise<void> {
     const aside = present?.unkept && this.#contents.placeAside(present.hash);
     if (isFolderPath(present?.path ?? '')) await rmdir(target).catch(() => undefined);
-    else if (aside) await move(target, aside);
-    else if (statusOf(target)) unlinkSync(target);
+    else if (aside) {
+      // A turn that runs may hold it by a second name, and a file is not moved from one name of its own to another.
+      await rm(aside, { force: true });
+      await move(target, aside);
+    } else if (statusOf(target)) unlinkSync(target);
   }
 
   async #place({ path, target, present }: PlacedStep, wanted: CheckpointFile): Promise<void> {
