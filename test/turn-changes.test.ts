@@ -99,13 +99,15 @@ test('an undo says whose work goes with it, and an old version comes back over a
   const [chapter, notes] = ['chapter.md', 'notes.md'].map((name) => join(folder, name)) as [string, string];
   writeFileSync(chapter, 'First version');
   writeFileSync(notes, 'Notes');
+  writeFileSync(join(folder, 'all.csv'), Buffer.alloc(17 * 1_024 ** 2, '1'));
+  await choose(page, 'Permission', /^Full Access/);
   const write = (path: string, content: string) => ({ tool: 'write', input: { path, content } });
   const go = join(home.folder, 'go');
   await work.ask(
     'Rewrite the chapter',
     write('chapter.md', 'Second version'),
     write('notes.md', 'Notes on it'),
-    { run: `echo > ${go}.begun; until [ -e ${go} ]; do sleep 0.1; done` },
+    { run: `rm all.csv; echo > ${go}.begun; until [ -e ${go} ]; do sleep 0.1; done` },
     write('notes.md', 'Notes, checked'),
     { text: 'The notes are fine.' },
     { text: 'It is rewritten.' },
@@ -123,6 +125,7 @@ test('an undo says whose work goes with it, and an old version comes back over a
   const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
   await question.getByText('worked on notes.md, too').waitFor();
   await question.getByText('chapter.md changed after this turn and stays as it is').waitFor();
+  await question.getByText('all.csv (17 MB, too large to keep) can’t be brought back').waitFor();
   await app.screenshot('undo-question');
   await question.getByRole('button', { name: 'Bring the old version back anyway' }).click();
   await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('First version');

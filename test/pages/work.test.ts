@@ -40,6 +40,10 @@ describe('changes', () => {
     ]);
     await page.keyboard.press('Escape');
     await message(page).waitFor();
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('undo the last');
+    await page.keyboard.press('Enter');
+    await question.getByText('stays as it is').waitFor();
   });
 });
 

@@ -18,17 +18,20 @@ export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];
 
 /** What stays as it is: `since` names what it changed after. */
 export function leftInWords(left: readonly LeftFile[], since: string): string {
-  const reasons = Map.groupBy(left, ({ reason }) => reason);
-  return [...reasons]
-    .map(([reason, files]) => {
-      const paths = files.map(({ path }) => path);
-      const stays = files.length === 1 ? 'stays as it is' : 'stay as they are';
-      return reason === CHANGED_SINCE
-        ? `${named(paths)} changed after ${since} and ${stays}.`
-        : `${named(paths)} ${stays}: ${reason}.`;
-    })
+  const stay = (files: readonly LeftFile[]): string => (files.length === 1 ? 'stays as it is' : 'stay as they are');
+  const [changed, refused] = [true, false].map((isChanged) =>
+    left.filter(({ reason }) => (reason === CHANGED_SINCE) === isChanged),
+  ) as [LeftFile[], LeftFile[]];
+  return [
+    changed.length > 0 && `${named(changed.map(pathOf))} changed after ${since} and ${stay(changed)}.`,
+    // One reason tells enough of where to look.
+    refused.length > 0 && `${named(refused.map(pathOf))} ${stay(refused)}: ${refused[0]?.reason}.`,
+  ]
+    .filter(Boolean)
     .join(' ');
 }
+
+const pathOf = ({ path }: LeftFile): string => path;
 
 /** What somebody should know before they undo a turn. */
 export function warningsOf({ shared, others, unnamed, notKept }: Omit<UndoPlan, 'paths' | 'left'>): string {

@@ -8,7 +8,9 @@ import type {
 } from '../../lib/types/checkpoint.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import type { RestoreProgress, Standing } from '../git/change-tracking-service.ts';
+import { CheckpointSafetyError } from '../git/checkpoint-errors.ts';
 import { isBinary } from '../git/file-capture.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
@@ -203,6 +205,10 @@ export async function restore(
     }
   }
 
+  if (restored.size === 0 && Object.keys({ ...present, ...wanted }).length === 0) {
+    await store.forgetRestore(record.id);
+    return record;
+  }
   const at = (files: Record<string, CheckpointFile>): CheckpointSnapshot => ({
     id: record.id,
     projectRoot,
@@ -218,7 +224,7 @@ export async function restore(
       restored.add(path);
       store.userRestores.note(projectRoot, path, wanted[path]);
     },
-    ...(leave && { refused: (path: string, error: unknown) => leave(path, errorText(error)) }),
+    ...(leave && { refused: (path: string, error: unknown) => leave(path, reasonOf(error)) }),
   };
   try {
     if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, progress);
@@ -233,6 +239,13 @@ export async function restore(
   await store.saveRestored(updated, side, restored);
   await store.keepUserRestores(projectId, projectRoot);
   return updated;
+}
+
+/** As it stands behind the name of the file. */
+function reasonOf(error: unknown): string {
+  if (error instanceof CheckpointSafetyError) return 'something else stands in its way';
+  const text = systemFailuresInWords(errorText(error));
+  return text.startsWith('Checkpoint blob is unavailable') ? 'its content is not kept any more' : text;
 }
 
 /** The folder that the turn worked in. */

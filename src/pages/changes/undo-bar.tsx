@@ -19,8 +19,9 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
     void (isUndo ? changes.undo(turn, chosen, anyway) : changes.redo(turn, chosen, anyway));
+  const doubtful = new Set(unnamed);
   const changed = left.filter(({ reason }) => reason === CHANGED_SINCE).map(({ path }) => path);
-  const sure = paths.filter((path) => !unnamed.includes(path));
+  const sure = paths.filter((path) => !doubtful.has(path));
   const word = isUndo ? 'Undo' : 'Redo';
   const choices =
     sure.length < paths.length && sure.length > 0
@@ -54,7 +55,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
         <button
           type="button"
           className="quiet"
-          title="What stands there now is kept, and comes back when you turn this round"
+          title={`What stands there now is kept: ${isUndo ? 'Redo' : 'Undo'} brings it back`}
           onClick={() => run(changed, true)}
         >
           {anywayInWords(question, changed)}
@@ -80,6 +81,7 @@ function anywayInWords({ side, turn }: UndoQuestion, changed: readonly string[])
   const isOne = changed.length === 1;
   const version = isOne ? 'version' : 'versions';
   if (side === 'after') return `Bring the later ${version} back anyway`;
-  const hadNone = turn.changes.every(({ path, kind }) => kind === 'created' || !changed.includes(path));
+  const all = new Set(changed);
+  const hadNone = turn.changes.every(({ path, kind }) => kind === 'created' || !all.has(path));
   return hadNone ? `Remove ${isOne ? 'it' : 'them'} anyway` : `Bring the old ${version} back anyway`;
 }
