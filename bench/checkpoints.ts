@@ -69,7 +69,7 @@ try {
     const changed = await measure('comparison of the scans', async () => manager.diffFingerprints(id, before, after));
     console.log(`changed: ${changed.join(', ')}`);
     writeFileSync(join(project, 'area-0/part-0/file-0.ts'), 'third turn\n');
-    await measure('undo', () => manager.rollback(id, 't', last.id));
+    await measure('undo', () => manager.undoTurn(id, 't', last.id, 'before'));
     await measure('list of the changes', () => manager.listSummaries(id, 't'));
     database.run('DELETE FROM turn_checkpoints');
     console.log(`deleted contents: ${await measure('clean-up of the contents', () => manager.pruneUnusedBlobs(id))}`);
