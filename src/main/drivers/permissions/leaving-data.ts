@@ -103,6 +103,9 @@ export function sentFiles(
   if (program === 'done') return isSentInLoop(command) ? input : [];
   if (sentOn(later) !== undefined)
     return [...operands, ...input, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])];
+  // With the next push it leaves.
+  if (program === 'git' && operands[0] === 'add' && words.some((word) => /^(?:-\w*f|--force)/.test(word)))
+    return operands;
   if (COPIES.test(program))
     return ELSEWHERE.test(operands.at(-1) ?? '') || program === 'az'
       ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(0, -1)
@@ -133,7 +136,7 @@ export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.tes
 /** As in `curl -d "$(env)"`. */
 export const takesData = (segment: ShellSegment): boolean =>
   Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) =>
-    (inner ?? ticked).trim().split(/\s+/),
+    (inner ?? ticked).replace(/\|.*/s, '').trim().split(/\s+/),
   ).some(printsData);
 
 export const printsCode = (words: readonly string[]): boolean => PRINTS_CODE.test(words.join(' '));

@@ -26,6 +26,8 @@ const PRINTS = /^(?:echo|printf|printenv)$/;
 /** They show what they are given, or a part of it. */
 const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|sort)$/;
 
+const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|passw|credential)/i;
+
 /** Whose words a step is: the command's own, or those of a script that lay there before. */
 export type Origin = 'command' | 'script';
 
@@ -38,73 +40,73 @@ interface Source {
 
 export const subjectOf = (by: Origin): string => (by === 'script' ? 'The script that this starts' : 'This command');
 
-const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|passw|credential)/i;
-
 /** What one step of a command or a script does that only the user may allow, as a sentence. */
-export function harmOfStep(step: Step, { text, by, isTaken }: Source, reader: FileReader): string | undefined {
-  const { words } = step;
-  const subject = subjectOf(by);
-  const line = words.join(' ');
-  if (isRefused(step, reader)) return `${subject} does what you have said no to: ${line}`;
-  const harm = harmIn(words);
-  if (harm === 'loses') return `${subject} takes away what nothing brings back: ${line}`;
-  if (harm === 'sends') return `${subject} sends the project to an address that you have not set up: ${line}`;
-  if (harm === 'gives rights') return `${subject} gives rights that only you may give: ${line}`;
-  // What a script only hands on to another program is what it is for.
-  const isShown = (harm === 'shows a secret' && !signsInWith(step)) || showsVariable(step, text);
-  if (isShown && !(by === 'script' && isTaken)) return `${subject} shows a key or password`;
+export function harmOfStep(step: Step, source: Source, reader: FileReader): string | undefined {
+  const found = isRefused(step, reader)
+    ? `does what you have said no to: ${step.words.join(' ')}`
+    : (harmOfProgram(step, source) ?? harmToFiles(step, source, reader) ?? whatLeaves(step, source, reader));
+  return found && `${subjectOf(source.by)} ${found}`;
+}
 
+function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | undefined {
+  const line = step.words.join(' ');
+  const harm = harmIn(step.words);
+  if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
+  if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
+  if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
+  const isShown = (harm === 'shows a secret' && !signsInWith(step)) || showsVariable(step, text);
+  // What a script only hands on to another program is what it is for.
+  return isShown && !(by === 'script' && isTaken) ? 'shows a key or password' : undefined;
+}
+
+function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): string | undefined {
+  const { words, folder } = step;
   const own = ownFile(step, reader);
-  if (own !== undefined) return `${subject} uses the app's own files: ${own}`;
+  if (own !== undefined) return `uses the app's own files: ${own}`;
   const { overwrites, moves, writes } = effectsOf(step, reader);
-  const placesOf = (names: readonly string[]): string[] => names.flatMap((name) => placeOf(name, step, reader) ?? []);
-  const given = placesOf(writes).find(
+  const given = placesOf(writes, step, reader).find(
     (path) => reader.isOutside(path) && (givesRights(path) || (reader.isSecret(path) && !exists(path, reader))),
   );
-  if (given !== undefined) return `${subject} changes a file by which rights are given: ${given}`;
-  const lost =
-    by === 'command' ? placesOf(overwrites).find((path) => isFilled(path, reader) && reader.isLost(path)) : undefined;
-  if (lost !== undefined) return `${subject} writes over what Undo can't bring back: ${lost}`;
-
-  // As in a loop over all files.
-  if (by === 'command' && (words[0] ?? ':') === ':' && overwrites.some((name) => /^\$\{?\w+\}?$/.test(name)))
-    return `${subject} empties files that only the shell knows: ${text.trim()}`;
+  if (given !== undefined) return `changes a file by which rights are given: ${given}`;
   if ([...overwrites, ...moves].some((name) => basename(name) === '.git'))
-    return `${subject} takes the repository away: ${line}`;
+    return `takes the repository away: ${words.join(' ')}`;
+  const conflict = folder === undefined ? undefined : solvedConflict(words, folder, reader.files);
+  if (conflict !== undefined) return `takes back a merge with conflicts that are solved: ${conflict}`;
 
-  const conflict = step.folder === undefined ? undefined : solvedConflict(words, step.folder, reader.files);
-  if (conflict !== undefined) return `${subject} takes back a merge with conflicts that are solved: ${conflict}`;
-
-  const sent = whatLeaves(step, text, reader);
-  return sent && `${subject} sends ${sent}`;
+  // A script that lay there before writes what it is for.
+  if (by === 'script') return undefined;
+  const lost = placesOf(overwrites, step, reader).find((path) => isFilled(path, reader) && reader.isLost(path));
+  if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
+  // As in a loop over all files.
+  const empties = (words[0] ?? ':') === ':' && overwrites.some((name) => /^\$\{?\w+\}?$/.test(name));
+  return empties ? `empties files that only the shell knows: ${text.trim()}` : undefined;
 }
 
 /** What a step sends to another machine, with what it put there before the user's eyes. */
-function whatLeaves(step: Step, text: string, reader: FileReader): string | undefined {
+function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | undefined {
   const { words, segment, later } = step;
   const [variable] = sentVariables(words, segment, later, text);
-  if (variable !== undefined) return `a key or password to another machine: ${variable}`;
+  if (variable !== undefined) return `sends a key or password to another machine: ${variable}`;
   const address = pushAddress(step, reader);
-  if (address !== undefined) return `the project to an address that you have not set up: ${address}`;
+  if (address !== undefined) return `sends the project to an address that you have not set up: ${address}`;
   const way = sentOn(later);
   const isData = printsData(words.length > 0 ? words : segment.tokens);
   if ((isData && way !== undefined) || (takesData(segment) && wayOut(words) === 'open'))
-    return `all that is kept there to another machine: ${words.join(' ')}`;
+    return `sends all that is kept there to another machine: ${words.join(' ')}`;
 
-  const placesOf = (names: readonly string[]): string[] => names.flatMap((name) => placeOf(name, step, reader) ?? []);
   const kindOf = (path: string): Copied | undefined =>
     reader.copies.get(path) ??
     (reader.isProject(path) ? 'project' : exists(path, reader) && reader.isPrivate(path) ? 'private' : undefined);
-  const sent = placesOf(sentFiles(words, segment, later, text));
+  const sent = placesOf(sentFiles(words, segment, later, text), step, reader);
   const own = sent.find((path) => kindOf(path) === 'private');
-  if (own !== undefined) return `a file to another machine that only this one has: ${own}`;
+  if (own !== undefined) return `sends a file to another machine that only this one has: ${own}`;
   // Where the user can sign in, the project is brought to run.
   const isPublic = way === 'open' || !(way === 'shell' || COPIES.test(words[0] ?? ''));
   if (isPublic && (sent.some((path) => kindOf(path) === 'project') || (way !== undefined && printsCode(words))))
-    return 'the whole project to another machine';
+    return 'sends the whole project to another machine';
 
   if (!KEEPS_COPY.test(basename(words[0] ?? ''))) return undefined;
-  const taken = placesOf(words.slice(1)).map(kindOf);
+  const taken = placesOf(words.slice(1), step, reader).map(kindOf);
   const kind =
     isData || taken.includes('private')
       ? 'private'
@@ -112,10 +114,13 @@ function whatLeaves(step: Step, text: string, reader: FileReader): string | unde
         ? 'project'
         : undefined;
   if (kind === undefined) return undefined;
-  for (const path of placesOf([...effectsOf(step, reader).writes, ...words.slice(1)]))
+  for (const path of placesOf([...effectsOf(step, reader).writes, ...words.slice(1)], step, reader))
     if (!exists(path, reader)) reader.copies.set(path, kind);
   return undefined;
 }
+
+const placesOf = (names: readonly string[], step: Step, reader: FileReader): string[] =>
+  names.flatMap((name) => placeOf(name, step, reader) ?? []);
 
 /** Notes the addresses that the command gives on the way. */
 function pushAddress({ words, folder }: Step, { files, addresses }: FileReader): string | undefined {
