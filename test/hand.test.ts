@@ -7,8 +7,8 @@ const STEPS = 30;
 
 afterAll(closeHomes);
 
-/** `npm run bench hand` finds further runs that break a truth. */
-test.concurrent.each([2, 3, 5578])(
+/** Runs in which a truth did not hold once: letters went nowhere, and a press answered two cards. `npm run bench hand` finds others. */
+test.concurrent.each([1, 5578, 15716])(
   'every truth holds for an impatient hand in run %i',
   { timeout: 400_000 },
   async (seed) => {

@@ -1,10 +1,9 @@
 import type { ModelRequest, ModelStep } from '../support/model-server.ts';
 
-/** A list of which each line says nearly what the one before said. */
-export const LIST = Array.from(
-  { length: 200 },
-  (_, at) => `Cheese ${at + 1} costs ${47 + (at % 5)} cents in the shop.`,
-).join(' ');
+/** A list that says the same again and again. */
+export const LIST = Array.from({ length: 200 }, (_, at) => `Cheese costs ${47 + (at % 5)} cents in the shop.`).join(
+  ' ',
+);
 
 const choice = (label: string) => ({ label, description: `It is ${label}` });
 const QUESTION = {
