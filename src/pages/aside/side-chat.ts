@@ -15,6 +15,7 @@ const MOST_CONTEXT = 12_000;
 /** The engine ends one that nobody has looked at for an hour. */
 const TOUCH_MS = 20 * 60_000;
 const CARD_EVENTS: ReadonlySet<string> = new Set([
+  'card.deadline',
   'permission.asked',
   'permission.replied',
   'question.asked',

@@ -88,7 +88,10 @@ function useCardChanges(): number {
   useEffect(
     () =>
       api.on('agent:event', (event) => {
-        if (isEngineEvent(event) && /^(?:question\.(?:asked|resolved)|permission\.(?:asked|replied))$/.test(event.type))
+        if (
+          isEngineEvent(event) &&
+          /^(?:question\.(?:asked|resolved)|permission\.(?:asked|replied)|card\.deadline)$/.test(event.type)
+        )
           setChanges((count) => count + 1);
       }),
     [api],
