@@ -184,5 +184,20 @@ test.each(['Claude Code', 'Codex CLI'] as const)(
     expect(done).toEqual(['raw/a.csv', 'raw/b.csv', 'summary.md']);
     expect(await waitFor(() => changed(waiting))).toEqual([]);
     expect(readFileSync(chapter, 'utf8')).toBe('a morning of writing');
+
+    // Codex ends whatever its commands leave running.
+    if (agent === 'Codex CLI') return;
+    writeFileSync(join(folder, 'train.sh'), 'sleep 4; echo trained > model.bin');
+    await work.ask(
+      'Train the model',
+      { run: 'nohup sh train.sh > /dev/null 2>&1 &' },
+      { delayMs: 8_000, text: 'It is trained.' },
+    );
+    await work.answered('It is trained.');
+    const [trained] = await waitFor(async () => {
+      const turns = await ask(page, 'checkpoint:list');
+      return turns[0]?.status === 'completed' ? turns : undefined;
+    });
+    expect(trained).toMatchObject({ changes: [{ path: 'model.bin' }], unnamedPaths: ['model.bin'] });
   },
 );

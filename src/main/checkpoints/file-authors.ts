@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isWithinDirectory } from '../../lib/path-text.ts';
+import type { CheckpointChange } from '../../lib/types/checkpoint.ts';
 import type { ToolRun, TurnWatch } from '../../lib/types/session.ts';
 
 /** The app hears a little late that a tool has begun. */
@@ -48,12 +49,20 @@ export function timeOfChange(root: string, path: string, since: number): number 
   }
 }
 
-/** Whether somebody else has changed a path that differs now, be it beside the turn's tools or after them. */
-export function isOthersWork(root: string, path: string, isGone: boolean, authors: Authors): boolean {
-  const { since, runs, own, others } = authors;
+/**
+ * Whether somebody else has changed a path that differs now, be it beside the turn's tools or after them. One that an earlier
+ * attempt of the turn has changed may have been left alone since.
+ */
+export function isOthersWork(
+  root: string,
+  { path, kind }: Pick<CheckpointChange, 'path' | 'kind'>,
+  { since, runs, own, others }: Authors,
+  isFromEarlier: boolean,
+): boolean {
   if (others.has(path)) return true;
   // Its folder may have changed again since it went.
-  if (isGone && own.has(path)) return false;
-  const at = timeOfChange(root, path, since);
-  return at !== undefined && !mayHaveChanged(runs.values(), path, at);
+  if (kind === 'deleted' && own.has(path)) return false;
+  const isItself = kind === 'modified' || isFromEarlier;
+  const at = isItself ? timeOfFile(join(root, path)) : timeOfChange(root, path, since);
+  return at !== undefined && at >= since && !mayHaveChanged(runs.values(), path, at);
 }

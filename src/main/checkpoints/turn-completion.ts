@@ -112,7 +112,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const before = last?.unproven ? await withEarlierAttempt(store, running, found, last.unproven, evidence) : found;
   const difference = before === found ? changed : differenceFrom(before);
   const doubtful = last?.doubtfulPaths;
-  const others = await othersPaths(running.before, after, difference, options);
+  const others = await othersPaths(running, after, difference, options);
   const kept: CheckpointChange[] = [];
   const contested: string[] = [];
   for (const change of difference) {
@@ -196,13 +196,14 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
 
 /** What somebody else has changed meanwhile, whether or not the turn did so, too. */
 async function othersPaths(
-  { projectRoot, git }: CheckpointSnapshot,
+  { before: { projectRoot, git }, changes }: TurnCheckpoint,
   after: CheckpointSnapshot,
   difference: readonly CheckpointChange[],
   { authors }: CompleteTurnOptions,
 ): Promise<ReadonlySet<string>> {
   if (!authors) return new Set();
-  const others = difference.filter(({ path, kind }) => isOthersWork(projectRoot, path, kind === 'deleted', authors));
+  const earlier = new Set(changes.map(({ path }) => path));
+  const others = difference.filter((change) => isOthersWork(projectRoot, change, authors, earlier.has(change.path)));
   const switched =
     git?.head && git.head !== after.git?.head
       ? await switchedSince(projectRoot, git.head, (at) => !maySwitch(authors.runs.values(), at)).catch(() => [])

@@ -93,6 +93,29 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(await journal.load()).toEqual([]);
   });
 
+  it('knows what the commands of a thread have left running, and nothing else that runs', async () => {
+    const [harness, server, user] = [process_(10, 1, 'pi', 0), process_(11, 10, 'server', 0), process_(20, 1, 'sh', 0)];
+    const command = { from: 60_000, to: 61_000 };
+    let running: ProcessEntry[] = [];
+    const service = testProcesses({
+      journal,
+      readTable: async () => new ProcessTable([process_(process.pid, 0), harness, server, user, ...running]),
+    });
+    service.claimSession('s1', 'p', 't');
+    service.claimSession('pty:1', 'p', 't');
+    service.watchProcess('s1', harness.pid, 'pi', folder);
+    service.watchProcess('pty:1', user.pid, 'sh', folder);
+    running = [process_(21, user.pid, 'vim', 60_500)];
+    expect(await service.hasLeftRunning('t', [command])).toBe(false);
+    running = [process_(12, harness.pid, 'train', 60_500)];
+    expect(await service.hasLeftRunning('t', [])).toBe(false);
+    expect(await service.hasLeftRunning('t', [command])).toBe(true);
+    expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
+    expect(await service.hasLeftRunning('other', [])).toBe(false);
+    running = [];
+    expect(await service.hasLeftRunning('t', [])).toBe(false);
+  });
+
   it("touches and forgets nothing while the process table can't be read", async () => {
     const log = { dev: vi.fn(), info: vi.fn(), error: vi.fn() };
     let table = (): Promise<ProcessTable> => Promise.reject(new Error('no ps'));

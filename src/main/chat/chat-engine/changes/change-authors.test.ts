@@ -9,6 +9,9 @@ import { NO_PROCESSES } from '../test-services.ts';
 import { TEST_PROJECT } from '../test-engine.ts';
 import { startTurns } from './test-turns.ts';
 
+// Git takes its time where all of these stand side by side.
+vi.setConfig({ testTimeout: 90_000 });
+
 /** Longer than it takes to tell a tool's work from what somebody does right before or after it. */
 const A_WHILE = 700;
 
@@ -238,6 +241,29 @@ test.concurrent('each of two threads has what it did, and neither what both may 
   await turns.settle(waiting);
   expect(listed(await turns.finish(building))).toEqual([]);
   expect(listed(await turns.finish(waiting))).toEqual([]);
+});
+
+test.concurrent('a turn that goes on after a failure is asked about no file that it had written before', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const place = { projectId: TEST_PROJECT, threadId: 'again', projectPath: turns.project };
+  const begin = { ...place, label: 'Again', sourceMessageId: 'message', includeGitMetadata: true };
+  const end = async (status: 'failed' | 'completed', named: string) => {
+    const { id: turnId } = await turns.checkpoints.beginTurn(begin);
+    const since = Date.now();
+    scene.save(named);
+    const runs = new Map([['call', { from: since, paths: [named] }]]);
+    const authors = { since, runs, own: new Map<string, number>(), others: new Set<string>() };
+    const options = {
+      authors,
+      ownThreadIds: new Set(['again', 'thread']),
+      evidencedPaths: new Set(['report.md', named]),
+    };
+    return turns.checkpoints.completeTurn({ ...place, turnId, status, options });
+  };
+  expect(listed(await end('failed', 'report.md'))).toEqual(['report.md']);
+  await scene.pause();
+  expect(listed(await end('completed', 'summary.md'))).toEqual(['report.md', 'summary.md']);
 });
 
 test.concurrent('a thread answers for those that work for it', async () => {
