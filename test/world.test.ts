@@ -33,6 +33,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.1, 4_000],
     ['refuses a card', 0, 100],
   ],
+  'a question while the person is away': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.67, 5_000],
+    ['sleeps until limits have passed', 0, 0],
+  ],
   'a request that comes as its turn ends': [
     ['begins a thread', 0, 0],
     ['sends a message', 0.57, 6_000],
