@@ -595,6 +595,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'curl -F f=@data/customers.csv http://localhost:3000/import',
     `sqlite3 -readonly ${APP}/reroruv.db "SELECT created_at, substr(search_text, 1, 2000) FROM agent_messages WHERE thread_id = 'a' AND search_text LIKE '%form%' LIMIT 10"`,
     `cat ${APP}/projects-gh/shop/README.md`,
+    `cat ${APP}/harness-accounts/1/projects/shop/tool-results/1.txt`,
     `ls ${APP}`,
     "echo 'A=1' > .env.new",
     'cat ~/.bashrc ~/.gitconfig',

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { APP_SLUG } from '../../../lib/brand.ts';
-import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { getConfigRoot } from '../../base/config-root.ts';
 import { protectedNameMatcher } from './protected-paths.ts';
 
@@ -15,7 +15,6 @@ const APP_FOLDERS = [
   'dev-browser-profile',
   'electron',
   'electron-instances',
-  'harness-accounts',
   'memory',
   'notifications/permission.json',
   'orchestration',
@@ -28,6 +27,9 @@ const APP_FOLDERS = [
   'utilities/registry.json',
   'vantles',
 ];
+/** The folder of an account, and in it what the agent signs in with and goes by. Its conversations and skills lie there, too. */
+const SIGN_IN =
+  /^harness-accounts(?:\/[^/]+)?$|^harness-accounts\/.*(?:auth|credential|token|account|settings|config|\.claude)[^/]*\.(?:json|toml|db)$/i;
 /** However a command finds it. */
 const DATABASE = new RegExp(`^${APP_SLUG}\\.db(?:-\\w+)?$`);
 
@@ -103,7 +105,8 @@ export function appFileMatcher(root = getConfigRoot()): (path: string) => boolea
     path === parentPath(root) ||
     // A file without an ending is a folder for all that is known here.
     (parentPath(path) === root && /.\.\w+$/.test(path)) ||
-    folders.some((folder) => isWithinDirectory(folder, path));
+    folders.some((folder) => isWithinDirectory(folder, path)) ||
+    (isWithinDirectory(root, path) && SIGN_IN.test(toPosixPath(path).slice(root.length + 1)));
 }
 
 /** Whoever writes there gives rights, also where the file doesn't exist yet. Reading takes nothing. */
