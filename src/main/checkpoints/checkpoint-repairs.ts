@@ -132,7 +132,10 @@ export function repairEvidenceDroppedCheckpoints(store: CheckpointStore): Promis
       );
       const changes = difference.filter(({ path }) => evidence.has(path));
       paths += changes.length;
-      return changes.length > 0 ? withChanges(store, record, changes, (path) => evidence.get(path) ?? []) : undefined;
+      if (changes.length === 0) return undefined;
+      // The words of a command may stand for another file than they seem to.
+      const unnamedPaths = changes.map(({ path }) => path);
+      return withChanges(store, { ...record, unnamedPaths }, changes, (path) => evidence.get(path) ?? []);
     },
   });
 }
@@ -180,6 +183,7 @@ export function dropUnprovenOverlappingChanges(store: CheckpointStore): Promise<
       WHERE json_array_length(a.data, '$.changes') > 0 AND NOT EXISTS (SELECT 1 FROM json_each(a.data, '$.toolSources'))
         AND NOT EXISTS (SELECT 1 FROM json_each(a.data, '$.changeSourceRefs') entry WHERE json_array_length(entry.value) > 0)
         AND EXISTS (SELECT 1 FROM turn_checkpoints b WHERE b.project_id = a.project_id AND b.thread_id <> a.thread_id
+          AND json_extract(b.data, '$.before.projectRoot') = json_extract(a.data, '$.before.projectRoot')
           AND b.created_at BETWEEN a.created_at - ${OVERLAP_GRACE_MS} AND json_extract(a.data, '$.completedAt') AND json_extract(b.data, '$.completedAt') IS NULL)`,
     listingFailed: 'Unproven-change repair could not list candidates (non-fatal):',
     rowFailed: 'Unproven-change repair skipped a checkpoint (non-fatal):',
