@@ -7,6 +7,7 @@ import { OPENCODE_PROTOCOL } from '../../src/main/drivers/opencode/v1/protocol.t
 import { OPENCODE_V2_PROTOCOL } from '../../src/main/drivers/opencode/v2/protocol.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { OPENCODE_OFFLINE } from '../running-app.ts';
+import { estimateCost } from './driver-services.ts';
 import { DriverUnderTest } from './driver-under-test.ts';
 
 export type Generation = 1 | 2;
@@ -80,6 +81,7 @@ export class OpenCodeHome {
   startDriver(): DriverUnderTest<OpenCodeDriver> {
     const driver = new OpenCodeDriver(this.#generation === 1 ? OPENCODE_PROTOCOL : OPENCODE_V2_PROTOCOL, {
       storage: new StorageEngine({ root: join(this.folder, 'config') }),
+      estimateCost,
       command: () => openCodeProgram(this.#generation),
       environment: this.environment,
     });

@@ -18,7 +18,10 @@ const TOTAL_SEMANTICS = [
 /** How a provider's own total relates to the token categories. */
 export type TotalSemantics = (typeof TOTAL_SEMANTICS)[number];
 
-/** Token categories as a provider reported them; null means "not reported", never zero. */
+/**
+ * What was used, with one meaning for every agent: `uncachedInput` leaves out what was read from a cache or written to one, and
+ * `output` holds `reasoning`. Null means "not reported", never zero.
+ */
 export interface UsageCategories {
   uncachedInput: number | null;
   cachedInput: number | null;

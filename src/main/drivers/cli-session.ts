@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { messageTokens } from '../../lib/conversation/message-tokens.ts';
 import { appendPartDelta, mergeStreamedPart } from '../../lib/conversation/agent-part-merge.ts';
 import type { AgentEvent, UsageFigures } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
@@ -186,10 +187,11 @@ export function estimateMissingCost(message: AgentMessage, estimateCost: Estimat
   delete message.cost;
   delete message.costProvenance;
   const capturedAt = message.completedAt ?? message.createdAt;
+  const { tokens, normalizedUsage } = message;
   const estimate = estimateCost(
     message.pricingModelId ?? message.modelId,
     message.providerId,
-    message.tokens,
+    tokens ?? (normalizedUsage && messageTokens(normalizedUsage)),
     capturedAt,
   );
   if (!estimate) return;

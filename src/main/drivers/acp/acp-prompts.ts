@@ -1,5 +1,5 @@
 import { parseDataUrl } from '../../../lib/formats/image-bytes.ts';
-import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
+import { messageTokens, outputWithThinking } from '../../../lib/conversation/message-tokens.ts';
 import type { UsageFigures } from '../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { NormalizedUsage } from '../../../lib/types/usage.ts';
@@ -102,15 +102,16 @@ export function acpTurnOutcomeError(result: unknown, cancelledByApp: boolean): A
   }
 }
 
-/** What an agent does not report is unknown, not zero. */
+/** What an agent does not report is unknown, not zero. The protocol counts thoughts apart from output. */
 export function acpUsage(usage: UnknownRecord): Required<Pick<UsageFigures, 'tokens' | 'normalizedUsage'>> {
   const count = (field: string): number | null => acpNumber(usage[field]) ?? null;
+  const reasoning = count('thoughtTokens');
   const normalizedUsage: NormalizedUsage = {
     uncachedInput: count('inputTokens'),
     cachedInput: count('cachedReadTokens'),
     cacheWrite: count('cachedWriteTokens'),
-    output: count('outputTokens'),
-    reasoning: count('thoughtTokens'),
+    output: outputWithThinking(count('outputTokens'), reasoning),
+    reasoning,
     rawProviderUsage: usage,
     rawTotal: count('totalTokens'),
     totalSemantics: 'provider_defined',

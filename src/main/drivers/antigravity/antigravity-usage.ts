@@ -1,3 +1,4 @@
+import { messageTokens, outputWithThinking } from '../../../lib/conversation/message-tokens.ts';
 import { epochMs } from '../../../lib/formats/epoch-time.ts';
 import { harnessFailureIssue, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { RateLimitWindow } from '../../../lib/types/providers/account-usage.ts';
@@ -30,28 +31,24 @@ export function mapAntigravityUsage(value: unknown): Pick<UsageFigures, 'tokens'
   if (!isRecord(value)) return {};
   const counts = COUNTS.map((name) => countOf(value, name));
   if (counts.every((count) => count === undefined)) return {};
-  const [input, output, reasoning, cacheRead, cacheWrite, total] = counts;
+  const [input, said = null, reasoning = null, cacheRead, cacheWrite, total] = counts;
+  // Not every model's output holds its thinking. The total tells.
+  const isApart = total !== undefined && total - (input ?? 0) - (said ?? 0) >= (reasoning ?? 0);
+  const usage = {
+    uncachedInput: input === undefined ? null : Math.max(0, input - (cacheRead ?? 0)),
+    cachedInput: cacheRead ?? null,
+    cacheWrite: cacheWrite ?? null,
+    output: isApart ? outputWithThinking(said, reasoning) : said,
+    reasoning,
+  };
   return {
     normalizedUsage: {
-      uncachedInput: input === undefined ? null : Math.max(0, input - (cacheRead ?? 0)),
-      cachedInput: cacheRead ?? null,
-      cacheWrite: cacheWrite ?? null,
-      output: output ?? null,
-      reasoning: reasoning ?? null,
+      ...usage,
       rawProviderUsage: { ...value },
       rawTotal: total ?? null,
       totalSemantics: total === undefined ? 'unavailable' : 'categories_may_overlap',
     },
-    ...(total !== undefined && {
-      tokens: {
-        input: input ?? 0,
-        output: output ?? 0,
-        reasoning: reasoning ?? 0,
-        cacheRead: cacheRead ?? 0,
-        cacheWrite: cacheWrite ?? 0,
-        total,
-      },
-    }),
+    ...(total !== undefined && { tokens: messageTokens(usage, total) }),
   };
 }
 

@@ -34,6 +34,7 @@ import type {
 import { Logger } from '../../base/logger.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { attachmentTarget } from '../attachment-reference.ts';
+import { estimateMissingCost, type EstimateModelCost } from '../cli-session.ts';
 import { withCommandVariables } from '../command-variables.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { withoutHidden } from './account/hidden-providers.ts';
@@ -56,6 +57,7 @@ const DENIED_BY_RULE = 'The permission rules of this agent deny this call.';
 
 export interface OpenCodeDriverOptions {
   storage: StorageEngine;
+  estimateCost: EstimateModelCost;
   /** Asked for each start: an update may put another copy first. */
   command: () => string;
   /** Points OpenCode at a managed account's credentials. */
@@ -104,6 +106,7 @@ export class OpenCodeDriver implements AgentDriver {
   /** Only the first generation tells what a model is given. */
   readonly listTools?: AgentDriver['listTools'];
   readonly #protocol: OpenCodeProtocol;
+  readonly #estimateCost: EstimateModelCost;
   readonly #turns = new Turns(
     (event) => this.#emit(event),
     ({ projectPath, sessionId }) => void this.abort(projectPath, sessionId),
@@ -121,8 +124,9 @@ export class OpenCodeDriver implements AgentDriver {
 
   readonly refusalWithout: Servers['refusalWithout'] = (...project) => this.#servers.refusalWithout(...project);
 
-  constructor(protocol: OpenCodeProtocol, { storage, command, environment = {} }: OpenCodeDriverOptions) {
+  constructor(protocol: OpenCodeProtocol, { storage, estimateCost, command, environment = {} }: OpenCodeDriverOptions) {
     this.#protocol = protocol;
+    this.#estimateCost = estimateCost;
     this.capabilities.codeMode = protocol.codeMode === true;
     this.#smallJobs = new SmallJobs(this, storage);
     this.#servers = new Servers({
@@ -261,6 +265,7 @@ export class OpenCodeDriver implements AgentDriver {
     if (this.#unused.has(sessionId)) return [];
     const wasRunning = this.hasActiveTurn(sessionId);
     const messages = await this.#read(projectPath, sessionId, (link) => this.#protocol.messages(link, sessionId));
+    for (const message of messages) estimateMissingCost(message, this.#estimateCost);
     if (wasRunning || this.hasActiveTurn(sessionId)) return messages;
     return messages.map((message) => this.#unsaved.addTo(sessionId, { ...message, parts: message.parts.map(cutOff) }));
   }

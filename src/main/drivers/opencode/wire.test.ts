@@ -13,7 +13,7 @@ test('thinking counts as output, and what is not reported is not nought', () => 
   const counted = { input: 100, output: 20, reasoning: 10, cache: { read: 5, write: 0 } };
   expect(mapOpenCodeUsage({ ...counted, total: 135 })).toMatchObject({
     tokens: { input: 105, output: 30, reasoning: 10, cacheRead: 5, total: 135 },
-    normalizedUsage: { uncachedInput: 100, output: 20, rawTotal: 135, totalSemantics: 'provider_defined' },
+    normalizedUsage: { uncachedInput: 100, output: 30, rawTotal: 135, totalSemantics: 'provider_defined' },
   });
   expect(mapOpenCodeUsage({ cache: { read: 500 } })).toMatchObject({
     tokens: { output: 0, total: 500 },

@@ -1,7 +1,7 @@
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import { isFreeTierId } from '../../../lib/providers/free-tier.ts';
 import { harnessFailureIssue, type KnownFailure, type ProviderIssue } from '../../../lib/providers/provider-issue.ts';
-import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
+import { messageTokens, outputWithThinking } from '../../../lib/conversation/message-tokens.ts';
 import type { QuestionOption, ToolState } from '../../../lib/types/agent-message.ts';
 import type { ThinkingPreset } from '../../../lib/types/provider-catalog.ts';
 import type { MessageTokens, NormalizedUsage } from '../../../lib/types/usage.ts';
@@ -73,18 +73,19 @@ export function mapOpenCodeUsage(value: unknown): { tokens?: MessageTokens; norm
   const record = fieldsOf(value);
   const count = (from: UnknownRecord, key: string) => numberOf(from, key) ?? null;
   const cache = fieldsOf(record, 'cache');
+  const reasoning = count(record, 'reasoning');
   const counts = {
     uncachedInput: count(record, 'input'),
     cachedInput: count(cache, 'read'),
     cacheWrite: count(cache, 'write'),
-    output: count(record, 'output'),
-    reasoning: count(record, 'reasoning'),
+    output: outputWithThinking(count(record, 'output'), reasoning),
+    reasoning,
   };
   const rawTotal = count(record, 'total');
   // A message begins with noughts, and keeps them when it is cut off.
   if (rawTotal === null && !Object.values(counts).some(Boolean)) return {};
   return {
-    tokens: messageTokens({ ...counts, output: (counts.output ?? 0) + (counts.reasoning ?? 0) }, rawTotal),
+    tokens: messageTokens(counts, rawTotal),
     normalizedUsage: {
       ...counts,
       rawProviderUsage: { ...record },
