@@ -28,6 +28,7 @@ import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interru
 import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
+import { recordSettledTurn } from '../chat/chat-engine/utilities/tool-usage.ts';
 
 interface ConversationRecoveryOptions {
   state: BootstrapState;
@@ -81,6 +82,15 @@ export class ConversationRecovery {
           await persistStreamedTurnWork(chatEngine, thread.projectId, thread.id, thread.sessionId ?? null);
           if (drivesPiOnVantle(settingsOfTurn(thread))) await takeInVantlePiTurn(chatEngine, thread);
         },
+        recordUsage: (thread, turn, failure) =>
+          recordSettledTurn(
+            chatEngine,
+            { sessionId: thread.sessionId ?? '', threadId: thread.id },
+            thread,
+            turn[0]?.id,
+            turn,
+            failure,
+          ),
         settleSubagents: (thread) => settleInterruptedSubagents(chatEngine, thread),
       },
       checkpointManager,

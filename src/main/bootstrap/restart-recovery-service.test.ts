@@ -22,6 +22,7 @@ const NOBODY_AT_WORK = {
   isWaiting: () => false,
   outlivesApp: () => false,
   keepStreamedWork: async () => {},
+  recordUsage: () => {},
   settleSubagents: async () => {},
 };
 
@@ -119,6 +120,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
       if (thread === 'cut') throw new Error('Damaged');
     }),
   };
+  const recorded = new Map<string, unknown[]>();
   const recovery = new RestartRecoveryService(
     engine.database,
     engine.threadManager,
@@ -130,6 +132,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
       isWaiting: ({ id }) => id === 'waiting',
       outlivesApp: () => false,
       keepStreamedWork: async () => {},
+      recordUsage: ({ id }, [prompt], failure) => void recorded.set(id, [prompt?.id, failure]),
       settleSubagents: async () => '',
     },
     checkpoints,
@@ -183,6 +186,11 @@ test('each turn that a gone process left is settled by how far it had come', asy
     ending: 'interrupted',
     resting: 'created',
   });
+  expect([recorded.get('answered'), recorded.get('cut'), recorded.has('busy')]).toEqual([
+    ['answered-prompt', undefined],
+    ['cut-prompt', 'Reroruv stopped before the harness reported completion.'],
+    false,
+  ]);
   const told = async (id: string) => (await engine.threadManager.loadMessageRecords(TEST_PROJECT, id)).at(-1)?.error;
   expect([await told('answered'), await told('cut'), await told('silent')]).toEqual([
     undefined,

@@ -36,6 +36,8 @@ interface InterruptedConversations {
   outlivesApp(thread: Thread): boolean;
   /** Stores what the turn had shown, and what it did since. Never rejects. */
   keepStreamedWork(thread: Thread): Promise<void>;
+  /** What the turn had used by then. */
+  recordUsage(thread: Thread, turn: readonly AgentMessage[], failure?: string): void;
   /** Their cards must not run on. Never rejects. */
   settleSubagents(thread: Thread): Promise<unknown>;
 }
@@ -222,6 +224,8 @@ export class RestartRecoveryService {
 
     await this.#conversations.keepStreamedWork(thread);
     const messages = (await attempt('messages', () => this.#lastTurn(thread))) ?? [];
+    const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
+    this.#conversations.recordUsage(thread, messages, wasStopped || isAnswered(messages) ? undefined : reason);
     if (wasStopped) {
       await attempt('messages', () =>
         this.#threads.upsertMessages(projectId, threadId, messages.flatMap(withoutOpenCalls)),
@@ -237,7 +241,6 @@ export class RestartRecoveryService {
       result.completed.push((await rest('completed')) ?? thread);
       return true;
     }
-    const reason = isDeliberate ? APP_CLOSED_TURN_MESSAGE : CRASHED_TURN_MESSAGE;
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
     if (isKeptBack()) return false;

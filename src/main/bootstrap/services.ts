@@ -201,10 +201,9 @@ export function createServices({
       for (const { projectId, id } of threads) await hooks.threadDeleted.run(projectId, id);
     },
   });
-  threadManager.transcripts.setTranscriptChangeListener((projectId, threadId) => {
-    usage.noteTranscriptChange(threadId);
-    threadBroadcast.broadcastThreadMessagesChanged(projectId, threadId);
-  });
+  threadManager.transcripts.setTranscriptChangeListener((...change) =>
+    threadBroadcast.broadcastThreadMessagesChanged(...change),
+  );
   pipeline.add('services', 'thread drafts', () => threadManager.flushDraftWrites());
   const threadCreation = new ThreadCreationCoordinator(Logger);
   pipeline.add('services', 'new threads', () => threadCreation.settled());

@@ -163,6 +163,25 @@ export function usageCostUpdates(
   });
 }
 
+/**
+ * OpenCode and agents that were added count thinking apart from output, and were recorded like that; estimates left it out. Where no
+ * total was told, thinking counted twice.
+ */
+export function repairRecordedTokens(connection: DatabaseSync): void {
+  const rate = (name: string) => `json_extract(pricing_provenance_json, '$.rates.${name}UsdPer1M')`;
+  connection.exec(`
+    UPDATE usage_events SET tokens_output = COALESCE(tokens_output, 0) + tokens_reasoning,
+      cost_usd = CASE WHEN cost_status = 'estimated' AND json_valid(pricing_provenance_json) THEN COALESCE(ROUND((
+        COALESCE(tokens_uncached_input, 0) * ${rate('input')} + COALESCE(tokens_cached_input, 0) * ${rate('cacheRead')}
+        + COALESCE(tokens_cache_write, 0) * ${rate('cacheWrite')} + COALESCE(tokens_output, 0) * ${rate('output')}
+        + tokens_reasoning * ${rate('reasoning')}) / 1000000.0, 6), cost_usd) ELSE cost_usd END
+    WHERE tokens_reasoning > 0 AND CASE WHEN json_valid(raw_provider_usage_json) THEN
+      json_type(raw_provider_usage_json, '$.cache') = 'object' OR json_type(raw_provider_usage_json, '$.thoughtTokens') IS NOT NULL END;
+    UPDATE usage_events SET tokens_total = COALESCE(tokens_uncached_input, 0) + COALESCE(tokens_cached_input, 0)
+      + COALESCE(tokens_cache_write, 0) + COALESCE(tokens_output, 0)
+    WHERE tokens_reasoning > 0 AND raw_total IS NULL;`);
+}
+
 function isPriceEntry(value: unknown): value is PriceEntry {
   if (!isRecord(value) || typeof value.id !== 'string' || !value.id.includes('/')) return false;
   return ['inputUsdPer1M', 'outputUsdPer1M', 'cacheReadUsdPer1M', 'cacheWriteUsdPer1M', 'reasoningUsdPer1M'].every(

@@ -56,7 +56,7 @@ export function registerLocalUsageHandlers({ ipc, usageRepo, prices, database, l
 
   ipc.handle('thread:harnessUsage', async (_event, ...ids) => {
     const [projectId, threadId] = threadIds(...ids);
-    await usageRepo.accumulate(threadId);
+    await usageRepo.flushPendingWrites();
     return usageRepo.listByThread(projectId, threadId);
   });
 

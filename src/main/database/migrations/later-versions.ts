@@ -1,5 +1,6 @@
-import { repairUnpricedUsageCosts } from '../usage-ledger-repairs.ts';
+import { repairRecordedTokens, repairUnpricedUsageCosts } from '../usage-ledger-repairs.ts';
 import { completeSchema } from './schema-columns.ts';
+import { totalThreadsFromRecords } from './thread-totals.ts';
 import type { Migration } from './schema-upgrade.ts';
 import { v002 } from './v002.ts';
 import { v008 } from './v008.ts';
@@ -68,4 +69,13 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
   },
   { version: 16, summary: 'threads count the turns that came to nothing', apply: completeSchema },
   { version: 17, summary: 'threads know what was undone since their agent last heard of it', apply: completeSchema },
+  {
+    version: 18,
+    summary: "recorded output holds thinking for every agent, and a thread's totals are those of its records",
+    apply(connection) {
+      completeSchema(connection);
+      repairRecordedTokens(connection);
+      totalThreadsFromRecords(connection);
+    },
+  },
 ];

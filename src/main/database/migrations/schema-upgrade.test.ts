@@ -7,6 +7,7 @@ import type { Statement, WorkerWriteResult } from '../../../lib/types/database.t
 import { Database } from '../database.ts';
 import { openDatabaseFile } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
+import { COUNTERS } from '../repositories/usage-ledger-statements.ts';
 import { applyIndependentUsageLedger } from '../usage-ledger-repairs.ts';
 import type { UsagePricing } from '../usage-ledger-repairs.ts';
 import { DATABASE_MIGRATIONS } from './later-versions.ts';
@@ -28,6 +29,20 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** What each version brought, taken back: a file of version 5 has everything but what 6 and later added. */
 const UNDO: [version: number, sql: string][] = [
+  [
+    18,
+    dropColumns(
+      'harness_usage_messages',
+      'harness_id',
+      'provider_id',
+      'model_id',
+      'thinking_level',
+      'cost_status',
+      ...COUNTERS,
+      'first_used_at',
+      'last_used_at',
+    ),
+  ],
   [17, dropColumns('threads', 'undone_files')],
   [16, dropColumns('threads', 'lost_turns', 'free_waits')],
   [15, dropColumns('threads', 'status_at', 'turn_model')],
@@ -276,5 +291,40 @@ it('prices old usage from the catalog on disk and clears video sessions of scrat
     { id: 'film', authored_work_kind: 'video', authored_work_kinds: 'video' },
   ]);
   expect(database.all('SELECT thread_id FROM thread_designs')).toEqual([]);
+  await database.close();
+});
+
+it('puts right what was recorded of thinking, and leaves a thread the sums that it had', async () => {
+  const rates =
+    '{"rates":{"inputUsdPer1M":1,"outputUsdPer1M":10,"cacheReadUsdPer1M":0,"cacheWriteUsdPer1M":0,"reasoningUsdPer1M":10}}';
+  createFile(
+    17,
+    `
+    INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'Project', 1, 1);
+    INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES ('t', 'p', 1, 1, 1);
+    INSERT INTO usage_events (id, thread_id, parent_turn_id, feature_call_id, attempt, feature, harness_id, provider_id, model_id, raw_provider_usage_json,
+      tokens_uncached_input, tokens_output, tokens_reasoning, tokens_total, raw_total, total_semantics, cost_usd, cost_status, pricing_provenance_json, success, created_at) VALUES
+      ('message:a', 't', 'a', 'a', 1, 'main', 'opencode', 'x', 'm', '{"cache":{"read":0}}', 1000000, 200000, 800000, 2000000, 2000000, 'provider_defined', 9, 'estimated', '${rates}', 1, 9),
+      ('message:b', 't', 'b', 'b', 1, 'main', 'claude-code', 'y', 'm', '{}', 1000, 500, 300, 1800, NULL, 'unavailable', 2, 'known', '{}', 1, 9);
+    INSERT INTO harness_usage (project_id, thread_id, harness_id, provider_id, model_id, message_count, cost_usd, tokens_in, tokens_out, tokens_reasoning, tokens_total, first_used_at, last_used_at) VALUES
+      ('p', 't', 'opencode', 'x', 'm', 4, 0, 1000000, 1000000, 800000, 2000000, 1, 9),
+      ('p', 't', 'claude-code', 'y', 'm', 2, 3, 2000, 1000, 600, 3000, 1, 9),
+      ('p', 't', 'codex', 'z', 'n', 1, 4, 10, 20, 0, 30, 1, 2);
+    INSERT INTO harness_usage_messages (thread_id, message_id) VALUES ('t', 'answer');`,
+  );
+  const database = await upgrade();
+  expect(database.all('SELECT id, tokens_output, tokens_total, cost_usd FROM usage_events ORDER BY id')).toEqual([
+    { id: 'message:a', tokens_output: 1_000_000, tokens_total: 2_000_000, cost_usd: 11 },
+    { id: 'message:b', tokens_output: 500, tokens_total: 1_500, cost_usd: 2 },
+  ]);
+  const totals = 'harness_id, model_id, cost_usd, tokens_in, tokens_out, tokens_total';
+  const expected = [
+    { harness_id: 'claude-code', model_id: 'm', cost_usd: 3, tokens_in: 2_000, tokens_out: 1_000, tokens_total: 3_000 },
+    { harness_id: 'codex', model_id: 'n', cost_usd: 4, tokens_in: 10, tokens_out: 20, tokens_total: 30 },
+    // Its work had no price.
+    { harness_id: 'opencode', model_id: 'm', cost_usd: 11, tokens_in: 1e6, tokens_out: 1e6, tokens_total: 2e6 },
+  ];
+  expect(database.all(`SELECT ${totals} FROM harness_usage ORDER BY harness_id`)).toEqual(expected);
+  expect(database.all(`SELECT ${totals} FROM harness_usage_models ORDER BY harness_id`)).toEqual(expected);
   await database.close();
 });

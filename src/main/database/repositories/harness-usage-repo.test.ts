@@ -91,62 +91,57 @@ it('keeps one row for each call, and the newest for a turn that ends again', asy
   expect(silent.dev).toHaveBeenCalledWith('Failed to replace usage event; dropping telemetry', expect.anything());
 });
 
-it('adds up what a thread has spent, each answer once, also after it was deleted', async () => {
+it('adds up what a thread has spent, each turn once, also after its records were cleared', async () => {
   const { database, repo } = await fixture();
   using _ = database;
-  const say = (
-    id: string,
-    model: string,
-    completedAt: number | null,
-    tokens = '{"input":100,"output":10,"cacheRead":40,"total":110}',
-  ) =>
-    database.run(
-      `INSERT INTO agent_messages (id, thread_id, role, harness_id, provider_id, model_id, created_at, completed_at, cost, tokens_json) VALUES (?, 't1', 'assistant', 'codex', 'openai', ?, 1000, ?, 0.25, ?)`,
-      id,
-      model,
-      completedAt,
-      tokens,
-    );
-  say('m1', 'small', 3000);
-  say('m2', 'large', 2000);
-  say('m3', 'large', null);
-  await repo.accumulate('t1');
-  database.run("DELETE FROM agent_messages WHERE id = 'm1'");
-  database.run("UPDATE agent_messages SET completed_at = 9000 WHERE id = 'm3'");
-  await repo.accumulate('t1');
-  await repo.accumulate('t1');
-  repo.recordEvent(event('priced'));
-  repo.recordEvent(event('unpriced', unpriced));
+  const settle = (turn: string, change: Partial<UsageEvent>) =>
+    repo.recordReplacingEvent(event(`message:${turn}`, { parentTurnId: turn, featureCallId: turn, ...change }));
+  const estimated = {
+    costStatus: 'estimated',
+    pricingProvenance: { source: 'model_catalog', currency: 'USD', capturedAt: 1 },
+  } as const;
+  settle('a', { modelId: 'small', createdAt: 3_000, durationMs: 2_000 });
+  settle('b', { modelId: 'large', createdAt: 5_000, costUsd: 0.25 });
+  // It went on, and settles again with all that it used.
+  settle('b', { modelId: 'large', createdAt: 9_000, costUsd: 1, durationMs: 4_000, ...estimated });
+  settle('failed', {
+    ...unpriced,
+    tokens: { uncachedInput: null, cachedInput: null, cacheWrite: null, output: null, reasoning: null },
+  });
+  repo.recordEvent(
+    event('helper', { feature: 'subagent', modelId: 'small', createdAt: 4_000, durationMs: 0, ...unpriced }),
+  );
   repo.recordEvent(event('picture', { feature: 'image_descriptor', providerId: 'eyes' }));
+  repo.recordEvent(event('title', { feature: 'title', costUsd: 9 }));
+  repo.recordEvent(event('tool', { feature: 'web', utilityId: 'web', ...unpriced }));
   await repo.flushPendingWrites();
-  await repo.accumulate('t1');
-  await repo.accumulate('t1');
-  expect(repo.listByThread('p1', 't1')).toMatchObject([
-    {
-      providerId: 'eyes',
-      costUsd: 0.5,
-      tokens: { input: 100, cacheRead: 40, output: 10, total: 110 },
-      models: [{ modelId: 'm1', messageCount: 1 }],
-    },
-    {
-      harnessId: 'codex',
-      providerId: 'openai',
-      modelId: 'large',
-      messageCount: 3,
-      costUsd: 0.75,
-      tokens: { input: 300, cacheRead: 120, reasoning: 0, total: 330 },
-      durationMs: 2000 + 1000 + 8000,
-      firstUsedAt: 1000,
-      lastUsedAt: 9000,
-      pricedCostEvents: 1,
-      unavailableCostEvents: 1,
-      models: [
-        { modelId: 'large', messageCount: 2 },
-        { modelId: 'small', messageCount: 1 },
-      ],
-    },
-  ]);
+  const codex = {
+    harnessId: 'codex',
+    providerId: 'openai',
+    modelId: 'large',
+    messageCount: 3,
+    costUsd: 1.5,
+    tokens: { input: 300, cacheRead: 120, output: 30, reasoning: 0, total: 330 },
+    durationMs: 6_000,
+    firstUsedAt: 1_000,
+    lastUsedAt: 9_000,
+    pricedCostEvents: 2,
+    unavailableCostEvents: 1,
+    estimatedCostEvents: 1,
+    models: [
+      { modelId: 'large', messageCount: 1, costUsd: 1 },
+      { modelId: 'small', messageCount: 2, costUsd: 0.5 },
+    ],
+  };
+  const picture = { providerId: 'eyes', costUsd: 0.5, models: [{ modelId: 'm1', messageCount: 1 }] };
+  expect(repo.listByThread('p1', 't1')).toMatchObject([picture, codex]);
   expect(repo.listByThread('p2', 't1')).toEqual([]);
+
+  await repo.clearLedgerRecords('agentResponses', { startAt: 0, endAt: NOW + 1 });
+  expect(repo.listByThread('p1', 't1')).toMatchObject([picture, codex]);
+  settle('b', { modelId: 'large', createdAt: 9_500, costUsd: 2 });
+  await repo.flushPendingWrites();
+  expect(repo.listByThread('p1', 't1')).toMatchObject([picture, { costUsd: 2.5, messageCount: 3, lastUsedAt: 9_500 }]);
 });
 
 it('reads and clears the usage of a range, models apart from tools', async () => {

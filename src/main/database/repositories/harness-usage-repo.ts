@@ -6,19 +6,17 @@ import type {
   WorkerReadOptions,
   WorkerWriteResult,
 } from '../../../lib/types/database.ts';
-import type { MessageTokens, UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
+import type { MessageTokens, UsageEvent } from '../../../lib/types/usage.ts';
 import type { HarnessModelUsage, HarnessUsage, UsageRange } from '../../../lib/types/providers/usage-report.ts';
 import type { Log } from '../../base/logger.ts';
 import { Logger } from '../../base/logger.ts';
 import { readRows } from '../read-rows.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
 import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
-import { accumulateStatements, insertEventStatement } from './usage-ledger-statements.ts';
+import { accumulateStatements, insertEventStatement, TURN_FEATURES } from './usage-ledger-statements.ts';
 
 /** What a tool was used for names the tool; all else is what models answered. */
 export const MODEL_CALLS = 'utility_id IS NULL';
-/** The turns of the user, which the thread's own meter shows. */
-export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit'];
 
 /** Well beyond any real answer. */
 const ANALYTICS_MAX_ROWS = 100_000;
@@ -50,6 +48,8 @@ export class HarnessUsageRepo {
   readonly #reconcileCost: (event: UsageEvent) => UsageEvent;
   readonly #log: Log;
   readonly #pending = new Set<Promise<void>>();
+  /** How many writes of each thread are pending. */
+  readonly #writing = new Map<string, number>();
 
   constructor(database: UsageDatabase, { reconcileCost, log = Logger }: HarnessUsageOptions) {
     this.#database = database;
@@ -75,6 +75,10 @@ export class HarnessUsageRepo {
           sql: 'DELETE FROM usage_events WHERE (parent_turn_id = ? AND feature = ?) OR id = ?',
           params: [event.parentTurnId, event.feature, event.id],
         },
+        {
+          sql: 'DELETE FROM harness_usage_messages WHERE thread_id = ? AND message_id = ?',
+          params: [event.threadId, event.id],
+        },
         insertEventStatement(this.#reconcileCost(event), 'fail'),
       ]),
       event,
@@ -82,12 +86,12 @@ export class HarnessUsageRepo {
     );
   }
 
-  /** Once everything recorded so far is written, or lost. */
+  /** Once everything recorded so far is written and added up, or lost. */
   async flushPendingWrites(): Promise<void> {
     await Promise.all(this.#pending);
   }
 
-  /** Adds what the thread has spent to its totals. Asking again changes nothing. */
+  /** Brings the thread's totals up to date with what is recorded. Asking again changes nothing. */
   async accumulate(threadId: string): Promise<void> {
     const { ok, error } = await this.#database.transactionViaWorker(accumulateStatements(threadId));
     if (!ok) this.#log.error("A thread's usage could not be added up:", { threadId, error });
@@ -97,15 +101,11 @@ export class HarnessUsageRepo {
     const models = Map.groupBy(this.#modelsFor(threadId), keyOf);
     return this.#database
       .all<UsageRow>(
-        `SELECT usage.*, COALESCE(events.priced, 0) AS priced, COALESCE(events.unavailable, 0) AS unavailable,
-        COALESCE(events.estimated, 0) AS estimated
-      FROM harness_usage AS usage LEFT JOIN (
-        SELECT harness_id, COALESCE(provider_id, '') AS provider_id, SUM(cost_status <> 'unavailable') AS priced, SUM(cost_status = 'unavailable') AS unavailable,
-          SUM(cost_status = 'estimated') AS estimated
-        FROM usage_events WHERE thread_id = ? GROUP BY harness_id, COALESCE(provider_id, '')
-      ) AS events ON events.harness_id = usage.harness_id AND events.provider_id = usage.provider_id
-      WHERE usage.project_id = ? AND usage.thread_id = ? ORDER BY usage.last_used_at DESC`,
-        threadId,
+        `SELECT usage.*, SUM(call.cost_status <> 'unavailable') AS priced, SUM(call.cost_status = 'unavailable') AS unavailable,
+          SUM(call.cost_status = 'estimated') AS estimated
+        FROM harness_usage AS usage JOIN harness_usage_messages AS call USING (thread_id, harness_id, provider_id)
+        WHERE usage.project_id = ? AND usage.thread_id = ?
+        GROUP BY usage.harness_id, usage.provider_id ORDER BY usage.last_used_at DESC`,
         projectId,
         threadId,
       )
@@ -130,8 +130,13 @@ export class HarnessUsageRepo {
       .map(harnessUsageOf);
   }
 
-  /** The totals of threads stay: they would only be made anew from the messages. */
-  clearLedgerRecords(store: 'agentResponses' | 'utilities', { startAt, endAt }: UsageRange): Promise<PurgeResult> {
+  /** The totals of threads stay. */
+  async clearLedgerRecords(
+    store: 'agentResponses' | 'utilities',
+    { startAt, endAt }: UsageRange,
+  ): Promise<PurgeResult> {
+    // Until then they lack what was recorded last.
+    await this.flushPendingWrites();
     return purgeRowsViaWorker(
       this.#database,
       'usage_events',
@@ -149,14 +154,20 @@ export class HarnessUsageRepo {
   }
 
   #settle(write: Promise<WorkerWriteResult>, event: UsageEvent, failure: string): void {
+    const { threadId, feature, parentTurnId } = event;
+    this.#writing.set(threadId, (this.#writing.get(threadId) ?? 0) + 1);
     const settled = write
+      .catch((error: unknown) => ({ ok: false, error }))
       .then(async ({ ok, error }) => {
+        if (!ok) this.#log.dev(failure, { feature, parentTurnId, error });
+        // Many calls are often recorded at once, and the last of them adds them up.
+        const left = (this.#writing.get(threadId) ?? 1) - 1;
+        if (left > 0) this.#writing.set(threadId, left);
+        else this.#writing.delete(threadId);
+        if (left === 0) await this.accumulate(threadId);
         if (ok) await this.#reconcileContextCost(event);
-        else this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId, error });
       })
-      .catch((error: unknown) => {
-        this.#log.dev(failure, { feature: event.feature, parentTurnId: event.parentTurnId }, error);
-      })
+      .catch((error: unknown) => this.#log.error("A thread's usage could not be added up:", { threadId }, error))
       .finally(() => this.#pending.delete(settled));
     this.#pending.add(settled);
   }

@@ -10,7 +10,8 @@ import type {
   UsageTotals,
 } from '../../../lib/types/providers/usage-report.ts';
 import type { UsageEventFeature } from '../../../lib/types/usage.ts';
-import { MODEL_CALLS, TURN_FEATURES } from './harness-usage-repo.ts';
+import { MODEL_CALLS } from './harness-usage-repo.ts';
+import { TURN_FEATURES } from './usage-ledger-statements.ts';
 
 export interface UsageRecords {
   aggregate<T extends object>(sql: string, params: SqlValue[]): Promise<T[]>;

@@ -1,5 +1,6 @@
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { SqlValue, Statement } from '../../../lib/types/database.ts';
-import type { UsageEvent } from '../../../lib/types/usage.ts';
+import type { UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
 
 const THREAD_PROJECT_NAME =
   'SELECT projects.name FROM threads JOIN projects ON projects.id = threads.project_id WHERE threads.id = ?';
@@ -10,14 +11,9 @@ export function accountedTokenTotal({
   rawTotal,
   tokens,
 }: Pick<UsageEvent, 'tokensTotal' | 'rawTotal' | 'tokens'>): number | null {
-  const reported = [
-    tokens.uncachedInput,
-    tokens.cachedInput,
-    tokens.cacheWrite,
-    tokens.output,
-    tokens.reasoning,
-  ].filter((count) => count !== null);
-  return tokensTotal ?? rawTotal ?? (reported.length === 0 ? null : reported.reduce((sum, count) => sum + count, 0));
+  const own = tokensTotal ?? rawTotal;
+  const isReported = own !== null || Object.values(tokens).some((count) => count !== null);
+  return isReported ? messageTokens(tokens, own).total : null;
 }
 
 /** With `ignore`, an event that is stored already, or breaks a rule of the table, is skipped without an error. */
@@ -62,7 +58,7 @@ export function insertEventStatement(event: UsageEvent, conflict: 'ignore' | 'fa
   };
 }
 
-const COUNTERS = [
+export const COUNTERS = [
   'message_count',
   'cost_usd',
   'tokens_in',
@@ -73,59 +69,47 @@ const COUNTERS = [
   'tokens_total',
   'duration_ms',
 ];
-
-const token = (name: string) => `COALESCE(json_extract(message.tokens_json, '$.${name}'), 0)`;
+const COUNTER_COLUMNS = [...COUNTERS, 'first_used_at', 'last_used_at'].join(', ');
+const SUMS = [...COUNTERS.map((name) => `SUM(${name})`), 'MIN(first_used_at)', 'MAX(last_used_at)'].join(', ');
 const ADD_UP = [
   ...COUNTERS.map((name) => `${name} = ${name} + excluded.${name}`),
   'first_used_at = MIN(first_used_at, excluded.first_used_at)',
   'last_used_at = MAX(last_used_at, excluded.last_used_at)',
 ].join(', ');
-const COUNTER_COLUMNS = [...COUNTERS, 'first_used_at', 'last_used_at'].join(', ');
 
-/**
- * The thread's answers, and those of models that described its pictures, which leave no message. By id, so that of messages
- * which are counted already nothing but the index is read. Tokens without their normalized form are a running figure, which
- * the turn's last message tells again.
- */
-const UNCOUNTED = `WITH spent (id, thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS}) AS (
-    SELECT message.id, message.thread_id, message.harness_id, COALESCE(message.provider_id, ''), message.model_id, message.thinking_level,
-      1, COALESCE(message.cost, 0), ${['input', 'output', 'reasoning', 'cacheRead', 'cacheWrite', 'total'].map(token).join(', ')},
-      MAX(0, message.completed_at - message.created_at), message.created_at, message.completed_at
-    FROM agent_messages AS message
-    WHERE message.id IN (SELECT id FROM agent_messages WHERE thread_id = ? EXCEPT SELECT message_id FROM harness_usage_messages WHERE thread_id = ?)
-      AND message.role = 'assistant' AND message.completed_at IS NOT NULL AND message.harness_id IS NOT NULL
-      AND (message.normalized_usage_json IS NOT NULL OR message.cost IS NOT NULL)
-    UNION ALL SELECT id, thread_id, harness_id, COALESCE(provider_id, ''), model_id, thinking_level,
-      1, COALESCE(cost_usd, 0), COALESCE(tokens_uncached_input, 0) + COALESCE(tokens_cached_input, 0), COALESCE(tokens_output, 0),
-      COALESCE(tokens_reasoning, 0), COALESCE(tokens_cached_input, 0), COALESCE(tokens_cache_write, 0), COALESCE(tokens_total, 0),
-      duration_ms, created_at - duration_ms, created_at
-    FROM usage_events
-    WHERE thread_id = ? AND feature = 'image_descriptor' AND utility_id IS NULL AND harness_id IS NOT NULL
-      AND id NOT IN (SELECT message_id FROM harness_usage_messages WHERE thread_id = ?)
-  )`;
+/** The columns of what a thread's totals hold of a call. */
+export const HELD_COLUMNS = `thread_id, message_id, harness_id, provider_id, model_id, thinking_level, cost_status, ${COUNTER_COLUMNS}`;
 
-/** Adds what a thread has spent since to its totals, each answer once and for all. */
-export function accumulateStatements(threadId: string): Statement[] {
-  const params = [threadId, threadId, threadId, threadId];
-  return [
-    {
-      sql: `${UNCOUNTED} INSERT INTO harness_usage (project_id, thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
-        SELECT thread.project_id, thread.id, spent.harness_id, spent.provider_id, spent.model_id, spent.thinking_level, ${COUNTER_COLUMNS}
-        FROM spent JOIN threads AS thread ON thread.id = spent.thread_id WHERE true ORDER BY last_used_at
-        ON CONFLICT (project_id, thread_id, harness_id, provider_id) DO UPDATE
-          SET model_id = excluded.model_id, thinking_level = excluded.thinking_level, ${ADD_UP}`,
-      params,
-    },
-    {
-      sql: `${UNCOUNTED} INSERT INTO harness_usage_models (thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
-        SELECT thread_id, harness_id, provider_id, COALESCE(model_id, ''), COALESCE(thinking_level, ''), ${COUNTER_COLUMNS}
-        FROM spent WHERE true
-        ON CONFLICT (thread_id, harness_id, provider_id, model_id, thinking_level) DO UPDATE SET ${ADD_UP}`,
-      params,
-    },
-    {
-      sql: `${UNCOUNTED} INSERT INTO harness_usage_messages (thread_id, message_id) SELECT thread_id, id FROM spent`,
-      params,
-    },
+/** The turns of the user, which the thread's own meter shows. */
+export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit'];
+/** All that models do for a thread's work, without what the app asks them for itself. */
+const THREAD_FEATURES: readonly UsageEventFeature[] = [...TURN_FEATURES, 'subagent', 'image_descriptor'];
+
+/** Brings the totals of a thread, or of all, up to date with the records of their calls. */
+export function accumulateStatements(threadId?: string): Statement[] {
+  const [ofThread, params] = threadId === undefined ? ['true', []] : ['thread_id = ?', [threadId]];
+  const statements = [
+    `INSERT OR IGNORE INTO harness_usage_messages (${HELD_COLUMNS})
+      SELECT thread_id, id, harness_id, COALESCE(provider_id, ''), COALESCE(model_id, ''), COALESCE(thinking_level, ''), cost_status,
+        1, COALESCE(cost_usd, 0), COALESCE(tokens_uncached_input, 0) + COALESCE(tokens_cached_input, 0), COALESCE(tokens_output, 0),
+        COALESCE(tokens_reasoning, 0), COALESCE(tokens_cached_input, 0), COALESCE(tokens_cache_write, 0), COALESCE(tokens_total, 0),
+        duration_ms, created_at - duration_ms, created_at
+      FROM usage_events
+      WHERE ${ofThread} AND thread_id IN (SELECT id FROM threads) AND harness_id IS NOT NULL AND utility_id IS NULL
+        AND feature IN (${THREAD_FEATURES.map((feature) => `'${feature}'`).join(', ')})
+        AND (tokens_total IS NOT NULL OR cost_usd IS NOT NULL)`,
+    `DELETE FROM harness_usage_models WHERE ${ofThread}`,
+    `INSERT INTO harness_usage_models (thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
+      SELECT thread_id, harness_id, provider_id, model_id, thinking_level, ${SUMS}
+      FROM harness_usage_messages WHERE ${ofThread} GROUP BY thread_id, harness_id, provider_id, model_id, thinking_level`,
+    `DELETE FROM harness_usage WHERE ${ofThread}`,
+    // In this order, so that the model used last remains.
+    `INSERT INTO harness_usage (project_id, thread_id, harness_id, provider_id, model_id, thinking_level, ${COUNTER_COLUMNS})
+      SELECT (SELECT project_id FROM threads WHERE id = thread_id), thread_id, harness_id, provider_id, model_id, thinking_level,
+        ${COUNTER_COLUMNS}
+      FROM harness_usage_models WHERE ${ofThread} ORDER BY last_used_at
+      ON CONFLICT (project_id, thread_id, harness_id, provider_id) DO UPDATE
+        SET model_id = excluded.model_id, thinking_level = excluded.thinking_level, ${ADD_UP}`,
   ];
+  return statements.map((sql) => ({ sql, params }));
 }

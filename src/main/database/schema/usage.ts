@@ -61,6 +61,10 @@ CREATE INDEX IF NOT EXISTS idx_usage_events_parent_turn ON usage_events (parent_
 CREATE INDEX IF NOT EXISTS idx_usage_events_feature_timestamp ON usage_events (feature, created_at);
 CREATE INDEX IF NOT EXISTS idx_usage_events_analytics_range ON usage_events (created_at, feature, harness_id, account_id, provider_id, model_id, thinking_level);`;
 
+/**
+ * A thread's totals (`harness_usage` by provider, `harness_usage_models` by model) are the sums of its `harness_usage_messages`:
+ * what each of its recorded calls used. These stay when the ledger is cleared, and go with the thread.
+ */
 export const USAGE_SQL = `
 CREATE TABLE IF NOT EXISTS harness_usage (
   project_id TEXT NOT NULL,
@@ -87,6 +91,22 @@ CREATE INDEX IF NOT EXISTS idx_harness_usage_harness ON harness_usage (harness_i
 CREATE TABLE IF NOT EXISTS harness_usage_messages (
   thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
   message_id TEXT NOT NULL,
+  harness_id TEXT NOT NULL DEFAULT '',
+  provider_id TEXT NOT NULL DEFAULT '',
+  model_id TEXT NOT NULL DEFAULT '',
+  thinking_level TEXT NOT NULL DEFAULT '',
+  cost_status TEXT NOT NULL DEFAULT 'unavailable',
+  message_count INTEGER NOT NULL DEFAULT 0,
+  cost_usd REAL NOT NULL DEFAULT 0,
+  tokens_in INTEGER NOT NULL DEFAULT 0,
+  tokens_out INTEGER NOT NULL DEFAULT 0,
+  tokens_reasoning INTEGER NOT NULL DEFAULT 0,
+  tokens_cache_read INTEGER NOT NULL DEFAULT 0,
+  tokens_cache_write INTEGER NOT NULL DEFAULT 0,
+  tokens_total INTEGER NOT NULL DEFAULT 0,
+  duration_ms INTEGER NOT NULL DEFAULT 0,
+  first_used_at INTEGER NOT NULL DEFAULT 0,
+  last_used_at INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (thread_id, message_id)
 );
 CREATE INDEX IF NOT EXISTS idx_harness_usage_messages_thread ON harness_usage_messages (thread_id);

@@ -86,6 +86,46 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
 
+test('what a turn used there is on the books', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const recordReplacingEvent = vi.fn();
+  engine.state.usageRepo = { recordEvent: () => {}, recordReplacingEvent };
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
+  const settings = { harnessId: 'claude-code', providerId: 'anthropic' };
+  const run = { vantleId: 'attic', runId: 'run', root: '/barn', session, settings, finished: false, resolved: [] };
+  await new VantleTurnBindings(engine.storage).write({
+    ...place,
+    ...run,
+    vantleLabel: 'Attic',
+    vantleAppearance: {},
+    askedAt: 1,
+    createdAt: 1,
+  });
+  const message = { id: 'a', role: 'assistant', model: 'm', content: [{ type: 'text', text: 'It is mended.' }] };
+  const modelUsage = { m: { inputTokens: 1_000, outputTokens: 500, costUSD: 1.23 } };
+  const events = [
+    { type: 'assistant', session_id: 's', message },
+    { type: 'result', subtype: 'success', session_id: 's', result: 'It is mended.', modelUsage },
+  ].map((record, index) => ({ sequence: index + 1, stream: 'stdout', text: `${JSON.stringify(record)}\n` }));
+  const service = {
+    events: async (_vantleId: string, _id: string, after: number) => ({
+      run: { id: 'run', status: 'completed' },
+      events: events.slice(after),
+    }),
+    write: async () => {},
+    remove: async () => {},
+  };
+  const chat = new VantleChat({ engine, service } as unknown as VantleChatParts);
+  await chat.restore({ projectId: TEST_PROJECT, id: 'thread' });
+  await vi.waitFor(() => expect(recordReplacingEvent).toHaveBeenCalledOnce(), 5_000);
+  expect(recordReplacingEvent).toHaveBeenCalledWith(
+    expect.objectContaining({ threadId: 'thread', parentTurnId: 'run', harnessId: 'claude-code', costUsd: 1.23 }),
+  );
+});
+
 test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {
   await using running = await testEngine([]);
   const { engine } = running;

@@ -24,6 +24,7 @@ import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts'
 import { endOptions } from '../../chat/chat-engine/turns/idle-signals.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import { TurnUnderWayError } from '../../chat/chat-engine/turns/turn-preparation.ts';
+import { recordSettledTurn } from '../../chat/chat-engine/utilities/tool-usage.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import { VANTLE_MISSING, type VantleRegistry } from '../registry/vantle-registry.ts';
 import { dropRunForSure } from './drop-run.ts';
@@ -338,6 +339,7 @@ export class VantleChat {
     const { projectId, threadId, settings, session } = binding;
     const harnessId = settings.harnessId ?? DEFAULT_AGENT_ID;
     const thread = await engine.threadManager.getThread(projectId, threadId);
+    recordSettledTurn(engine, { sessionId: session.id, threadId }, thread, binding.runId, messages, failure?.error);
     const answer = messages.findLast(({ role }) => role === 'assistant');
     if (thread?.assistantId) {
       const text = textOfParts(answer?.parts ?? []);

@@ -131,9 +131,9 @@ export function recordMessageUsageEvent(
 /** The spend of a session's turn, also of one that failed. Never throws. */
 export function recordTurnUsage(
   host: ChatEngine,
-  { sessionId, threadId }: SessionRecord,
+  { sessionId, threadId }: Pick<SessionRecord, 'sessionId' | 'threadId'>,
   thread: Thread | undefined,
-  userMessageId: string | undefined,
+  turnId: string | undefined,
   messages: readonly AgentMessage[],
   failure?: string,
 ): void {
@@ -141,7 +141,7 @@ export function recordTurnUsage(
   const last = responses.at(-1);
   if (!last) return;
   try {
-    recordMessageUsageEvent(host, threadId, thread, userMessageId, last, responses, failure ?? last.error);
+    recordMessageUsageEvent(host, threadId, thread, turnId, last, responses, failure ?? last.error);
   } catch (error) {
     host.log.error('Recording the usage of a turn failed:', { sessionId }, error);
   }

@@ -42,8 +42,7 @@ import { visibleAnswer } from './turn-boundaries.ts';
 import { readTurnMessages, sinceMessage, storeTurnMessages } from './turn-rereads.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { hasMadeFiles } from '../utilities/chat-engine-deliverables.ts';
-import { recordToolUsageEvents } from '../utilities/tool-usage.ts';
-import { recordTurnUsage } from '../events/usage-events.ts';
+import { recordSettledTurn } from '../utilities/tool-usage.ts';
 import { endDocumentTurn } from '../workflows/document-turns.ts';
 import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 import { idleTurnThread } from '../threads/thread-status-repair.ts';
@@ -110,7 +109,7 @@ export async function endTurn(host: ChatEngine, record: SessionRecord): Promise<
   try {
     const thread = await idleTurnThread(host, record, sessionId);
     if (!thread) return;
-    // The service of the other machine has stored everything.
+    // Whoever followed the turn on the other machine has stored and recorded everything.
     if (isVantleSessionId(sessionId)) return;
     if (!record.activeTurnId && !isThreadBusyStatus(thread.status)) {
       // No turn has ended, but something may have been said after the last one.
@@ -303,8 +302,7 @@ function recordUsage(
   messages: readonly AgentMessage[],
 ): void {
   const { issue } = host.sessionStatuses.get(record.sessionId) ?? {};
-  recordTurnUsage(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
-  for (const message of messages) recordToolUsageEvents(host, record.threadId, userMessageId ?? message.id, message);
+  recordSettledTurn(host, record, thread, userMessageId, messages, stopped ? undefined : issue?.message);
 }
 
 /** False when the prompt could not be sent. */

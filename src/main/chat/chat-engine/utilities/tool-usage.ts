@@ -1,12 +1,13 @@
 import type { AgentMessage, ToolPart } from '../../../../lib/types/agent-message.ts';
-import type { ThreadSettings } from '../../../../lib/types/thread.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { UsageEvent, UsageEventFeature } from '../../../../lib/types/usage.ts';
 import type {
   BudgetContext,
   ReinjectedResultAttribution,
 } from '../../../utilities/utility-orchestration-service/turn-state.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { NO_COST, NO_TOKENS } from '../events/usage-events.ts';
+import { NO_COST, NO_TOKENS, recordTurnUsage } from '../events/usage-events.ts';
 
 /** The first whose words stand in a tool's name. */
 const TOOL_FEATURES: readonly (readonly [RegExp, UsageEventFeature])[] = [
@@ -33,8 +34,21 @@ function unpriced(source: AgentMessage | ThreadSettings) {
   } satisfies Partial<UsageEvent>;
 }
 
+/** All that a turn has used, wherever it ran. A turn that settles again takes the place of what is recorded of it. */
+export function recordSettledTurn(
+  host: ChatEngine,
+  session: Pick<SessionRecord, 'sessionId' | 'threadId'>,
+  thread: Thread | undefined,
+  turnId: string | undefined,
+  messages: readonly AgentMessage[],
+  failure?: string,
+): void {
+  recordTurnUsage(host, session, thread, turnId, messages, failure);
+  for (const message of messages) recordToolUsageEvents(host, session.threadId, turnId ?? message.id, message);
+}
+
 /** Recording a message again writes nothing new. */
-export function recordToolUsageEvents(
+function recordToolUsageEvents(
   { state }: ChatEngine,
   threadId: string,
   parentTurnId: string,
