@@ -102,6 +102,18 @@ describe('the database with its workers', () => {
     });
   });
 
+  it('tells of every turn, however many files one of them changed', async () => {
+    const changes = Array.from({ length: 12_000 }, (_, file) => ({
+      path: `venv/lib/python3.12/site-packages/package/module_${file}.py`,
+      kind: 'deleted',
+      before: { path: 'any', hash: 'a'.repeat(64), size: 1, binary: false },
+    }));
+    const record = { id: 'turn', before: { files: {} }, changes };
+    const rows = `SELECT value AS turn_id, ? AS data FROM json_each('[1, 2, 3]')`;
+    const answer = await database.queryCheckpointSummariesViaWorker(rows, [JSON.stringify(record)], 200);
+    expect(answer.ok && answer.summaries.map((turn) => turn.changes.length)).toEqual([12_000, 12_000, 12_000]);
+  });
+
   it('numbers history entries one by one, however many arrive together', async () => {
     const appended = await Promise.all(
       ['a', 'b', 'c'].map((id) => database.appendHistoryViaWorker(id, 't', 'user', id, undefined, 1)),

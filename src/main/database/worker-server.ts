@@ -72,11 +72,11 @@ export class WorkerServer {
         const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
         return { ok: true, messages: mapUserMessageRows(rows, this.#reportDamagedRow), truncated };
       }
-      case 'checkpoint-summaries':
-        return {
-          ok: true,
-          ...summarizeCheckpointRows(boundedRows(this.#executor(), request.sql, request.params, request.maxRows).rows),
-        };
+      case 'checkpoint-summaries': {
+        // The rows stay here. One turn of thousands of files must not cost the others their place in the answer.
+        const { rows } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows, Infinity);
+        return { ok: true, ...summarizeCheckpointRows(rows) };
+      }
       case 'sync-provider-deltas':
         return {
           ok: true,
