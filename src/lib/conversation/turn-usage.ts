@@ -39,7 +39,8 @@ export function aggregateTurnUsage(messages: readonly AgentMessage[]): TurnUsage
   return { ...(normalizedUsage && { normalizedUsage }), cost: sumCost(responses, completedAt), startedAt, completedAt };
 }
 
-function sumUsage(usages: readonly NormalizedUsage[]): NormalizedUsage | undefined {
+/** Of several requests; nothing when there are none. */
+export function sumUsage(usages: readonly NormalizedUsage[]): NormalizedUsage | undefined {
   const last = usages.at(-1);
   if (!last) return undefined;
   const category = (name: keyof UsageCategories) => {

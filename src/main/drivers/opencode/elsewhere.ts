@@ -1,14 +1,18 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
+import { sumUsage } from '../../../lib/conversation/turn-usage.ts';
+import type { AgentMessage, StepFinishPart } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { type Elsewhere, filesIn, option } from '../elsewhere.ts';
 import { joinResults } from '../headless/run-message.ts';
 import { mapOpenCodePart } from './v1/parts.ts';
-import { openCodeIssue, requestUsage } from './wire.ts';
+import { openCodeIssue } from './wire.ts';
 
 export const elsewhere: Elsewhere = {
   account(local, root) {
@@ -64,21 +68,52 @@ function mapRecord(value: unknown, session: CliSessionRecord, runId: string): Cl
   const received = recordOf(value, 'part');
   const part = received && mapOpenCodePart(ownPart(received, runId, messageId));
   if (!part) return native;
-  const isNew = !session.messages.some(({ id }) => id === messageId);
+  const known = session.messages.find(({ id }) => id === messageId);
+  const message: AgentMessage = known ?? {
+    id: messageId,
+    role: 'assistant',
+    createdAt: Date.now(),
+    parts: [],
+    harnessId: OPENCODE_HARNESS_ID,
+  };
   return joinResults(
     native,
-    isNew
-      ? {
-          messages: [
-            { id: messageId, role: 'assistant', createdAt: Date.now(), parts: [], harnessId: OPENCODE_HARNESS_ID },
-          ],
-        }
-      : {},
-    part.type === 'step-finish' && part.tokens
-      ? { events: [{ type: 'usage.updated', sessionId, messageId, ...requestUsage(received['tokens']) }] }
-      : {},
+    known ? {} : { messages: [message] },
+    part.type === 'step-finish' ? figuresAfter(part, message, sessionId) : {},
     { events: [{ type: 'message.part.updated', sessionId, part }] },
   );
+}
+
+/** Each step tells what it used itself, and the message is all of them. */
+function figuresAfter(step: StepFinishPart, message: AgentMessage, sessionId: string): CliParseResult {
+  const earlier = message.parts.filter((part): part is StepFinishPart => part.type === 'step-finish');
+  const steps = [...earlier.filter(({ id }) => id !== step.id), step];
+  const normalizedUsage = sumUsage(steps.flatMap((each) => each.normalizedUsage ?? []));
+  if (!normalizedUsage) return {};
+  const costs = steps.flatMap(({ cost }) => cost ?? []);
+  const completedAt = Date.now();
+  return {
+    messages: [
+      {
+        ...message,
+        ...(costs.length > 0 && {
+          cost: costs.reduce((sum, cost) => sum + cost),
+          costProvenance: { source: 'provider', currency: 'USD', capturedAt: completedAt },
+        }),
+        ...(step.reason !== 'tool-calls' && { completedAt }),
+      },
+    ],
+    events: [
+      withoutAbsent({
+        type: 'usage.updated',
+        sessionId,
+        messageId: message.id,
+        tokens: messageTokens(normalizedUsage, normalizedUsage.rawTotal),
+        normalizedUsage,
+        contextUsed: step.tokens?.total,
+      }),
+    ],
+  };
 }
 
 function ownPart(part: UnknownRecord, runId: string, messageID: string): UnknownRecord {

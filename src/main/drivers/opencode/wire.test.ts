@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { estimateCost } from '../../../../test/support/driver-services.ts';
+import { foldEventIntoMessages, mergeSessionMessages } from '../cli-session.ts';
 import { isDenied } from './config/permission-rules.ts';
+import { elsewhere } from './elsewhere.ts';
 import { permissionRequestOf } from './permission-request.ts';
 import { mapOpenCodeMessage } from './v1/messages.ts';
 import { catalogsOf, parseOpenCodeModels } from './v1/models.ts';
@@ -20,6 +23,34 @@ test('thinking counts as output, and what is not reported is not nought', () => 
     normalizedUsage: { cachedInput: 500, output: null, rawTotal: null, totalSemantics: 'unavailable' },
   });
   expect(mapOpenCodeUsage({ input: '7' })).toEqual({});
+});
+
+test('a run on another machine used what all of its steps used', () => {
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+  const records = elsewhere.records?.(session, { id: 'run', root: '/' });
+  const tokens = { input: 100, output: 20, reasoning: 10, cache: { read: 5, write: 0 }, total: 135 };
+  for (const [id, reason] of [
+    ['one', 'tool-calls'],
+    ['two', 'stop'],
+  ]) {
+    const { messages = [], events = [] } =
+      records?.map({
+        type: 'step_finish',
+        sessionID: 'n',
+        part: { type: 'step-finish', id, reason, cost: 0.25, tokens },
+      }) ?? {};
+    mergeSessionMessages(session, messages, undefined, 'opencode');
+    for (const event of events) foldEventIntoMessages(session.messages, event, estimateCost);
+  }
+  expect(session.messages).toMatchObject([
+    {
+      cost: 0.5,
+      completedAt: expect.any(Number),
+      contextUsed: 135,
+      tokens: { input: 210, output: 60, total: 270 },
+      normalizedUsage: { uncachedInput: 200, output: 60, rawTotal: 270 },
+    },
+  ]);
 });
 
 test('nothing is a price only for a free model', () => {
