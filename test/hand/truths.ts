@@ -67,7 +67,7 @@ export const TRUTHS: Record<string, (hand: Hand) => string | undefined | Promise
 
   'an answer is shown as it is written': ({ sight }) => {
     const list = letters(LIST);
-    return sight.said.find((each) => /^Cheese costs/.test(each) && !list.startsWith(letters(each)));
+    return sight.said.find((each) => each.startsWith('Cheese costs') && !list.startsWith(letters(each)));
   },
 
   async 'what is stored is shown, and the other way round'({ page, sight: { said } }) {
