@@ -176,6 +176,13 @@ test('of a project that is beyond the limits less is kept, and the turn that wor
     'created deep/er/file',
     'modified small',
   ]);
+  write('data/g', 'g'.repeat(60));
+  rmSync(join(project, 'deep'), { recursive: true });
+  // What there was no room for gets none with every look.
+  for (let look = 0; look < 3; look += 1)
+    expect((await tracker.snapshot(project)).unkept).toEqual([{ path: 'data/g', reason: 'limit', size: 60 }]);
+  rmSync(join(project, 'data/g'));
+  write('deep/er/file', 'x');
   for (const name of ['d', 'e', 'f']) write(`more/${name}/deep`, 'x');
   expect((await tracker.snapshot(project)).unkept).toEqual(
     ['more/d/', 'more/e/', 'more/f/'].map((path) => ({ path, reason: 'limit' })),

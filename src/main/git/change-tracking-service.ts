@@ -504,7 +504,14 @@ export class ChangeTrackingService {
     const { maxFiles, maxTotalBytes } = this.#limits;
     let count = 0;
     let bytes = 0;
-    let unreadBytes = 0;
+    let keptBytes = 0;
+    let keptIgnored = 0;
+    const isIgnored = (index: number) => ignored?.has(paths[index] ?? '') === true;
+    /** As it was when something else took the room for it. */
+    const isOld = (index: number) => {
+      const place = places?.[index] ?? index;
+      return last !== undefined && place !== -1 && hasSameStatus(last.statuses, place, statuses, index);
+    };
     for (let index = 0; index < paths.length; index += 1) {
       if (index % 1000 === 0 && slices.isOver()) await slices.pause();
       const path = paths[index] ?? '';
@@ -529,30 +536,30 @@ export class ChangeTrackingService {
       const file = last?.known[place];
       if (file && hasSameStatus(last.statuses, place, statuses, index)) {
         known[index] = found[index] = withRights(file, statuses, index);
-      } else if (!isAhead || !SECRETS.test(path)) {
-        unread.push(index);
-        unreadBytes += size;
-      }
+        keptBytes += size;
+        if (isIgnored(index)) keptIgnored += size;
+      } else if (!isAhead || !SECRETS.test(path)) unread.push(index);
     }
 
-    // There is always room for changes.
-    const room = Math.max(maxTotalBytes - (bytes - unreadBytes), maxTotalBytes / 4);
     const isNew = (index: number) => !fileAt(since, paths[index] ?? '');
-    const isIgnored = (index: number) => ignored?.has(paths[index] ?? '') === true;
     const left = new Map<number, NotKeptReason>();
-    const leave = (wanted: readonly number[], most: number, reason: NotKeptReason) => {
+    /** Answers how much room is left. */
+    const leave = (wanted: readonly number[], most: number, reason: NotKeptReason): number => {
       for (const index of beyondRoom(wanted, most, (each) => sizeAt(statuses, each))) left.set(index, reason);
+      return wanted.reduce((rest, index) => rest - (left.has(index) ? 0 : sizeAt(statuses, index)), most);
     };
     leave(
       unread.filter((index) => isIgnored(index) && isNew(index)),
-      MOST_IGNORED_BYTES,
+      MOST_IGNORED_BYTES - keptIgnored,
       'ignored',
     );
-    leave(
-      unread.filter((index) => !left.has(index) && isNew(index)),
-      room,
-      'limit',
-    );
+    if (this.#isProject && bytes > maxTotalBytes) {
+      const others = unread.filter((index) => !left.has(index) && isNew(index));
+      const room = leave(others.filter(isOld), maxTotalBytes - keptBytes, 'limit');
+      // There is always room for changes.
+      const changed = others.filter((index) => !isOld(index));
+      leave(changed, Math.max(room, last ? maxTotalBytes / 4 : 0), 'limit');
+    }
     for (const [index, reason] of left) note(index, signOf(paths[index] ?? '', statuses, index, reason));
     const wanted = unread.filter((index) => !left.has(index));
     const readAt = Date.now();
