@@ -1,7 +1,7 @@
 import type { ModelRequest, ModelStep } from '../support/model-server.ts';
 
 /** A list that says the same again and again. */
-export const LIST = Array.from({ length: 200 }, (_, at) => `Cheese costs ${47 + (at % 5)} cents in the shop.`).join(
+export const LIST = Array.from({ length: 900 }, (_, at) => `Cheese costs ${47 + (at % 5)} cents in the shop.`).join(
   ' ',
 );
 

@@ -67,7 +67,12 @@ export const TRUTHS: Record<string, (hand: Hand) => string | undefined | Promise
 
   'an answer is shown as it is written': ({ sight }) => {
     const list = letters(LIST);
-    return sight.said.find((each) => each.startsWith('Cheese costs') && !list.startsWith(letters(each)));
+    for (const each of sight.said.filter((text) => text.startsWith(LIST.slice(0, 12)))) {
+      const shown = letters(each);
+      const at = [...shown].findIndex((letter, place) => letter !== list[place]);
+      if (at >= 0) return `“${shown.slice(Math.max(0, at - 30), at + 30)}” is not what was written`;
+    }
+    return undefined;
   },
 
   async 'what is stored is shown, and the other way round'({ page, sight: { said } }) {
