@@ -4,7 +4,7 @@ import { appendPartDelta, mergeStreamedPart } from '../../lib/conversation/agent
 import type { AgentEvent, UsageFigures } from '../../lib/types/agent-event.ts';
 import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { MessageTokens, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';
-import { isRecord } from '../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 
 /** One conversation as a command-line driver keeps it. */
@@ -18,6 +18,8 @@ export interface CliSessionRecord {
   messages: AgentMessage[];
   /** The harness's own id of the conversation. */
   nativeSessionId?: string;
+  /** What its last run said that all runs have used together, where a harness tells only that. */
+  usedSoFar?: UnknownRecord;
   /** A turn runs, or did when the app ended. */
   isAtWork?: boolean;
   /** Numbers up to this one may be those of answers that were lost with such a turn. */

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { mergeSessionMessages } from '../cli-session.ts';
 import { mapCodexRateLimits, mapCodexUsage, rateLimitLabel, sumOfUsage } from './codex-usage.ts';
+import { elsewhere } from './elsewhere.ts';
 
 test('counts of a finished run, and of a conversation with its total', () => {
   const run = mapCodexUsage({ input_tokens: 1200, cached_input_tokens: 1000, output_tokens: 50 });
@@ -76,4 +78,20 @@ test("an account's windows, credits and saved resets", () => {
       rateLimitResetCredits: { credits: [] },
     }),
   ).toEqual({ rateLimits: [], credits: {} });
+});
+
+test('a run on another machine used what came on top of the runs before it', () => {
+  const usage = { input_tokens: 200, cached_input_tokens: 80, output_tokens: 40, reasoning_output_tokens: 24 };
+  const usedSoFar = { input_tokens: 100, cached_input_tokens: 40, output_tokens: 20, reasoning_output_tokens: 12 };
+  const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0, usedSoFar };
+  const records = elsewhere.records?.(session, { id: 'run', root: '/' });
+  const answer = records?.map({ type: 'item.completed', item: { id: 'a', type: 'agent_message', text: 'Done' } });
+  mergeSessionMessages(session, answer?.messages ?? [], undefined, 'codex');
+  expect(records?.map({ type: 'turn.completed', usage })?.events).toContainEqual(
+    expect.objectContaining({
+      type: 'message.completed',
+      normalizedUsage: expect.objectContaining({ uncachedInput: 60, cachedInput: 40, output: 20, reasoning: 12 }),
+    }),
+  );
+  expect(session.usedSoFar).toEqual(usage);
 });

@@ -2,7 +2,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
-import { isRecord } from '../../../lib/validation.ts';
+import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { numberOf, recordOf } from '../../../lib/wire-readers.ts';
 import { type Elsewhere, filesIn, forSession, option } from '../elsewhere.ts';
 import { parseCodexJsonLine } from './codex-stream-fold.ts';
 import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
@@ -38,9 +39,13 @@ export const elsewhere: Elsewhere = {
   records(session, run) {
     const context = { session, sessionId: `${session.id}:${run.id}` };
     const hooks = { refreshContextUsage: async () => {}, refreshRateLimits: async () => {} };
+    const { usedSoFar: before = {} } = session;
     return {
       map: (record) => {
-        const result = parseCodexJsonLine(record, context, hooks);
+        const total = isRecord(record) && record['type'] === 'turn.completed' && recordOf(record, 'usage');
+        if (total) session.usedSoFar = total;
+        const own = total ? { ...record, usage: usedSince(before, total) } : record;
+        const result = parseCodexJsonLine(own, context, hooks);
         return result && forSession(result, session.id);
       },
     };
@@ -68,4 +73,13 @@ export const elsewhere: Elsewhere = {
 /** The highest that Codex knows. */
 function effortOf(thinkingLevel: string): string {
   return thinkingLevel === 'max' || thinkingLevel === 'ultra' ? 'xhigh' : thinkingLevel;
+}
+
+function usedSince(before: UnknownRecord, total: UnknownRecord): UnknownRecord {
+  return Object.fromEntries(
+    Object.entries(total).map(([name, count]) => [
+      name,
+      typeof count === 'number' ? Math.max(0, count - (numberOf(before, name) ?? 0)) : count,
+    ]),
+  );
 }

@@ -434,6 +434,8 @@ export class FollowedTurn {
   /** In this order: a crash in between leaves a turn that is read again, and no word is lost. */
   async #settle(outcome: TurnOutcome): Promise<void> {
     await this.#parts.settle(this, outcome, this.#failure);
+    const { usedSoFar } = this.#session;
+    if (usedSoFar) this.binding.session.usedSoFar = usedSoFar;
     await this.#parts.bindings.write({ ...this.binding, finished: true });
     this.#close();
   }

@@ -101,7 +101,8 @@ export class VantleChat {
       const message = { ...prompt.message, ...stamps };
       await engine.threadManager.upsertMessages(projectId, threadId, [message]);
       const turnSettings = { ...settings, vantlePath: root, accountId: account.id };
-      const nativeSessionId = resumable(await this.#bindings.read({ projectId, threadId }), sessionId, turnSettings);
+      const resumed = resumable(await this.#bindings.read({ projectId, threadId }), sessionId, turnSettings);
+      const { nativeSessionId, usedSoFar } = resumed;
       const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
       const recap = nativeSessionId ? '' : await this.#recap(thread, message);
@@ -122,7 +123,7 @@ export class VantleChat {
           threadId,
           createdAt: now,
           updatedAt: now,
-          ...(nativeSessionId && { nativeSessionId }),
+          ...(nativeSessionId && { nativeSessionId, ...(usedSoFar && { usedSoFar }) }),
         },
         settings: turnSettings,
         askedAt: message.createdAt,
@@ -442,11 +443,11 @@ function resumable(
   previous: VantleTurnBinding | undefined,
   sessionId: string,
   settings: ThreadSettings,
-): string | undefined {
+): Partial<VantleTurnBinding['session']> {
   const isSame = (['vantleId', 'vantlePath', 'harnessId', 'accountId'] as const).every(
     (field) => previous?.settings[field] === settings[field],
   );
-  return isSame && previous?.session.id === sessionId ? previous.session.nativeSessionId : undefined;
+  return isSame && previous?.session.id === sessionId ? previous.session : {};
 }
 
 function promptText(
