@@ -8,11 +8,16 @@ import { QuestionRequestGoneError } from '../../src/lib/driver-errors.ts';
 import { messageId } from '../../src/lib/ids.ts';
 import { REFUSED_KEY_MESSAGE } from '../../src/lib/providers/provider-issue.ts';
 import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
+import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
 import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
 import { stopTurn } from '../../src/main/chat/chat-engine/turns/turn-stop.ts';
 import { TEST_PROJECT, testEngine } from '../../src/main/chat/chat-engine/test-engine.ts';
+import { recordSettledTurn } from '../../src/main/chat/chat-engine/utilities/tool-usage.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import { HarnessUsageRepo } from '../../src/main/database/repositories/harness-usage-repo.ts';
+import { readLocalUsage } from '../../src/main/database/repositories/usage-analytics.ts';
+import { stampHarnessId } from '../../src/main/drivers/message-stamps.ts';
 import { waitFor } from '../running-app.ts';
 import type { DriverUnderTest } from '../support/driver-under-test.ts';
 import { ModelServer, type ModelStep } from '../support/model-server.ts';
@@ -71,7 +76,8 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
   };
 
   test('streams thinking and text, and reports what it used and cost', async () => {
-    model.script({ reasoning: 'Let me think about it', text: 'Hello there, my friend' });
+    const usage = { input: 60, cached: 40, output: 20, thinking: 12 };
+    model.script({ reasoning: 'Let me think about it', text: 'Hello there, my friend', usage });
     expect(await agent.ask(session, 'Hello')).toBe('Hello there, my friend');
     const pieces = agent.events.flatMap((event) => (event.type === 'message.part.delta' ? [event.delta] : []));
     const sent = ['Let me think', ' about it', 'Hello there,', ' my friend'];
@@ -89,12 +95,18 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       completedAt: expect.any(Number),
       ...(differs.countsTokens && {
         tokens: { input: 100, output: 20, total: 120 },
-        normalizedUsage: { uncachedInput: 100, output: 20 },
+        normalizedUsage: { uncachedInput: 60, cachedInput: 40, output: 20 },
         cost: expect.any(Number),
       }),
       ...(differs.contextUsed !== undefined && { contextUsed: differs.contextUsed, contextWindow: expect.any(Number) }),
     });
     expect(endsOf(agent.events)).toEqual(['session.idle']);
+    if (!differs.countsTokens) return;
+    const { line, page } = await recordedUsage(stampHarnessId(messages, agent.driver.id));
+    expect(line).toMatchObject([
+      { costUsd: answer?.cost, tokens: { input: 100, cacheRead: 40, output: 20, total: 120 } },
+    ]);
+    expect(page).toMatchObject({ costUsd: answer?.cost, uncachedInput: 60, cachedInput: 40, output: 20, tokens: 120 });
   });
 
   test('runs a command when the user allows it, and hears why not', async ({ skip }) => {
@@ -523,6 +535,19 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await waitFor(() => !pids.some(isGroupAlive) || undefined);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   });
+}
+
+/** What the thread's line and the Usage page tell of a turn with these messages. */
+async function recordedUsage(messages: readonly AgentMessage[]) {
+  await using running = await testEngine([]);
+  const { engine, createThread } = running;
+  const repo = new HarnessUsageRepo(engine.database, { reconcileCost: (event) => event });
+  engine.state.usageRepo = repo;
+  const thread = await createThread('t');
+  recordSettledTurn(engine, { sessionId: 's', threadId: 't' }, thread, 'turn', messages);
+  await repo.flushPendingWrites();
+  const { totals: page } = await readLocalUsage(repo, { startAt: 0, endAt: Date.now() + 60_000 });
+  return { line: repo.listByThread(TEST_PROJECT, 't'), page };
 }
 
 function isGroupAlive(pid: number): boolean {

@@ -1,7 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
-import type { AnswerPart, ModelApi } from './model-server.ts';
+import type { AnswerPart, ModelApi, ModelUsage } from './model-server.ts';
 
-const USAGE = { input_tokens: 100, output_tokens: 20, cache_read_input_tokens: 0, cache_creation_input_tokens: 0 };
 let serial = 0;
 
 /** Anthropic's message interface, as Claude Code uses it. */
@@ -14,8 +13,8 @@ export const anthropicMessages: ModelApi = {
 
   shellCall: (command) => ({ tool: 'Bash', input: { command, description: 'Run a command' } }),
 
-  stream(parts, body) {
-    const message = messageOf(parts, body);
+  stream(parts, body, usage) {
+    const message = messageOf(parts, body, usage);
     const event = (value: UnknownRecord, closes?: boolean) => ({
       frame: `event: ${String(value['type'])}\ndata: ${JSON.stringify(value)}\n\n`,
       ...(closes && { closes }),
@@ -53,7 +52,11 @@ type Block =
   | { type: 'text'; text: string }
   | { type: 'tool_use'; id: string; name: string; input: UnknownRecord };
 
-function messageOf(parts: readonly AnswerPart[], { model }: UnknownRecord) {
+function messageOf(
+  parts: readonly AnswerPart[],
+  { model }: UnknownRecord,
+  { input, cached, output, thinking }: ModelUsage,
+) {
   return {
     id: newId('msg'),
     type: 'message',
@@ -61,7 +64,13 @@ function messageOf(parts: readonly AnswerPart[], { model }: UnknownRecord) {
     model,
     content: parts.map(blockOf),
     stop_sequence: null,
-    usage: USAGE,
+    usage: {
+      input_tokens: input,
+      output_tokens: output,
+      cache_read_input_tokens: cached,
+      cache_creation_input_tokens: 0,
+      ...(thinking > 0 && { output_tokens_details: { thinking_tokens: thinking } }),
+    },
     stop_reason: parts.some((part) => 'call' in part) ? 'tool_use' : 'end_turn',
   };
 }

@@ -1,7 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
-import type { AnswerPart, ModelApi } from './model-server.ts';
+import type { AnswerPart, ModelApi, ModelUsage } from './model-server.ts';
 
-const USAGE = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
 const ERROR_TYPES: Record<number, string> = {
   400: 'invalid_request_error',
   401: 'authentication_error',
@@ -26,14 +25,14 @@ export const openAiChat: ModelApi = {
         ? { tool: 'shell', input: { command } }
         : { tool: 'bash', input: { command, description: 'Run a command' } },
 
-  stream(parts, { model }) {
+  stream(parts, { model }, used) {
     const id = newId('chatcmpl');
     const chunk = (delta: UnknownRecord, finish: string | null = null, closes = finish !== null) => ({
       frame: `data: ${JSON.stringify({ id, object: 'chat.completion.chunk', created: now(), model, choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`,
       ...(closes && { closes }),
     });
     const calls: readonly AnswerPart[] = parts.filter((part) => 'call' in part);
-    const usage = { id, object: 'chat.completion.chunk', created: now(), model, choices: [], usage: USAGE };
+    const usage = { id, object: 'chat.completion.chunk', created: now(), model, choices: [], usage: usageOf(used) };
     return [
       chunk({ role: 'assistant', content: '' }),
       ...parts.flatMap((part) => deltasOf(part, calls.indexOf(part))).map((delta) => chunk(delta)),
@@ -43,7 +42,7 @@ export const openAiChat: ModelApi = {
     ];
   },
 
-  whole(parts, { model }) {
+  whole(parts, { model }, used) {
     const text = parts.map((part) => ('text' in part ? part.text : '')).join('');
     const calls = parts.flatMap((part) => ('call' in part ? [callOf(part.call.tool, part.call.input)] : []));
     const message = { role: 'assistant', content: text || null, ...(calls.length > 0 && { tool_calls: calls }) };
@@ -53,7 +52,7 @@ export const openAiChat: ModelApi = {
       created: now(),
       model,
       choices: [{ index: 0, message, finish_reason: finishOf(parts) }],
-      usage: USAGE,
+      usage: usageOf(used),
     };
   },
 
@@ -61,6 +60,16 @@ export const openAiChat: ModelApi = {
     error: { message, type: ERROR_TYPES[status] ?? 'server_error', code: null },
   }),
 };
+
+function usageOf({ input, cached, output, thinking }: ModelUsage) {
+  return {
+    prompt_tokens: input + cached,
+    completion_tokens: output,
+    total_tokens: input + cached + output,
+    prompt_tokens_details: { cached_tokens: cached },
+    completion_tokens_details: { reasoning_tokens: thinking },
+  };
+}
 
 function deltasOf(part: AnswerPart, callIndex: number): UnknownRecord[] {
   if ('reasoning' in part) return piecesOf(part.reasoning).map((piece) => ({ reasoning_content: piece }));

@@ -1,13 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../src/lib/validation.ts';
-import type { AnswerPart, ModelApi } from './model-server.ts';
+import type { AnswerPart, ModelApi, ModelUsage } from './model-server.ts';
 
-const USAGE = {
-  input_tokens: 100,
-  input_tokens_details: { cached_tokens: 0 },
-  output_tokens: 20,
-  output_tokens_details: { reasoning_tokens: 0 },
-  total_tokens: 120,
-};
 let serial = 0;
 
 /** OpenAI's newer interface, as Codex uses it. */
@@ -27,8 +20,8 @@ export const openAiResponses: ModelApi = {
 
   shellCall: (command) => ({ tool: 'exec_command', input: { cmd: command } }),
 
-  stream(parts, body) {
-    const response = responseOf(parts, body);
+  stream(parts, body, usage) {
+    const response = responseOf(parts, body, usage);
     const event = (value: UnknownRecord, closes?: boolean) => ({
       frame: `event: ${String(value['type'])}\ndata: ${JSON.stringify(value)}\n\n`,
       ...(closes && { closes }),
@@ -52,7 +45,11 @@ export const openAiResponses: ModelApi = {
   }),
 };
 
-function responseOf(parts: readonly AnswerPart[], { model }: UnknownRecord) {
+function responseOf(
+  parts: readonly AnswerPart[],
+  { model }: UnknownRecord,
+  { input, cached, output, thinking }: ModelUsage,
+) {
   return {
     id: newId('resp'),
     object: 'response',
@@ -60,7 +57,13 @@ function responseOf(parts: readonly AnswerPart[], { model }: UnknownRecord) {
     status: 'completed',
     model,
     output: parts.map(itemOf),
-    usage: USAGE,
+    usage: {
+      input_tokens: input + cached,
+      input_tokens_details: { cached_tokens: cached },
+      output_tokens: output,
+      output_tokens_details: { reasoning_tokens: thinking },
+      total_tokens: input + cached + output,
+    },
   };
 }
 

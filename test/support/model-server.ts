@@ -22,12 +22,22 @@ export interface ModelStep {
   tool?: string;
   input?: UnknownRecord;
   calls?: ToolCall[];
+  /** 100 new tokens in and 20 out unless it says otherwise. */
+  usage?: ModelUsage;
   /** Between the pieces of the answer. */
   paceMs?: number;
   /** The answer never ends. */
   hang?: boolean;
   /** The connection is gone before the answer ends. */
   breaks?: boolean;
+}
+
+/** In tokens. What is read from a cache is no part of the input, and thinking is one of the output. */
+export interface ModelUsage {
+  input: number;
+  cached: number;
+  output: number;
+  thinking: number;
 }
 
 export interface ToolCall {
@@ -44,8 +54,8 @@ export interface ModelApi {
   /** A command as the agent's own shell tool wants it. */
   shellCall(command: string, offered: readonly string[]): ToolCall;
   /** The frames of a streamed answer; the last ones that close it are marked. */
-  stream(parts: readonly AnswerPart[], body: UnknownRecord): { frame: string; closes?: boolean }[];
-  whole(parts: readonly AnswerPart[], body: UnknownRecord): unknown;
+  stream(parts: readonly AnswerPart[], body: UnknownRecord, usage: ModelUsage): { frame: string; closes?: boolean }[];
+  whole(parts: readonly AnswerPart[], body: UnknownRecord, usage: ModelUsage): unknown;
   error(status: number, message: string): unknown;
 }
 
@@ -60,6 +70,7 @@ export interface ModelRequest {
 }
 
 const APIS: readonly ModelApi[] = [anthropicMessages, openAiChat, openAiResponses];
+const USAGE: ModelUsage = { input: 100, cached: 0, output: 20, thinking: 0 };
 const SIDE_TEXT = 'Side answer';
 const OVER = '(The script is over)';
 /** What the app asks beside the turns of an agent, at a time of its own. */
@@ -156,8 +167,9 @@ export class ModelServer {
       return;
     }
     const parts = partsOf(step, api, asked.tools);
-    if (body['stream'] === true) await play(response, api.stream(parts, body), step, this.onFrame);
-    else sendJson(response, 200, api.whole(parts, body));
+    const answer = [parts, body, step.usage ?? USAGE] as const;
+    if (body['stream'] === true) await play(response, api.stream(...answer), step, this.onFrame);
+    else sendJson(response, 200, api.whole(...answer));
   }
 }
 

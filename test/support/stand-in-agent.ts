@@ -18,6 +18,8 @@ export interface Answer {
   content: string;
   thinking: string;
   calls: Call[];
+  /** As the model's interface tells it. */
+  usage: UnknownRecord;
 }
 
 export const args = process.argv.slice(2);
@@ -54,11 +56,13 @@ export async function askModel(
   if (response.status === 529) return askModel(messages, tools, onText);
   if (response.status === 401) throw new Error('Authentication failed. Please sign in again.');
   if (!response.ok || !response.body) throw new Error(JSON.parse(await response.text()).error.message);
-  const answer: Answer = { content: '', thinking: '', calls: [] };
+  const answer: Answer = { content: '', thinking: '', calls: [], usage: {} };
   const lines = new LineReader();
   for await (const chunk of response.body) {
     for (const line of lines.push(chunk).filter((each) => each.startsWith('data: {'))) {
-      const { content, reasoning_content = '', tool_calls = [] } = JSON.parse(line.slice(6)).choices[0]?.delta ?? {};
+      const { choices, usage } = JSON.parse(line.slice(6));
+      if (usage) answer.usage = usage;
+      const { content, reasoning_content = '', tool_calls = [] } = choices[0]?.delta ?? {};
       if (content) onText(content);
       answer.content += content ?? '';
       answer.thinking += reasoning_content;

@@ -10,7 +10,6 @@ import { append, args, askModel, begin, type Call, option, print, runCommand } f
 
 const MODELS = ['gemini-3.6-flash-low', 'gemini-3.6-flash-high', 'gpt-oss-120b', 'claude-sonnet-4-5-thinking'];
 const TOOLS = ['bash', 'write_to_file', 'call_mcp_tool'];
-const USAGE = { input_tokens: 100, output_tokens: 20, total_tokens: 120 };
 const profile = join(homedir(), '.gemini/antigravity-cli');
 
 await begin();
@@ -36,12 +35,12 @@ async function turn(prompt: string, conversation_id: string): Promise<void> {
   try {
     for (;;) {
       step_index = messages.length;
-      const { content, thinking, calls } = await askModel(messages, tools, (text_delta) =>
+      const { content, thinking, calls, usage } = await askModel(messages, tools, (text_delta) =>
         step({ step_type: 'agent_response', text_delta }),
       );
       append(store, messages.at(-1));
       append(trace, { step_index, type: 'PLANNER_RESPONSE', thinking });
-      step({ step_type: 'agent_response', state: 'DONE', usage: USAGE });
+      step({ step_type: 'agent_response', state: 'DONE', usage: accountingOf(usage) });
       if (calls.length === 0) return result({ status: 'SUCCESS', response: content });
       for (const call of calls) {
         step_index = messages.length;
@@ -59,6 +58,16 @@ async function turn(prompt: string, conversation_id: string): Promise<void> {
     result({ status: 'ERROR', error: errorText(error) });
     process.exitCode = 1;
   }
+}
+
+function accountingOf(usage: UnknownRecord): UnknownRecord {
+  return {
+    input_tokens: usage['prompt_tokens'],
+    cache_read_tokens: Object(usage['prompt_tokens_details']).cached_tokens,
+    output_tokens: usage['completion_tokens'],
+    thinking_tokens: Object(usage['completion_tokens_details']).reasoning_tokens,
+    total_tokens: usage['total_tokens'],
+  };
 }
 
 async function use({ name, input }: Call): Promise<string> {
