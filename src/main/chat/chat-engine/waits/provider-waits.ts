@@ -47,10 +47,10 @@ export function handleProviderFailure(host: ChatEngine, sessionId: string, told:
   return settleFailure(host, sessionId, issue);
 }
 
-/** Harnesses word a lost connection in their own ways. A provider that gave a verdict keeps it. */
+/** Harnesses word a lost connection in their own ways. A failure that no waiting cures stays what it is. */
 function asConnectionWaitIssue(host: ChatEngine, sessionId: string, issue: ProviderIssue): ProviderIssue {
-  return issue.kind === 'unknown' && isOffline(host, sessionId)
-    ? { ...issue, kind: 'network', retryable: true }
+  return issue.kind === 'unknown' && issue.retryable && isOffline(host, sessionId)
+    ? { ...issue, kind: 'network' }
     : issue;
 }
 

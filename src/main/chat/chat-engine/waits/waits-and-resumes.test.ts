@@ -163,6 +163,24 @@ test.for(['529 Overloaded', 'Unable to connect to API (ECONNREFUSED)'])(
   },
 );
 
+test('right after an outage, only a failure that nobody explains is taken for a lost connection', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('It did not work.'), fail('400 Invalid schema for function "find"'));
+  await using running = await start(driver);
+  const { engine } = running;
+  engine.state.connectivity = {
+    isOnline: () => true,
+    isOffline: () => false,
+    wasOfflineWithin: () => true,
+    invalidate: () => {},
+  };
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(500);
+  expect(await statusOf(running)).toBe('working-paused');
+  await pass(MINUTE);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
+});
+
 test('an agent that says nothing is left alone for half an hour, then stopped and asked again', async () => {
   const driver = new ScriptedDriver();
   driver.play((turn) => turn.accept(), answer('Here it is.'));
