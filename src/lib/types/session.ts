@@ -60,7 +60,7 @@ export interface ToolRun {
 export interface TurnWatch {
   /** Nobody looked before. */
   since: number;
-  /** By tool part. */
+  /** By call. */
   runs: Map<string, ToolRun>;
   /** Seen to change while a tool ran that may have done it, with the time. */
   own: Map<string, number>;
