@@ -23,6 +23,11 @@ class CompactingDriver extends ScriptedDriver {
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
     setTimeout(() => {
       this.order.push('compacted');
+      const [id, now] = [`summary for ${modelId}`, Date.now()];
+      const part = { id: `${id}-part`, messageID: id, type: 'compaction', auto: false } as const;
+      this.transcripts
+        .get(sessionId)
+        ?.push({ id, role: 'assistant', parts: [part], createdAt: now, completedAt: now, cost: 0.5 });
       this.busySessions.delete(sessionId);
       this.emit({ type: 'message.completed', sessionId, messageId: 'summary', compaction: true });
       this.emit({ type: 'session.idle', sessionId });
@@ -96,8 +101,14 @@ test('a conversation that would fill the next model is compacted before the prom
   expect(confirm).toHaveBeenCalledExactlyOnceWith('pi', 'manualCompaction', true);
 
   driver.order.length = 0;
+  const recordReplacingEvent = vi.fn();
+  engine.state.usageRepo = { recordEvent: () => {}, recordReplacingEvent };
+  await engine.threadManager.updateThread(TEST_PROJECT, 't', {
+    settings: { harnessId: 'pi', providerId: 'p', modelId: 'large' },
+  });
   await compactSession(engine, TEST_PROJECT, 't');
-  expect(driver.order).toEqual(['compact for small', 'compacted']);
+  expect(recordReplacingEvent.mock.calls).toMatchObject([[{ parentTurnId: 'summary for large', costUsd: 0.5 }]]);
+  expect(driver.order).toEqual(['compact for large', 'compacted']);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
 
   driver.order.length = 0;

@@ -11,6 +11,7 @@ import type { TurnRuntime } from '../threads/thread-session.ts';
 import { resolveThreadPlan } from '../threads/thread-paths.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
 import { probeNativeHistory } from '../prompts/history-recap-builder.ts';
+import { recordSettledTurn } from '../utilities/tool-usage.ts';
 
 /** A model reads its whole context before it says a word of the summary. */
 const COMPACTION_SILENCE_MS = 600_000;
@@ -49,8 +50,15 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   );
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
-  // The summary, or why there is none, stands in the conversation like any other message.
-  const keep = () => host.units.turns.onSessionIdle(sessionId);
+  const recent = async () =>
+    (await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES)).messages;
+  const known = new Set((await recent()).map(({ id }) => id));
+  // The summary, or why there is none, stands in the conversation like any other message, and was paid like one.
+  const keep = async () => {
+    await host.units.turns.onSessionIdle(sessionId);
+    const added = (await recent()).filter(({ id }) => !known.has(id));
+    recordSettledTurn(host, { sessionId, threadId }, thread, undefined, added);
+  };
   try {
     await compact(host, driver, projectPath, sessionId, settings);
   } catch (error) {
