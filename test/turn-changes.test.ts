@@ -107,7 +107,7 @@ test('an undo says whose work goes with it, and an old version comes back over a
     'Rewrite the chapter',
     write('chapter.md', 'Second version'),
     write('notes.md', 'Notes on it'),
-    { run: `rm all.csv; echo > ${go}.begun; until [ -e ${go} ]; do sleep 0.1; done` },
+    { run: `echo 1 > all.csv; echo > ${go}.begun; until [ -e ${go} ]; do sleep 0.1; done` },
     write('notes.md', 'Notes, checked'),
     { text: 'The notes are fine.' },
     { text: 'It is rewritten.' },
