@@ -266,6 +266,12 @@ test('an audit that ended with the app goes on, and one that was answered by the
   void app.audit.generateAudit(...HERE, { settings: SETTINGS });
   await soon(() => expect(driver.prompts).toHaveLength(2));
   await soon(async () => expect((await thread()).auditState).toBe('running'));
+  await threads.noteTries(HERE[0], (await thread()).auditorThreadId ?? '', { lostTurns: 7 });
+  await restart();
+  // It has brought the app down too often.
+  await soon(async () => expect((await thread()).auditState).toBe('offered'));
+  await threads.noteTries(HERE[0], (await thread()).auditorThreadId ?? '');
+  await threads.setAuditState(...HERE, 'running');
   // Its tests were run before the end, and count.
   driver.play(answer(JSON.stringify(EXAMPLE_FAILED_AUDIT)));
   const second = await restart();

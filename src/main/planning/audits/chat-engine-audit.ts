@@ -1,6 +1,7 @@
 import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { AuditReport } from '../../../lib/types/planning/audit-report.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -8,6 +9,7 @@ import { validateEntityId } from '../../../lib/validation.ts';
 import { isOrchestrationChildThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../../chat/chat-engine/engine-unit.ts';
+import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignment-units.ts';
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
@@ -221,6 +223,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     const details = { projectId, coordinatorThreadId, assignmentId: id, auditorThreadId };
     log.info('Resuming interrupted Assignment audit', { ...details, startedAt: auditCycle?.startedAt });
     try {
+      if (auditorThreadId) await this.#takeTry(await this.host.threadManager.getThread(projectId, auditorThreadId));
       await this.startAssignmentReaudit(plan, fallbackSettings);
     } catch (error) {
       log.error('Interrupted Assignment audit recovery failed', { ...details, error: errorText(error) });
@@ -259,6 +262,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       const auditor = await this.#services.auditors.findAuditorThread(projectId, id, thread);
       const auditSettings = auditor?.settings ?? settings;
       if (!auditSettings) throw new Error('The auditor has no settings');
+      await this.#takeTry(auditor);
       await this.generateAudit(projectId, id, { settings: auditSettings });
     } catch (error) {
       this.host.log.error('Interrupted audit recovery failed', { projectId, threadId: id, error: errorText(error) });
@@ -268,6 +272,11 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
         if (current?.auditState === 'running') await this.host.threadManager.setAuditState(projectId, id, 'offered');
       });
     }
+  }
+
+  /** Its turns may bring the app down again and again. */
+  async #takeTry(auditor: Thread | undefined): Promise<void> {
+    if (auditor && !(await takeTry(this.host, auditor))) throw new Error(CRASHED_TURN_MESSAGE);
   }
 
   /** What follows a failure that nobody waits for. */

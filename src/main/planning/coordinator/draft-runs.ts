@@ -8,6 +8,7 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
+import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import type { GenerationSession } from '../generation/generation-session.ts';
 import { DRAFTS_FOLDER } from './waiting-folders.ts';
 import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
@@ -194,12 +195,14 @@ export class AssignmentDraftRuns {
         if (!isRequest(request) || this.isRunning(request)) continue;
         const { threadId } = request;
         await this.#forget(request);
-        if (!(await this.#host.threadManager.getThread(projectId, threadId))) continue;
+        const thread = await this.#host.threadManager.getThread(projectId, threadId);
+        if (!thread) continue;
         const fail = async (error: string): Promise<void> => {
           const now = Date.now();
           await this.#publish(request, { status: 'error', ...CARD, error, time: { start: now, end: now } });
         };
-        if (!resume) await fail('The app was closed before the Assignment draft was finished.');
+        if (!resume || !(await takeTry(this.#host, thread)))
+          await fail('The app was closed before the Assignment draft was finished.');
         else
           await resume(request).catch(async (error: unknown) => {
             log.error('An interrupted Assignment draft could not be taken up again', { threadId }, error);

@@ -35,6 +35,7 @@ import type { PrdEngine } from './prd-engine.ts';
 import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './prd-prompts.ts';
 import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
 import { driverForRuntime } from '../../chat/chat-engine/turns/chat-engine-turns-dispatch.ts';
+import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { deferAutomaticResumeToLiveInstance } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
 const ATTEMPTS = 3;
@@ -167,14 +168,15 @@ export class ChatEnginePrd extends EngineUnit {
     const { engine } = this.#services;
     try {
       if (deferAutomaticResumeToLiveInstance(this.host, 'interrupted PRDs')) return;
-      for (const { projectId, id } of await threadManager.listAllThreads(HAS_STATUS('planning'))) {
+      for (const thread of await threadManager.listAllThreads(HAS_STATUS('planning'))) {
+        const { projectId, id } = thread;
         const run = lifecycle.get(projectId, id);
         const isStage = !run?.activeStage || run.activeStage === 'prd';
         const isDrafting = engine.getWorkflowState(projectId, id)?.stage === 'drafting';
         if (!isStage || !isDrafting || engine.getActive(projectId, id)) continue;
         if (run) lifecycle.fail(projectId, id, CUT_SHORT);
         await threadManager.setStatus(projectId, id, 'failed', { read: false, notify: false, error: CUT_SHORT });
-        this.#cutShort.push({ projectId, threadId: id });
+        if (await takeTry(this.host, thread)) this.#cutShort.push({ projectId, threadId: id });
       }
     } catch (error) {
       log.error('Interrupted PRD recovery failed:', error);

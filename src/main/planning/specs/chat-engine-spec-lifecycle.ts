@@ -223,7 +223,7 @@ export class ChatEngineSpecLifecycle extends EngineUnit {
       });
       return await this.#delivery.finalizeInitialSpec(spec, pending);
     } catch (error) {
-      await this.#fail(pending, error);
+      await this.fail(pending, error);
       return undefined;
     } finally {
       this.#stopped.delete(key);
@@ -231,7 +231,8 @@ export class ChatEngineSpecLifecycle extends EngineUnit {
     }
   }
 
-  async #fail(pending: PendingSpec, error: unknown): Promise<void> {
+  /** Its user is told, and can have it written anew. */
+  async fail(pending: PendingSpec, error: unknown): Promise<void> {
     if (error instanceof AppClosingError) return;
     const { projectId, threadId } = pending;
     const message = errorText(error);

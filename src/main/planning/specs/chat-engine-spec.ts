@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { EngineeringSpec, EngineeringSpecContent } from '../../../lib/types/planning/spec.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -26,6 +27,7 @@ import type { SpecServices } from './spec-services.ts';
 import { specActivityLabel, specTraceUpdate } from './spec-trace.ts';
 import { readSubmittedSpecContent } from './submitted-spec.ts';
 import { setSessionStatus } from '../../chat/chat-engine/sessions/shown-status.ts';
+import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { deferAutomaticResumeToLiveInstance } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
 const MAX_ATTEMPTS = 3;
@@ -129,10 +131,15 @@ export class ChatEngineSpec extends EngineUnit {
     const { threadManager, engineeringLifecycle, log } = this.host;
     if (deferAutomaticResumeToLiveInstance(this.host, 'ready specifications')) return;
     try {
-      for (const { projectId, id: threadId, sessionId } of await threadManager.listAllThreads(HAS_CHOSEN_STAGES)) {
+      for (const thread of await threadManager.listAllThreads(HAS_CHOSEN_STAGES)) {
+        const { projectId, id: threadId, sessionId } = thread;
         if (!engineeringLifecycle.isActive(projectId, threadId)) continue;
         const pending = await this.#lifecycle.readPendingInitialSpec(projectId, threadId);
         if (!pending || pending.state === 'failed') continue;
+        if (!(await takeTry(this.host, thread))) {
+          await this.#lifecycle.fail(pending, CRASHED_TURN_MESSAGE);
+          continue;
+        }
         // Its session counts as at work at once, so that nobody else resumes it. Writing takes minutes.
         if (sessionId) setSessionStatus(this.host, sessionId, initialSpecWorkingStatus(pending));
         void this.#lifecycle

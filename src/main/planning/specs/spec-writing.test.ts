@@ -13,6 +13,7 @@ import { disposeEngine } from '../../chat/chat-engine/lifecycle/engine-teardown.
 import { tearDownThread } from '../../chat/chat-engine/threads/thread-teardown.ts';
 
 const T = 'thread';
+const SETTINGS = { harnessId: 'pi' };
 const document = JSON.stringify(EXAMPLE_CONTENT);
 const none = { getActive: () => null } as never;
 /** Other tests may keep the machine busy. */
@@ -220,16 +221,17 @@ test('nobody writes on for a deleted thread, and the end of the app is no failur
   });
 });
 
-test('a specification that the end of the app cut short is written after the next start', async () => {
-  const { chat, host, driver, specs, reaches } = await start();
+test('a specification that the end of the app cut short is written after the next start, but not for ever', async () => {
+  const { chat, host, driver, specs, reaches, thread } = await start();
   await using _chat = chat;
-  await host.units['spec-lifecycle']?.queuePendingInitialSpec({
-    projectId: P,
-    threadId: T,
-    sessionId: '',
-    source: 'Exports need a currency',
-    settings: { harnessId: 'pi' },
-  });
+  const asked = { projectId: P, threadId: T, sessionId: '', source: 'Exports need a currency', settings: SETTINGS };
+  await host.units['spec-lifecycle']?.queuePendingInitialSpec(asked);
+  await host.threadManager.noteTries(P, T, { lostTurns: 7 });
+  await resumePendingWork(host);
+  expect([(await thread())?.status, driver.prompts]).toEqual(['failed', []]);
+
+  await host.threadManager.noteTries(P, T);
+  await host.units['spec-lifecycle']?.queuePendingInitialSpec(asked);
   driver.play(answer(document));
   await resumePendingWork(host);
   await reaches('spec');
