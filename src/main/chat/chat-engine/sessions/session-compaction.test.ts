@@ -103,9 +103,7 @@ test('a conversation that would fill the next model is compacted before the prom
   driver.order.length = 0;
   const recordReplacingEvent = vi.fn();
   engine.state.usageRepo = { recordEvent: () => {}, recordReplacingEvent };
-  await engine.threadManager.updateThread(TEST_PROJECT, 't', {
-    settings: { harnessId: 'pi', providerId: 'p', modelId: 'large' },
-  });
+  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'pi', providerId: 'p', modelId: 'large' });
   await compactSession(engine, TEST_PROJECT, 't');
   expect(recordReplacingEvent.mock.calls).toMatchObject([[{ parentTurnId: 'summary for large', costUsd: 0.5 }]]);
   expect(driver.order).toEqual(['compact for large', 'compacted']);
