@@ -32,9 +32,14 @@ export function writtenUnseen(
   return [...paths].flatMap((path): NotKept[] => {
     const folder = folders.find((each) => path.startsWith(each.path));
     if (!folder) return [];
-    const status = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
-    const isChanged = !status || Math.max(status.mtimeMs, status.ctimeMs) >= createdAt - CLOCK_STEP_MS;
-    return isChanged ? [{ path, reason: folder.reason, kind: status ? 'modified' : 'deleted' }] : [];
+    try {
+      const status = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
+      const isChanged = !status || Math.max(status.mtimeMs, status.ctimeMs) >= createdAt - CLOCK_STEP_MS;
+      return isChanged ? [{ path, reason: folder.reason, kind: status ? 'modified' : 'deleted' }] : [];
+    } catch {
+      // Nobody may look, or nothing can have such a name.
+      return [];
+    }
   });
 }
 

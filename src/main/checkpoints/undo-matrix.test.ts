@@ -294,7 +294,8 @@ test('a tool that writes where packages are installed is told of', async () => {
   const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
   place.write('node_modules/left-pad/index.js', 'debugger;');
   place.write('node_modules/left-pad/cache', 'by a command');
-  const options = { precisePaths: new Set(['node_modules/left-pad/index.js']) };
+  const tooLong = `node_modules/${'x'.repeat(300)}`;
+  const options = { precisePaths: new Set(['node_modules/left-pad/index.js', tooLong]) };
   const done = await manager.completeTurn({ ...at, turnId, status: 'completed', options });
   expect(toldOf(done)).toEqual(['modified node_modules/left-pad/index.js: made']);
 });

@@ -215,6 +215,20 @@ test('of what git ignores little is kept, and a mass of it takes the room of not
   ]);
 });
 
+test('a folder whose path is too long to be read keeps no turn from beginning or ending', async () => {
+  const tracker = new ChangeTrackingService(new MemoryBlobs(), { isProject: true });
+  const half = `${'d'.repeat(250)}/`.repeat(10);
+  for (const path of ['a/', 'b/']) mkdirSync(join(project, path, half), { recursive: true });
+  write('kept', 'kept');
+  renameSync(join(project, 'b'), join(project, 'a', half, 'b'));
+  const before = await tracker.snapshot(project);
+  write('kept', 'changed');
+  const after = await tracker.snapshot(project, { since: before });
+  renameSync(join(project, 'a', half, 'b'), join(project, 'b'));
+  expect(before.unkept).toMatchObject([{ reason: 'unreadable' }]);
+  expect(tracker.calculateChanges(before, after).map(({ path }) => path)).toEqual(['kept']);
+});
+
 test('links lead nowhere, neither in reading nor in writing', async () => {
   const outside = join(root, 'outside');
   mkdirSync(outside);

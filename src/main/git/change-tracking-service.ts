@@ -516,7 +516,8 @@ export class ChangeTrackingService {
       if (index % 1000 === 0 && slices.isOver()) await slices.pause();
       const path = paths[index] ?? '';
       const kind = kindAt(statuses, index);
-      if (kind === ABSENT || kind === OTHER || (kind === FOLDER) !== isFolderPath(path)) continue;
+      if (kind === ABSENT || kind === OTHER) continue;
+      if (kind !== CLOSED && (kind === FOLDER) !== isFolderPath(path)) continue;
       const reason = this.#reasonNotToRead(statuses, index, reasonFor(path));
       if (reason || kind === FOLDER) {
         note(index, signOf(path, statuses, index, reason));

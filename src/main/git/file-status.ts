@@ -14,6 +14,12 @@ export const CLOSED = 4;
 export const LINK = 5;
 const KINDS = 8;
 
+const REFUSALS: ReadonlySet<string> = new Set([
+  ...['EACCES', 'EPERM', 'ENAMETOOLONG'],
+  // A broken disk, or one on the network that has gone.
+  ...['EIO', 'ENOTCONN', 'ESTALE', 'EHOSTDOWN', 'ETIMEDOUT'],
+]);
+
 /** What stands at a place of a list of statuses. */
 export function kindAt(statuses: Float64Array, index: number): number {
   return (statuses[index * STATUS_FIELDS] ?? ABSENT) % KINDS;
@@ -53,9 +59,9 @@ export function readStatuses(
   return statuses;
 }
 
-/** Whether an error says that a file belongs to somebody else. */
+/** Whether an error says that a file can't be read: it belongs to somebody else, its disk fails, or its path is too long. */
 export function isRefusal(error: unknown): boolean {
-  return errorCode(error) === 'EACCES' || errorCode(error) === 'EPERM';
+  return REFUSALS.has(errorCode(error) ?? '');
 }
 
 function typeOf(status: Stats): number {
