@@ -69,8 +69,9 @@ export const TRUTHS: Record<string, (hand: Hand) => string | undefined | Promise
     const list = letters(LIST);
     for (const each of sight.said.filter((text) => text.startsWith(LIST.slice(0, 12)))) {
       const shown = letters(each);
-      const at = [...shown].findIndex((letter, place) => letter !== list[place]);
-      if (at >= 0) return `“${shown.slice(Math.max(0, at - 30), at + 30)}” is not what was written`;
+      let at = 0;
+      while (at < shown.length && shown[at] === list[at]) at += 1;
+      if (at < shown.length) return `“${shown.slice(Math.max(0, at - 30), at + 30)}” is not what was written`;
     }
     return undefined;
   },
