@@ -250,6 +250,10 @@ export function passesByItself({ kind, retryable, retryAt }: ProviderIssue): boo
   return retryable && kind !== 'authentication' && (retryAt !== undefined || PASSING_KINDS.includes(kind));
 }
 
+/** Whether the app ends such a wait by itself. A lost connection asks no setting. */
+export const isWaitedOut = (kind: AgentProviderIssueKind, autoRetryAfterReset: boolean): boolean =>
+  autoRetryAfterReset || kind === 'network';
+
 /** Whether waiting for a usage window to reset is all that helps. */
 export function isUsageResetWaitIssue({ kind }: Pick<ProviderIssue, 'kind'>): boolean {
   return kind === 'quota' || kind === 'rate_limit';

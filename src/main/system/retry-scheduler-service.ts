@@ -1,5 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
-import { PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/providers/provider-issue.ts';
+import { isWaitedOut, PROVIDER_ISSUE_KINDS, TRANSIENT_PROVIDER_RETRY_MS } from '../../lib/providers/provider-issue.ts';
 import type { AgentProviderIssueKind } from '../../lib/providers/provider-issue.ts';
 import { isRecord } from '../../lib/validation.ts';
 import type { RetryRecord, RetryScheduler } from './retry-scheduler.ts';
@@ -198,7 +198,7 @@ export class RetrySchedulerService implements RetryScheduler {
   }
 
   #isAutomatic({ retryAt, issueKind }: RetryRecord): boolean {
-    return retryAt !== undefined && (this.#enabled || issueKind === 'network');
+    return retryAt !== undefined && isWaitedOut(issueKind, this.#enabled);
   }
 
   /** The waits of an instance that is gone are anybody's. */

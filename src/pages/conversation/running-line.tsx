@@ -17,6 +17,7 @@ import { isRemoteVantleId, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useStageFailed } from '../planning/planned.ts';
+import { goesOnAt } from '../state/pauses.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -166,9 +167,10 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, notices, harnesses, terminals, navigation, pauses } = useWorkspace();
+  const { api, notices, harnesses, terminals, navigation, pauses, settings } = useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
+  const again = useSelected(settings.config, (config) => goesOnAt(issue, config)) ?? 0;
   const paused = thread.status === 'working-paused';
   const now = useNow(paused ? 60_000 : null);
   const broken = brokeOff(thread);
@@ -180,7 +182,6 @@ function Standstill({
     (issue?.message === told ? undefined : issue?.message) ??
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
-  const again = issue?.autoResumeAt ?? issue?.retryAt ?? 0;
   const { harnessId, accountId, vantleId } = thread.settings ?? {};
   const isSignedOut = (issue?.kind ?? classifyProviderIssue(told ?? reason)) === 'authentication';
   const isKeyRefused = [told, reason].includes(REFUSED_KEY_MESSAGE);

@@ -1,6 +1,9 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
+import { isWaitedOut, type ProviderIssue } from '../../lib/providers/provider-issue.ts';
+import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import type { Settings } from './settings.ts';
 import { Store } from './store.ts';
 import type { Threads } from './threads.ts';
 
@@ -11,23 +14,35 @@ export interface Pause {
   until?: number;
 }
 
+/** When the app has the thread go on; nothing where it leaves that to the user. */
+export function goesOnAt(issue: ProviderIssue | undefined, config: AppConfig | null): number | undefined {
+  if (!issue || !isWaitedOut(issue.kind, config?.autoRetryAfterReset !== false)) return undefined;
+  return issue.autoResumeAt ?? issue.retryAt;
+}
+
 /** Threads that rest until something outside has changed, such as a used-up limit. */
 export class Pauses {
   readonly all = new Store<ReadonlyMap<string, Pause>>(new Map());
   readonly #api: PageApi;
   readonly #threads: Threads;
+  readonly #settings: Pick<Settings, 'config'>;
   /** By thread, the change up to which its reason is known. */
   readonly #read = new Map<string, number>();
 
-  constructor(api: PageApi, threads: Threads) {
+  constructor(api: PageApi, threads: Threads, settings: Pick<Settings, 'config'>) {
     this.#api = api;
     this.#threads = threads;
-    threads.all.subscribe(() => {
-      for (const thread of threads.all.get().values()) {
-        if (thread.status === 'working-paused' && this.#read.get(thread.id) !== thread.updatedAt)
-          void this.read(thread);
-      }
+    this.#settings = settings;
+    threads.all.subscribe(() => this.#look());
+    settings.config.subscribe(() => {
+      this.#read.clear();
+      this.#look();
     });
+  }
+
+  #look(): void {
+    for (const thread of this.#threads.all.get().values())
+      if (thread.status === 'working-paused' && this.#read.get(thread.id) !== thread.updatedAt) void this.read(thread);
   }
 
   /** Asked again where the thread itself stays as it is, as when the person calls off that it goes on. */
@@ -35,7 +50,7 @@ export class Pauses {
     this.#read.set(threadId, updatedAt);
     const status = await this.#api.invoke('agent:getSessionStatus', projectId, threadId).catch(() => null);
     const issue = status?.issue;
-    const until = issue?.autoResumeAt ?? issue?.retryAt;
+    const until = goesOnAt(issue, this.#settings.config.get());
     if (!issue || this.#threads.get(threadId)?.status !== 'working-paused') return;
     this.all.update((all) =>
       new Map(all).set(threadId, {

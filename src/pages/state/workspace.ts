@@ -119,7 +119,7 @@ export class Workspace {
     );
     this.catalogs = new ModelCatalogs(api);
     this.waiting = new Waiting(api, this.notices, this.threads);
-    this.pauses = new Pauses(api, this.threads);
+    this.pauses = new Pauses(api, this.threads, this.settings);
     this.keptTexts = new KeptTexts(api);
     this.scopes = new Scopes(api, this.notices, this.keptTexts);
     this.folders = new WorkFolders(api, this.notices, this.keptTexts);
