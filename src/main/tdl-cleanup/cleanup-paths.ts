@@ -1,12 +1,14 @@
 import { normalize } from 'node:path/posix';
-import { DEFAULT_WORK_ROOTS } from '../../lib/design/work-roots.ts';
 import type { TdlCleanupCategory } from '../../lib/types/app-config.ts';
-import type { WorkRoots } from '../../lib/types/design.ts';
+import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 
 export const TDL_FOLDER = '.tdl';
 
 /** The folders of a category, relative to the workspace. */
-export function tdlCleanupCategoryPaths(category: TdlCleanupCategory, roots: WorkRoots): string[] {
+export function tdlCleanupCategoryPaths(
+  category: TdlCleanupCategory,
+  roots: Record<AuthoredWorkKind, string[]>,
+): string[] {
   switch (category) {
     case 'scratch':
       return ['.tdl/tmp'];
@@ -19,9 +21,9 @@ export function tdlCleanupCategoryPaths(category: TdlCleanupCategory, roots: Wor
     case 'utilities':
       return ['.tdl/utilities'];
     case 'designs':
-      return [roots.design, DEFAULT_WORK_ROOTS.design];
+      return roots.design;
     case 'videos':
-      return [roots.video, DEFAULT_WORK_ROOTS.video];
+      return roots.video;
   }
 }
 

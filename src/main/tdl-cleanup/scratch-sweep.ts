@@ -15,7 +15,7 @@ export interface SweepOptions {
   /** What was modified after this moment stays. */
   cutoff: number;
   /** Told by its path below the root, with `/`. */
-  isProtected(path: string): boolean;
+  isProtected(path: string, isFolder: boolean): boolean;
   isStopped(): boolean;
   /** Now and then on the way. */
   onScan?(scanned: number): void;
@@ -61,9 +61,8 @@ export async function sweepScratchFolder({
   async function removeStale(path: string, depth: number): Promise<Pruned> {
     const stays: Pruned = { removals: [], isEmpty: false };
     const absolute = join(scratchRoot, path);
-    if (isProtected(path)) return stays;
     const stats = await lstat(absolute).catch(() => undefined);
-    if (!stats) return stays;
+    if (!stats || isProtected(path, stats.isDirectory())) return stays;
     if (!stats.isDirectory()) {
       const isGone = stats.mtimeMs < cutoff && (await succeeds(unlink(absolute)));
       return isGone ? { removals: [{ path, kind: 'file', entries: 1, bytes: stats.size }], isEmpty: true } : stays;

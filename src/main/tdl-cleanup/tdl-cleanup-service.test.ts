@@ -80,7 +80,7 @@ async function fixture(scopes = ['default', 'side'], change: Partial<TdlCleanupD
   };
 }
 
-it('removes what nobody touched for the retention time, and nothing the user or git keeps', async () => {
+it('removes what nobody touched for the retention time, of the ticked kinds alone, and nothing the user or git keeps', async () => {
   using test = await fixture();
   for (const path of [
     'tmp/old/a',
@@ -95,9 +95,15 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   test.put('config/chats-cwd/t1/.tdl/tmp/c', 20);
   test.put('config/chats-cwd/.tdl/tmp/of-a-killed-agent', 20);
   test.put('config/projects/p/threads/t/stream.jsonl', 99);
-  const precious = ['.gitignore', 'tmp/attachments/a', 'tmp/threads/t/attachments/a', 'secrets/.env'].map(
-    (path) => `project/.tdl/${path}`,
-  );
+  test.put('config/chat-artifacts/of-an-earlier-version', 20);
+  const precious = [
+    '.gitignore',
+    'tmp/attachments/a',
+    'tmp/threads/t/attachments/a',
+    'secrets/.env',
+    'report.md',
+    'exports/q3.csv',
+  ].map((path) => `project/.tdl/${path}`);
   for (const path of precious) test.put(path, 99);
   // Excluded where the one scope shows the folder, and so kept from the sweep of all.
   await test.service.toggleExclusion({ projectId: 'p', scopeBucketId: 'side' }, '.tdl/work/keep');
@@ -105,9 +111,9 @@ it('removes what nobody touched for the retention time, and nothing the user or 
   expect(last).toMatchObject({
     phase: 'completed',
     origin: 'manual',
-    targetsSwept: 3,
-    entriesRemoved: 10,
-    bytesRemoved: 10,
+    targetsSwept: 4,
+    entriesRemoved: 11,
+    bytesRemoved: 12,
   });
   expect(
     ['tmp/old', 'tmp/new', 'specs/plan.md', 'work/clone/.git/HEAD', 'work/keep/x', 'work/gone'].map((path) =>
@@ -120,7 +126,8 @@ it('removes what nobody touched for the retention time, and nothing the user or 
     test.has('config/chats-cwd/t1/.tdl/tmp'),
     test.has('config/chats-cwd/.tdl/tmp'),
     test.has('config/projects/p/threads/t/stream.jsonl'),
-  ]).toEqual([true, false, false, true]);
+    test.has('config/chat-artifacts/of-an-earlier-version'),
+  ]).toEqual([true, false, false, true, false]);
   expect(test.progress.at(0)?.phase).toBe('preparing');
   expect(test.progress.at(-1)).toMatchObject({
     phase: 'completed',
@@ -140,6 +147,7 @@ it('takes no design or video while they are excluded, in a former save folder ei
         { design: 'site', video: '.tdl/videos' },
         { design: '.tdl/screens', video: '.tdl/videos' },
       ],
+      allWorkRootPaths: () => [],
       isUnreadable: () => false,
     },
   });

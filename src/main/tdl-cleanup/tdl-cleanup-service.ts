@@ -1,7 +1,7 @@
 import { DEFAULT_WORK_ROOTS } from '../../lib/design/work-roots.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/project.ts';
-import type { AppConfig, TdlCleanupCategory } from '../../lib/types/app-config.ts';
+import { type AppConfig, TDL_CLEANUP_CATEGORIES, type TdlCleanupCategory } from '../../lib/types/app-config.ts';
 import type { Row, SqlValue, WorkerQueryResult } from '../../lib/types/database.ts';
 import type { WorkRoots } from '../../lib/types/design.ts';
 import type {
@@ -13,6 +13,7 @@ import type {
   TdlCleanupState,
   TdlCleanupSummary,
 } from '../../lib/types/tdl-cleanup.ts';
+import type { AuthoredWorkKind } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import type { Log } from '../base/logger.ts';
@@ -51,6 +52,8 @@ export interface TdlCleanupDependencies {
   workRoots?: {
     /** Fails while that is not known, and nothing is cleared then. */
     protectedWorkRoots(): readonly WorkRoots[];
+    /** Those of one project, with the usual folder. */
+    allWorkRootPaths(projectId: string, kind: AuthoredWorkKind): string[];
     /** A project whose places can't be read. */
     isUnreadable(projectId: string): boolean;
   };
@@ -76,7 +79,7 @@ interface Run {
   outcome?: TdlCleanupOutcome;
 }
 
-/** Clears the scratch folders of projects and conversations of what nobody has touched for long: once a day, and when the user asks. */
+/** Clears projects and conversations of the kinds of files that the user lets go, once nobody has touched them for long: once a day, and when asked. */
 export class TdlCleanupService {
   readonly #deps: TdlCleanupDependencies;
   readonly #exclusions: TdlCleanupRepo;
@@ -282,7 +285,8 @@ export class TdlCleanupService {
           .filter((exclusion) => target.mounts.some((mount) => isOfMount(exclusion, mount)))
           .map(({ path }) => path),
       ];
-      await this.#sweepTarget(run, target, cutoff, kept);
+      const cleared = target.kind === 'legacy' ? [''] : this.#clearedPaths(categories, target);
+      await this.#sweepTarget(run, target, cutoff, { cleared, kept });
       if (run.entriesRemoved < ENTRY_BUDGET) continue;
       this.#log.info('TDL Cleanup pass reached its entry budget; the rest waits for the next pass');
       return;
@@ -293,12 +297,15 @@ export class TdlCleanupService {
     run: Run,
     { label, scratchRoot }: CleanupTarget,
     cutoff: number,
-    kept: readonly string[],
+    { cleared, kept }: Record<'cleared' | 'kept', readonly string[]>,
   ): Promise<void> {
     const removals = await sweepScratchFolder({
       scratchRoot,
       cutoff,
-      isProtected: (path) => ALWAYS_KEPT.test(path) || kept.some((each) => isCoveredBy(each, path)),
+      isProtected: (path, isFolder) =>
+        ALWAYS_KEPT.test(path) ||
+        kept.some((each) => isCoveredBy(each, path)) ||
+        !cleared.some((each) => isCoveredBy(each, path) || (isFolder && isCoveredBy(path, each))),
       isStopped: () => run.isCancelled,
       onScan: () => this.#publish(run, false),
     });
@@ -313,8 +320,21 @@ export class TdlCleanupService {
 
   #categoryPaths(categories: readonly TdlCleanupCategory[]): string[] {
     const roots = this.#deps.workRoots?.protectedWorkRoots() ?? [DEFAULT_WORK_ROOTS];
-    const paths = roots.flatMap((root) => categories.flatMap((category) => tdlCleanupCategoryPaths(category, root)));
+    const ofKind = { design: roots.map(({ design }) => design), video: roots.map(({ video }) => video) };
+    const paths = categories.flatMap((category) => tdlCleanupCategoryPaths(category, ofKind));
     return [...new Set(paths.map(tdlRelativePath).filter((path) => path !== undefined))];
+  }
+
+  /** Agents leave their results anywhere in `.tdl`, so only the folders of what the user lets go are cleared. */
+  #clearedPaths(kept: readonly TdlCleanupCategory[], { mounts }: CleanupTarget): string[] {
+    const rootsOf = (kind: AuthoredWorkKind) =>
+      mounts.flatMap(
+        ({ projectId }) => this.#deps.workRoots?.allWorkRootPaths(projectId, kind) ?? [DEFAULT_WORK_ROOTS[kind]],
+      );
+    const roots = { design: rootsOf('design'), video: rootsOf('video') };
+    const cleared = TDL_CLEANUP_CATEGORIES.filter((category) => !kept.includes(category));
+    const paths = cleared.flatMap((category) => tdlCleanupCategoryPaths(category, roots).map(tdlRelativePath));
+    return paths.flatMap((path) => path || []);
   }
 
   /** Designs and videos that lie elsewhere than in their usual folder, by project. */
