@@ -66,15 +66,8 @@ const OPEN_CHANNELS: readonly InvokeChannel[] = [
   'projectFiles:search',
   'projectFiles:getInfo',
   'projectActions:list',
-  'note:get',
-  'note:save',
-  'note:delete',
-  'note:listSticky',
-  'note:getSticky',
+  // Notes are read by people alone: an agent may leave a new one.
   'note:createSticky',
-  'note:updateSticky',
-  'note:saveStickyBody',
-  'note:deleteSticky',
   'plan:get',
   'checklist:get',
   'checklist:updateItem',
@@ -161,6 +154,8 @@ export const CHANNEL_ARGUMENT_HINTS: Readonly<Record<string, string>> = {
   'checkpoint:rollback':
     '[projectId, threadId, checkpointId]; undoes all that its message led to and answers the turns; `left` names the files that stay',
   'checkpoint:redo': '[projectId, threadId, checkpointId]; brings back what was undone of it',
+  'note:createSticky':
+    '[{ title, color, iconType: null, customSvg: null, imagePath: null }, body]; color as "#ffcc00"; leaves the user a note, which no agent can read or change',
   'config:update': '[patch]; only the look of the app and its conveniences can be changed',
 } satisfies Partial<Record<InvokeChannel, string>>;
 

@@ -66,6 +66,10 @@ test.each([
   'utilities:installBundle',
   'pty:createCommand',
   'file:read',
+  'note:get',
+  'note:save',
+  'note:listSticky',
+  'note:saveStickyBody',
   'appControl:respond',
 ])('%s is closed to agents at every level', async (channel) => {
   await expect(control('vantle_mode').call({ channel, destructiveConfirmed: true })).rejects.toThrow('by design');
@@ -107,10 +111,12 @@ test('what is allowed reaches the page, without the settings that are the userâ€
   });
   await call({ channel: 'thread:updateSettings', args: ['p', 'reviewed', FULL] });
   await call({ channel: 'notification:clearInbox', destructiveConfirmed: true });
+  await call({ channel: 'note:createSticky', args: [{ title: 'Done' }, 'All tests pass'] });
   expect(reached.map((target) => 'args' in target && target.args)).toEqual([
     [{ theme: 'dark' }],
     ['p', 'reviewed', FULL],
     [],
+    [{ title: 'Done' }, 'All tests pass'],
   ]);
 });
 

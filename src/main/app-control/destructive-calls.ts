@@ -37,8 +37,6 @@ const CALLS: Partial<Record<InvokeChannel, (names: NamedTargets, args: readonly 
     'redo changes',
     `Files of ${project} get undone changes back${listed(paths)}`,
   ],
-  'note:delete': ({ project }) => ['delete a note', `A note of ${project} is deleted.`],
-  'note:deleteSticky': () => ['delete a note', 'A sticky note is deleted.'],
   'notification:clearInbox': () => ['clear notifications', 'Your notifications are cleared.'],
   'git:discard': ({ project }, [, paths]) => [
     'throw changes away',

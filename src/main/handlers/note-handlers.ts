@@ -74,12 +74,12 @@ export function registerNotesHandlers({ ipc, shell, notes, threadManager }: Note
   const noteId = (value: unknown): string => validateEntityId(value, 'Sticky note ID');
   ipc.handle('note:listSticky', () => notes.listStickyNotesViaWorker());
   ipc.handle('note:getSticky', async (_event, id) => (await notes.getStickyNoteViaWorker(noteId(id))) ?? null);
-  ipc.handle('note:createSticky', async (_event, appearance) => {
+  ipc.handle('note:createSticky', async (_event, appearance, body = '') => {
     const now = Date.now();
     const note = {
       id: generateId(),
       ...validateStickyNoteAppearance(appearance),
-      body: '',
+      body: validateBoundedString(body, 'Note body', 0, MAX_BODY),
       createdAt: now,
       updatedAt: now,
     };
