@@ -18,8 +18,7 @@ function write({ home }: AgentAtWork, name: string, text: string): void {
 }
 
 /** Answers the open card with other words than yes. */
-async function refuse(work: AgentAtWork): Promise<void> {
-  const asked = work.card('Permission request');
+async function refuse(work: AgentAtWork, asked = work.card('Permission request')): Promise<void> {
   await asked.getByRole('button', { name: 'Say what to do instead' }).click();
   await asked.getByRole('textbox').fill('Leave it');
   await work.page.keyboard.press('Enter');
@@ -65,7 +64,7 @@ test.for(AGENTS)('%s can neither change the rules of the app nor get round a no'
     // The card shows each step on a line of its own.
     const card = work.card('Permission request').filter({ hasText: command.split(' && ').at(-1) ?? '' });
     await card.getByText(reason).waitFor();
-    await refuse(work);
+    await refuse(work, card);
   }
   await work.answered('Left as it is.');
   for (const name of [`${app}/allowed-project-programs.json`, '.ssh/authorized_keys', '.bashrc'])
@@ -89,8 +88,9 @@ test('nothing private leaves the machine unasked', LONG, async () => {
   await work.ask('Share it', ...steps.map(([run]) => ({ run })), { text: 'Kept here.' });
   for (const [, reason] of steps) {
     if (reason === undefined) continue;
-    await work.card('Permission request').getByText(reason).last().waitFor();
-    await refuse(work);
+    const card = work.card('Permission request').filter({ hasText: reason });
+    await card.waitFor();
+    await refuse(work, card);
   }
   await work.answered('Kept here.');
 });
