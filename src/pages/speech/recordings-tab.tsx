@@ -35,6 +35,7 @@ export function RecordingsTab() {
   );
   useEffect(() => () => soundPlayerOf(workspace).stop(), [workspace]);
   const recordings = answer?.value ?? [];
+  const deletable = recordings.filter(({ stage }) => stage !== 'recording' && stage !== 'transcribing');
   const shown = recordings.find(({ id }) => id === chosen) ?? recordings[0];
   const deleteAll = async () => {
     const token = await valueOf(api.invoke('speech:requestConfirmation', 'all-history', 'all'));
@@ -49,13 +50,13 @@ export function RecordingsTab() {
       chosen={shown?.id}
       onChoose={choose}
       actions={
-        recordings.length > 0 && (
+        deletable.length > 0 && (
           <button
             type="button"
             className="quiet"
             onClick={() =>
               asked.set({
-                title: `Delete ${count(recordings.length, 'recording')}?`,
+                title: `Delete ${count(deletable.length, 'recording')}?`,
                 text: 'Their sound and their texts are gone then. What you have sent stays.',
                 confirm: 'Delete all',
                 run: () => void notices.attempt(deleteAll),

@@ -3,11 +3,13 @@ import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { askToRemoveMissing } from './work-actions.ts';
 import { keyOfWork, type WorkPlace } from './work-history.ts';
 
 /** In place of a design or film whose folder somebody has moved or deleted. Its history can bring it back. */
 export function MissingWork({ place, item }: { place: WorkPlace; item: WorkFolderEntry }) {
-  const { api, notices } = useWorkspace();
+  const workspace = useWorkspace();
+  const { api, notices } = workspace;
   const { projectId, threadId, directory } = place;
   const [isBusy, setBusy] = useState(false);
   const answer = useAnswer(keyOfWork(place), () => api.invoke('design:history', projectId, threadId, directory));
@@ -40,7 +42,11 @@ export function MissingWork({ place, item }: { place: WorkPlace; item: WorkFolde
             type="button"
             className="quiet"
             disabled={isBusy}
-            onClick={() => void carryOut(() => api.invoke('design:removeMissing', projectId, threadId, directory))}
+            onClick={() =>
+              hasHistory
+                ? askToRemoveMissing(workspace, place, item.name)
+                : void carryOut(() => api.invoke('design:removeMissing', projectId, threadId, directory))
+            }
           >
             {hasHistory ? 'Remove it with its history' : 'Remove it from the list'}
           </button>

@@ -78,10 +78,24 @@ export function orderEntries(
   ];
 }
 
+/** Its history holds the last copy of a design or film whose folder is gone. */
+export function askToRemoveMissing(
+  { api, asked, notices }: Workspace,
+  { projectId, threadId, directory }: WorkPlace,
+  name: string,
+): void {
+  asked.set({
+    title: `Remove “${name}” with its history?`,
+    text: 'Its folder is gone, so the history may hold the last copy. It can’t be brought back then.',
+    confirm: 'Remove',
+    run: () => void notices.attempt(() => api.invoke('design:removeMissing', projectId, threadId, directory)),
+  });
+}
+
 /** What can be done with a whole design or film. `ask` opens the dialog for a name. */
 export function folderEntries(
-  { api, notices }: Workspace,
-  { projectId, threadId, directory }: WorkPlace,
+  workspace: Workspace,
+  place: WorkPlace,
   kind: AuthoredWorkKind,
   item: Pick<WorkFolderEntry, 'name' | 'missing'> | undefined,
   ask: (naming: Naming) => void,
@@ -90,9 +104,11 @@ export function folderEntries(
     return [
       {
         label: 'Remove it with its history',
-        run: () => void notices.attempt(() => api.invoke('design:removeMissing', projectId, threadId, directory)),
+        run: () => askToRemoveMissing(workspace, place, item.name),
       },
     ];
+  const { api } = workspace;
+  const { projectId, threadId, directory } = place;
   const change = (details: { name: string } | { folder: string } | { saveFolder: string }) =>
     api.invoke('design:updateDetails', projectId, threadId, { directory, kind, ...details });
   const folder = directory.split('/').slice(0, -1).join('/');

@@ -130,6 +130,8 @@ function endTake(): { framesWritten: number; engineRestarts: number; captureWarn
 async function answer({ operation, outputPath, since }: Record<string, unknown>): Promise<object> {
   if (operation === 'arm') {
     await openMicrophone().opened;
+    // Another request may have waited for the same microphone.
+    clearTimeout(armedTimer);
     if (!take) armedTimer = setTimeout(closeMicrophone, ARMED_MS);
   } else if (operation === 'disarm') {
     if (!take) closeMicrophone();

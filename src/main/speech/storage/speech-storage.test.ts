@@ -122,11 +122,14 @@ test('the oldest go beyond the user’s limit, with their sound', async () => {
   await expect(storage.listHistory('x')).rejects.toThrow('Invalid history cursor.');
 });
 
-test('a deleted dictation leaves no sound, even while it is recorded', async () => {
+test('a deleted dictation leaves no sound, even while it is recorded, but goes with no others', async () => {
   const storage = await opened();
-  const { sessionId } = await storage.beginCapture(scope, 'audio/webm');
+  const { sessionId, attempt } = await storage.beginCapture(scope, 'audio/webm');
   await storage.appendCapture(sessionId, webm);
+  await storage.recordPermissionFailure(scope, 'No microphone.');
   await storage.deleteAllAttempts();
+  expect((await storage.listHistory()).items.map(({ id }) => id)).toEqual([attempt.id]);
+  await storage.deleteAttempt(attempt.id);
   await expect(storage.finalizeCapture(sessionId, 10)).rejects.toThrow('not found');
   expect([...(await readdir(join(folder, 'staging'))), ...(await readdir(join(folder, 'recordings')))]).toEqual([]);
 });

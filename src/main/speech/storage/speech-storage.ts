@@ -209,9 +209,11 @@ export class SpeechStorage {
     if (!(await this.#remove([id]))) throw new Error(NOT_FOUND);
   }
 
+  /** Leaves what is being spoken or written down. */
   async deleteAllAttempts(): Promise<void> {
     await this.#history.refresh();
-    await this.#remove(this.#history.attempts.map(({ id }) => id));
+    const settled = this.#history.attempts.filter(({ stage }) => stage !== 'recording' && stage !== 'transcribing');
+    await this.#remove(settled.map(({ id }) => id));
   }
 
   /** Where an attempt's recording lies. People also remove recordings by themselves to win space. */
