@@ -25,7 +25,7 @@ export interface PendingQuestionRequest extends QuestionRequest {
 }
 
 export interface UtilitySuggestionResolution {
-  decision: 'accepted' | 'declined' | 'alternative';
+  decision: 'accepted' | 'declined' | 'alternative' | 'unanswered';
   /** The user's own words, with `alternative` only. */
   answer?: string;
 }
@@ -68,7 +68,7 @@ export interface SecretResolution {
 }
 
 export interface McpSignInOutcome {
-  status: 'signed_in' | 'declined';
+  status: 'signed_in' | 'declined' | 'unanswered';
 }
 
 /** One card on which a conversation waits for a person. Never persisted. */

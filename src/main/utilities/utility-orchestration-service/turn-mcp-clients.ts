@@ -164,8 +164,10 @@ export class TurnMcpClients {
       if (challenge === null || utility.kind !== 'mcp') throw refusal;
       await this.#noteMcpOAuthChallenge(utility, challenge);
       const outcome = hasSignedIn ? 'unavailable' : await this.#signInAfterChallenge(utility);
-      if (outcome === 'declined')
-        throw new Error(`The user declined the sign-in to ${utility.name}. Continue without it.`, { cause: refusal });
+      if (outcome === 'declined' || outcome === 'unanswered') {
+        const what = outcome === 'declined' ? 'The user declined' : 'Nobody answered in time to';
+        throw new Error(`${what} the sign-in to ${utility.name}. Continue without it.`, { cause: refusal });
+      }
       const saved = outcome === 'signed_in' ? await this.#services.registry.get(utility.id) : undefined;
       if (saved?.kind !== 'mcp') throw refusal;
       return this.#connect(saved, signal, true);

@@ -21,6 +21,8 @@ const MESSAGES = {
     'The user answered with their own instruction instead of installing or declining. Nothing was installed. Follow what they wrote, and only call this tool again if the capability is still the right answer.',
   declined:
     'The user declined the proposed capability. Do not install it, and never claim it is available. Continue without it, or say plainly what is missing.',
+  unanswered:
+    'Nobody answered in time, so nothing was installed. Never claim that the capability is available. Continue without it, or say plainly what is missing.',
   failed:
     'The user accepted, but the install failed, so nothing was added. Tell them plainly that the install did not happen and why, then fix the definition and call this tool again: ',
   accepted:
@@ -79,7 +81,7 @@ export class UtilityManagement {
     const { decision, answer = '' } = await ask(entry, turnContextOf(turn));
     await this.#audit(turn, 'utility.suggested', { name, kinds: entry.kinds, decision });
     if (decision === 'alternative') return { status: decision, userAnswer: answer, message: MESSAGES.alternative };
-    if (decision !== 'accepted') return { status: 'declined', message: MESSAGES.declined };
+    if (decision !== 'accepted') return { status: decision, message: MESSAGES[decision] };
     let outcomes: UtilityInstallOutcome[];
     try {
       outcomes = await registry.installMany(definitions, { consolidate: true });

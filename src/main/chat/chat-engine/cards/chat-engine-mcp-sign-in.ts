@@ -43,6 +43,5 @@ export async function expireMcpSignInQuestion(host: ChatEngine, card: PendingQue
       ?.cancel(mcpSignIn.utilityId)
       .catch((error: unknown) => host.log.dev('MCP sign-in cancel failed:', error));
   }
-  card.settleMcpSignIn?.({ status: 'declined' });
   questions.finalizePendingQuestion(card.request.requestId, 'timed_out');
 }

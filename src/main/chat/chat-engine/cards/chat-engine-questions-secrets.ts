@@ -34,6 +34,5 @@ async function expireUnansweredSecretQuestion(host: ChatEngine, card: PendingQue
   if (!questions.isCurrent(card) || card.resolving) return;
   // A harness that asked by itself waits for a word.
   if (!card.settleSecret) return asked.deliverDismissal(card, 'timed_out');
-  card.settleSecret({ status: 'dismissed', isUnanswered: true, secrets: [] });
   questions.finalizePendingQuestion(requestId, 'timed_out');
 }

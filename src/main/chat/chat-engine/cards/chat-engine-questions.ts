@@ -155,9 +155,9 @@ export class ChatEngineQuestions extends EngineUnit {
     stopCountdown(card);
     this.host.pendingQuestions.delete(requestId);
     leaveWithoutCards(this.host, { projectId: card.request.projectId, id: card.request.threadId });
-    card.settleSecret?.({ status: 'dismissed', secrets: [] });
-    card.settleUtilitySuggestion?.({ decision: 'declined' });
-    card.settleMcpSignIn?.({ status: 'declined' });
+    card.settleSecret?.({ status: 'dismissed', isUnanswered: true, secrets: [] });
+    card.settleUtilitySuggestion?.({ decision: 'unanswered' });
+    card.settleMcpSignIn?.({ status: 'unanswered' });
   }
 
   clearPendingQuestionsForSession(sessionId: string): void {
@@ -170,7 +170,6 @@ export class ChatEngineQuestions extends EngineUnit {
   #expireUtilitySuggestionQuestion(card: PendingQuestion): void {
     if (!this.isCurrent(card)) return;
     card.resumeUtilitySuggestionAfterSettlement = true;
-    card.settleUtilitySuggestion?.({ decision: 'declined' });
     this.finalizePendingQuestion(card.request.requestId, 'timed_out');
   }
 

@@ -235,9 +235,9 @@ test('a sign-in card tells the waiting call how it ended', async () => {
   expect(await signedIn.outcome).toEqual({ status: 'signed_in' });
   const left = await ask();
   await expireMcpSignInQuestion(engine, left.card);
-  expect(await left.outcome).toEqual({ status: 'declined' });
+  expect(await left.outcome).toEqual({ status: 'unanswered' });
   expect(cancel).toHaveBeenCalledWith('u');
   const stopped = await ask();
   engine.units.questions.clearPendingQuestionsForSession('s-a');
-  expect(await stopped.outcome).toEqual({ status: 'declined' });
+  expect(await stopped.outcome).toEqual({ status: 'unanswered' });
 });

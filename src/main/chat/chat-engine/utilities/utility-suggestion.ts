@@ -47,6 +47,7 @@ async function resumeAfterInactiveUtilitySuggestion(
     accepted: `The user accepted "${name}". The app is installing it now; search for it before relying on it, then continue the original request.`,
     alternative: `The user did not accept or decline "${name}"; they answered in their own words, and nothing was installed. Their answer is below. Follow it, and only re-propose the capability if it is still the right answer.\n\nUser answer: ${answer}`,
     declined: `The user declined "${name}". Do not install it and do not claim it is available. Continue without it, or say plainly what is missing.`,
+    unanswered: `Nobody answered in time whether "${name}" may be installed, so it is not. Continue without it, or say plainly what is missing.`,
   }[decision];
   await host.units.questions.sendDecision(card, `${OPENING}\n\n${outcome}`);
 }
