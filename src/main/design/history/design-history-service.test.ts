@@ -43,7 +43,7 @@ async function start() {
   };
 }
 
-test('a folder goes back and forth byte for byte, and an edit after going back drops what was undone', async () => {
+test('a folder goes back and forth byte for byte, and an edit after going back is the last step of all', async () => {
   using studio = await start();
   const { history, target, write, read, look } = studio;
   write('index.html', 'one');
@@ -61,8 +61,17 @@ test('a folder goes back and forth byte for byte, and an edit after going back d
 
   await history.restore(target, first?.id ?? '');
   write('index.html', 'three');
-  await expect(history.restore(target, second?.id ?? '')).rejects.toThrow('That point in the history is gone.');
-  expect((await look()).revisions.map(({ id }) => id)).not.toContain(second?.id);
+  // As a killed restore leaves it.
+  const leftOver = join(target.absolute, '.index.html.99999999.00000000-0000-0000-0000-000000000000.tmp');
+  writeFileSync(leftOver, 'tw');
+  const { revisions, cursorIndex } = await look();
+  expect([revisions.length, cursorIndex, existsSync(leftOver)]).toEqual([4, 3, false]);
+  const texts: string[] = [];
+  for (const { id } of revisions) {
+    await history.restore(target, id);
+    texts.push(read('index.html'));
+  }
+  expect(texts).toEqual(['one', 'two \u0000 bytes', 'one', 'three']);
 
   const named = await history.checkpoint(target, 'index.html', ' Hero\n title ');
   expect(named.revisions.at(-1)).toMatchObject({ label: 'Hero title', checkpointEntry: 'index.html' });

@@ -12,6 +12,7 @@ import type {
   WorkHistory,
   WorkHistoryFile,
 } from '../../../lib/types/design.ts';
+import { removeAbandonedWrites } from '../../base/abandoned-writes.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import type { Database } from '../../database/database.ts';
@@ -209,6 +210,8 @@ export class DesignHistoryService {
   /** Answers whether the folder equals a revision now. */
   async #capture(target: DesignHistoryTarget, { cause, step, preferred }: CaptureOptions): Promise<boolean> {
     let present: CheckpointSnapshot;
+    // A killed restore may have left some: they are no change.
+    await removeAbandonedWrites(target.absolute, ['**']).catch(() => undefined);
     try {
       present = await this.#tracker(target).snapshot(target.absolute);
     } catch (error) {
@@ -233,30 +236,26 @@ export class DesignHistoryService {
       if (match.id !== cursorId) this.#repo.setCursor(target, match.id);
       return true;
     }
-    // A mixture of known states, such as after a page went back alone: a revision of it would cut off those ahead.
+    // A mixture of known states, such as after a page went back alone.
     if (!step && (await this.#isExplained(target, files))) return false;
 
-    const parent = current ?? (await this.#repo.latest(target));
-    const changedPaths = changedBetween(parent?.files ?? {}, files);
-    const revision: DesignRevision = {
+    const latest = await this.#repo.latest(target);
+    // The folder went back to an earlier state and was changed there: that state comes again, behind all others.
+    const restored = current && latest && current.id !== latest.id ? behind(latest, current) : undefined;
+    const parent = restored ?? latest;
+    const revision = behind(parent, {
       projectId: target.projectId,
       folder: target.folder,
-      id: randomUUID(),
-      sequence: (parent?.sequence ?? 0) + 1,
-      parentId: parent?.id ?? null,
       cause,
       ...(step && { label: step.label, checkpointEntry: step.entry }),
       digest,
       files,
       skippedFiles: present.skippedFiles ?? [],
       unavailableFiles: present.unavailableFiles ?? [],
-      changedFiles: changedPaths.length,
-      changedPaths,
       fileCount: Object.keys(files).length,
       totalBytes: Object.values(files).reduce((sum, { size }) => sum + size, 0),
-      createdAt: Date.now(),
-    };
-    this.#repo.append(revision, parent);
+    });
+    this.#repo.append(restored ? [restored, revision] : [revision]);
     await this.#prune(target, revision.id);
     return true;
   }
@@ -427,6 +426,23 @@ function digestOf(files: RevisionFiles): string {
   const digest = createHash('sha256');
   for (const path of Object.keys(files).sort()) digest.update(`${path}\0${files[path]?.hash}\n`);
   return digest.digest('hex');
+}
+
+/** The state as the next step after another one. */
+function behind(
+  parent: DesignRevision | undefined,
+  state: Omit<DesignRevision, 'id' | 'sequence' | 'parentId' | 'changedFiles' | 'changedPaths' | 'createdAt'>,
+): DesignRevision {
+  const changedPaths = changedBetween(parent?.files ?? {}, state.files);
+  return {
+    ...state,
+    id: randomUUID(),
+    sequence: (parent?.sequence ?? 0) + 1,
+    parentId: parent?.id ?? null,
+    changedFiles: changedPaths.length,
+    changedPaths,
+    createdAt: Date.now(),
+  };
 }
 
 function changedBetween(before: RevisionFiles, after: RevisionFiles): string[] {

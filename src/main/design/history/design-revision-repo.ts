@@ -176,19 +176,14 @@ export class DesignRevisionRepo {
     );
   }
 
-  /** Puts a revision behind its parent and the folder at it; what came after the parent is gone. */
-  append(revision: DesignRevision, parent: Pick<WorkRevision, 'sequence'> | undefined): void {
-    const { projectId, folder } = revision;
+  /** Adds steps of one folder, which is at each of them in turn. */
+  append(revisions: readonly DesignRevision[]): void {
     this.#database.transaction(() => {
-      this.#database.run(
-        `DELETE FROM design_revisions WHERE ${OF_FOLDER} AND sequence > ?`,
-        projectId,
-        folder,
-        parent?.sequence ?? 0,
-      );
-      this.clearPageCursors(revision);
-      this.#insert(revision);
-      this.setCursor(revision, revision.id);
+      for (const revision of revisions) {
+        this.clearPageCursors(revision);
+        this.#insert(revision);
+        this.setCursor(revision, revision.id);
+      }
     });
   }
 
