@@ -14,11 +14,8 @@ export const CLOSED = 4;
 export const LINK = 5;
 const KINDS = 8;
 
-const REFUSALS: ReadonlySet<string> = new Set([
-  ...['EACCES', 'EPERM', 'ENAMETOOLONG'],
-  // A broken disk, or one on the network that has gone.
-  ...['EIO', 'ENOTCONN', 'ESTALE', 'EHOSTDOWN', 'ETIMEDOUT'],
-]);
+/** Of rights, of a name, and of a disk that is broken or has gone from the network. */
+const REFUSALS = new Set('EACCES EPERM ENAMETOOLONG EIO ENOTCONN ESTALE EHOSTDOWN ETIMEDOUT'.split(' '));
 
 /** What stands at a place of a list of statuses. */
 export function kindAt(statuses: Float64Array, index: number): number {

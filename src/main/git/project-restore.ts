@@ -16,7 +16,7 @@ import { errorCode, isMissing } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
-import { renameOver, temporaryBeside } from '../base/stored-files.ts';
+import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { WorkSlices } from './project-listing.ts';
@@ -251,8 +251,11 @@ async function move(from: string, to: string): Promise<void> {
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     const { atime, mtime } = await lstat(from);
-    await copyFile(from, to, constants.COPYFILE_FICLONE);
-    await utimes(to, atime, mtime);
+    // What stands there may be a link, and the disk may fill up.
+    await writeWhole(to, async (temporary) => {
+      await copyFile(from, temporary, constants.COPYFILE_FICLONE);
+      await utimes(temporary, atime, mtime);
+    });
     await unlink(from);
   }
 }
