@@ -29,9 +29,9 @@ export class HeldFiles {
   }
 
   hold(): void {
-    if (this.#files.length > 0) mkdirSync(this.#blobs.directoryPath(), { recursive: true });
     for (const { path, hash } of this.#files) {
       try {
+        mkdirSync(this.#blobs.directoryPath(), { recursive: true });
         linkSync(join(this.#root, path), this.#blobs.placeAside(hash));
       } catch {
         // It is held already, or can't be.
@@ -39,8 +39,11 @@ export class HeldFiles {
     }
   }
 
-  /** By their signs, those that are nowhere in the project any more and as they were. The others need no second name. */
-  release(after: CheckpointSnapshot): ReadonlySet<string> {
+  /**
+   * By their signs, those that are nowhere in the project any more and as they were. The others need no second name once the
+   * last turn ends there.
+   */
+  release(after: CheckpointSnapshot, isLast: boolean): ReadonlySet<string> {
     const present = new Set((after.unkept ?? []).map(({ path }) => fileAt(after, path)?.hash));
     const kept = new Set<string>();
     for (const { hash } of this.#files) {
@@ -48,7 +51,7 @@ export class HeldFiles {
       const isWhole = signOf(hash, readStatuses(this.#blobs.directoryPath(), [hash]), 0, 'large').hash === hash;
       if (isWhole && !present.has(hash)) kept.add(hash);
       // An earlier undo may have put it there, where it has no other name.
-      else if ((lstatSync(aside, { throwIfNoEntry: false })?.nlink ?? 0) > 1) rmSync(aside, { force: true });
+      else if (isLast && (lstatSync(aside, { throwIfNoEntry: false })?.nlink ?? 0) > 1) rmSync(aside, { force: true });
     }
     return kept;
   }

@@ -132,10 +132,11 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     )
     .map(({ path }) => path);
   const undone = stillUndone(running, difference);
+  const isLast = (await store.activeTurnThreadIds(projectId)).size <= 1;
   const { kept: changes, notKept } = partKept(
     [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
     before.unavailableFiles,
-    new HeldFiles(store.blobs(projectId), running.before).release(after),
+    new HeldFiles(store.blobs(projectId), running.before).release(after, isLast),
   );
   notKept.push(
     ...writtenUnseen(
@@ -176,7 +177,11 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     completedAt: Date.now(),
     stopReason,
     failure: text === '' ? undefined : boundCheckpointFailure(text),
-    ...(undone.length > 0 && { rolledBackAt, rolledBackPaths: undone.map(({ path }) => path) }),
+    ...(undone.length > 0 && {
+      rolledBackAt,
+      rolledBackPaths: undone.map(({ path }) => path),
+      replaced: replacedAt(running, undone),
+    }),
   });
   // A record that could not be stored is finished once more.
   const replaced = store.settled.keep(threadId, {
@@ -307,6 +312,12 @@ function stillUndone(
   return changes.filter(
     ({ path }) => rolledBackPaths.includes(path) && !difference.some((change) => change.path === path),
   );
+}
+
+/** The user's own versions that an undo has replaced: the way back leads to them. */
+function replacedAt({ replaced }: TurnCheckpoint, undone: readonly CheckpointChange[]): TurnCheckpoint['replaced'] {
+  const paths = new Set(undone.map(({ path }) => path));
+  return replaced && Object.fromEntries(Object.entries(replaced).filter(([path]) => paths.has(path)));
 }
 
 /** What proves that the turn itself wrote a path. */

@@ -112,6 +112,9 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     changeSourceRefs,
     changeFilterApplied,
     unnamedPaths,
+    rolledBackAt,
+    rolledBackPaths,
+    replaced,
     createdAt,
   } = stopped;
   return withoutAbsent({
@@ -127,6 +130,9 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     changeSourceRefs,
     changeFilterApplied,
     unnamedPaths,
+    rolledBackAt,
+    rolledBackPaths,
+    replaced,
     createdAt,
   });
 }

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -69,4 +78,53 @@ test('an old version comes back over a later one, which is kept and can be had a
   expect(read('chapter.md')).toBe('third');
   await manager.undoTurn('p', 't', turn, 'before', anyway);
   expect(read('chapter.md')).toBe('first, with a line of mine');
+});
+
+test('a version that an undo replaced outlives the late work of its turn, and a clean-up right before', async () => {
+  write({ 'chapter.md': 'first', 'notes.md': 'notes' });
+  const turn = await work('message', { 'chapter.md': 'second', 'summary.md': 'summary' });
+  write({ 'chapter.md': 'third' });
+  // Another turn has seen it, of which no record is left.
+  await work('other', { 'notes.md': 'more' });
+  database.run('DELETE FROM turn_checkpoints WHERE turn_id <> ?', turn);
+  await manager.pruneUnusedBlobs('p');
+  const anyway = { paths: ['chapter.md'], anyway: true };
+  expect(await manager.undoTurn('p', 't', turn, 'before', anyway)).toEqual({ paths: ['chapter.md'], left: [] });
+  expect(await manager.reopenTurn('p', 't', 60_000)).toMatchObject({ id: turn });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  await manager.completeTurn({ ...place, turnId: turn, status: 'completed', options: {} });
+  expect((await manager.undoTurn('p', 't', turn, 'after')).paths).toEqual(['chapter.md']);
+  expect(read('chapter.md')).toBe('third');
+});
+
+const OTHER_DISK = '/dev/shm';
+test.skipIf(!existsSync(OTHER_DISK))('a large file from another disk overwrites nothing behind a link', async () => {
+  const disk = mkdtempSync(join(OTHER_DISK, 'undo-'));
+  try {
+    vi.stubEnv('RERORUV_CONFIG_ROOT', disk);
+    const video = 'v'.repeat(17 * 1024 ** 2);
+    const turn = await work('message', { 'video.mp4': video });
+    await manager.undoTurn('p', 't', turn, 'before');
+    writeFileSync(join(root, 'mine'), 'mine');
+    symlinkSync(join(root, 'mine'), at('video.mp4'));
+    await manager.undoTurn('p', 't', turn, 'after', { anyway: true });
+    expect(readFileSync(join(root, 'mine'), 'utf8')).toBe('mine');
+    expect(read('video.mp4')?.length).toBe(video.length);
+  } finally {
+    rmSync(disk, { recursive: true });
+  }
+});
+
+test('a large file that one turn deletes comes back although another has ended meanwhile', async () => {
+  write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
+  const place = { projectId: 'p', projectPath: join(root, 'project'), label: 'Do it', includeGitMetadata: false };
+  const [one, other] = [
+    await manager.beginTurn({ ...place, threadId: 'one' }),
+    await manager.beginTurn({ ...place, threadId: 't' }),
+  ];
+  await manager.completeTurn({ ...place, threadId: 'one', turnId: one.id, status: 'completed', options: {} });
+  rmSync(at('data.csv'));
+  await manager.completeTurn({ ...place, threadId: 't', turnId: other.id, status: 'completed', options: {} });
+  await manager.undoTurn('p', 't', other.id, 'before');
+  expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
 });

@@ -140,31 +140,30 @@ function openChanges(
   return changes.filter(({ path }) => undone.has(path) === (side === 'after') && (!wanted || wanted.has(path)));
 }
 
-/** Keeps what stands where somebody changed a file since, and has the way back lead there. */
-async function withReplaced(
+/** Keeps what stands where somebody changed a file since, and has the way back lead there, before it goes from its place. */
+function withReplaced(
   store: CheckpointStore,
   part: TurnCheckpoint,
   changes: readonly CheckpointChange[],
   side: Side,
 ): Promise<TurnCheckpoint> {
   const { projectId } = part;
-  const root = await requireFolder(part);
-  const replaced = new Map(Object.entries(part.replaced ?? {}));
   const tracker = store.tracker(projectId);
-  const found = await tracker.describe(root, changes);
-  for (const [index, change] of changes.entries()) {
-    const { path } = change;
-    const now = found[index] ?? 'absent';
-    if (now === 'other' || now === 'folder' || waysOf(part, change, side).some((file) => isAt(now, file))) continue;
-    const kept = typeof now === 'object' ? now : null;
-    // Where there was no room for it, it stays.
-    if (kept && !kept.unkept && !(await tracker.readBlob(kept.hash))) continue;
-    replaced.set(path, { ...replaced.get(path), [side === 'before' ? 'after' : 'before']: kept });
-  }
-  const record = { ...part, replaced: Object.fromEntries(replaced) };
-  // Before it goes from its place.
-  await store.save(record);
-  return record;
+  const look = async () => {
+    const replaced = new Map(Object.entries(part.replaced ?? {}));
+    const found = await tracker.describe(await requireFolder(part), changes);
+    for (const [index, change] of changes.entries()) {
+      const { path } = change;
+      const now = found[index] ?? 'absent';
+      if (now === 'other' || now === 'folder' || waysOf(part, change, side).some((file) => isAt(now, file))) continue;
+      const kept = typeof now === 'object' ? now : null;
+      // Where there was no room for it, it stays.
+      if (kept && !kept.unkept && !(await tracker.readBlob(kept.hash))) continue;
+      replaced.set(path, { ...replaced.get(path), [side === 'before' ? 'after' : 'before']: kept });
+    }
+    return { ...part, replaced: Object.fromEntries(replaced) };
+  };
+  return store.saveCaptured(projectId, look, (record) => store.save(record));
 }
 
 /** The other threads that worked on these files since the turn began, by their titles. */

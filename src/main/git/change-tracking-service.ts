@@ -299,6 +299,7 @@ export class ChangeTrackingService {
     const root = await resolveProjectRoot(projectPath);
     const paths = files.map(({ path }) => path);
     for (const path of paths) resolveTrackedPath(root, path);
+    await this.#forgetWhatMayBeGone();
     const statuses = await this.#readStatuses(root, paths);
     const last = this.#captures.get(root);
     if (last) last.places ??= new Map(last.paths.map((path, index) => [path, index]));
