@@ -131,7 +131,7 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   const { page } = app;
   const conversation = conversationIn(page);
   await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await elsewhere.workThere(page, 'Codex CLI', 'codex');
+  const signed = await elsewhere.workThere(page, 'Codex CLI', 'codex');
   await choose(page, 'Model', 'GPT-5.5');
   model.script({ run: 'echo there > codex.txt' }, { text: 'Codex was here' });
   await say(page, 'Leave a sign');
@@ -161,6 +161,14 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   await conversation.getByText('gate-23').waitFor({ timeout: 120_000 });
   await expect.poll(async () => (await threadOf(page, thread))?.status).toBe('completed');
   expect((await conversation.innerText()).split('gate-7 ')).toHaveLength(2);
+  // Each request takes 120.
+  for (const [{ projectId, id }, requests] of [
+    [signed, 2],
+    [thread, 4],
+  ] as const) {
+    const used = await page.evaluate((of) => api.invoke('thread:harnessUsage', ...of), [projectId, id] as const);
+    expect(used).toMatchObject([{ tokens: { total: 120 * requests } }]);
+  }
 }, 300_000);
 
 test('Pi goes on there after the end of the app, which then shows what it did and has it finish the rest', async () => {
