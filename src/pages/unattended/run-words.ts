@@ -57,5 +57,5 @@ export function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
   const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
   if (outcome === 'auto-answered') return `Answered with: ${picked}`;
   if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
-  return `No answer in time: ${picked}`;
+  return picked ? `No answer in time: ${picked}` : 'No answer in time';
 }

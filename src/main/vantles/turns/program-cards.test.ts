@@ -50,6 +50,16 @@ test('what a project on a Vantle would start is asked about, until these very fi
 
   found.fingerprint = 'three';
   expect(await ask('once', {}, () => (found.fingerprint = 'four'))).toBe(false);
+
+  // Nobody is there.
+  const told = vi.fn();
+  engine.state.autoAnswerRecorder = told;
+  const config = await engine.storage.getConfig();
+  const settings = vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
+  expect(await mayLoad()).toBe(false);
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ kind: 'permission', threadId: 'thread' }));
+  settings.mockRestore();
+
   const stopped = mayLoad();
   await vi.waitFor(() => expect(status()).toBe('awaiting_approval'));
   await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'interrupted');

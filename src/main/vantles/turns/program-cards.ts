@@ -82,7 +82,8 @@ export class ProgramCards {
     this.#open.set(requestId, { thread, request, answer: resolve });
     this.#engine.units.turns.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
     const refuse = (): void => resolve('reject');
-    startRequestCountdown(this.#engine, request, () => this.#open.has(requestId), refuse).catch(refuse);
+    const place = { projectId: thread.projectId, threadId: thread.id };
+    startRequestCountdown(this.#engine, place, request, () => this.#open.has(requestId), refuse).catch(refuse);
     const reply = await promise;
     this.#open.delete(requestId);
     this.#engine.broadcast({ type: 'permission.replied', sessionId, requestId, reply });

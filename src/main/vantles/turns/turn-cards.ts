@@ -20,6 +20,7 @@ export interface TurnCardsParts {
   allowForGood(request: PermissionRequest): Promise<void>;
   /** A card waits as long as those of agents on this computer. */
   startCountdown(
+    place: Pick<VantleTurnBinding, 'projectId' | 'threadId'>,
     request: PermissionRequest,
     isCurrent: () => boolean,
     expire: (timeoutMs: number) => void,
@@ -101,7 +102,7 @@ export class TurnCards {
       );
     };
     this.#parts
-      .startCountdown(permission, isCurrent, expire)
+      .startCountdown(this.#binding, permission, isCurrent, expire)
       .catch((error: unknown) => Logger.error('A card of a Vantle has no deadline:', error));
     this.#parts.publish({ type: 'permission.asked', sessionId: this.#binding.session.id, permission });
   }

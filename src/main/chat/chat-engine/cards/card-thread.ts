@@ -1,5 +1,6 @@
 import { hasEndedWell, isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../../lib/workspace/thread-status.ts';
 import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
@@ -119,6 +120,22 @@ export async function returnToCards(host: ChatEngine, owner: Pick<CardOwner, 'pr
     host.log.error('A card that was left could not be shown again:', { threadId }, error);
   }
 }
+
+/** Nobody answered the request in time, and it was refused. */
+export const reportExpiredPermission = (
+  host: ChatEngine,
+  { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
+  { id, permission: prompt }: PermissionRequest,
+): Promise<void> =>
+  reportAutoAnswer(host, {
+    id,
+    kind: 'permission',
+    outcome: 'expired',
+    projectId,
+    threadId,
+    at: Date.now(),
+    entries: [{ prompt, header: 'Permission', options: ['Allow once', 'Allow always', 'Reject'], picked: 'Reject' }],
+  });
 
 export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoAnswerReport): Promise<void> {
   try {

@@ -1,7 +1,9 @@
 import { UNTIL_ANSWERED_MS } from '../../../../lib/settings/plain-settings.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INACTIVITY_CHECK_INTERVAL_MS } from '../engine-limits.ts';
+import { reportExpiredPermission } from './card-thread.ts';
 
 /** Somebody who did something this short a time ago is still there. */
 const USER_ACTIVITY_GRACE_MS = 60_000;
@@ -76,6 +78,7 @@ export function startCountdown(host: ChatEngine, countdown: Countdown): void {
 /** For a permission that waits outside the engine's own cards. */
 export async function startRequestCountdown(
   host: ChatEngine,
+  place: Pick<SessionRecord, 'projectId' | 'threadId'>,
   request: PermissionRequest,
   isCurrent: () => boolean,
   expire: (timeoutMs: number) => void,
@@ -94,7 +97,10 @@ export async function startRequestCountdown(
         if (request.policy) request.policy = { ...request.policy, expiresAt };
       },
       restart: start,
-      expire: () => expire(timeoutMs),
+      expire: () => {
+        void reportExpiredPermission(host, place, request);
+        expire(timeoutMs);
+      },
     });
   start();
 }

@@ -14,7 +14,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
-import { reportAutoAnswer, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
+import { reportExpiredPermission, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown, touchUserActivity } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -465,27 +465,9 @@ export class ChatEnginePermissions extends EngineUnit {
   /** Nobody ever approves in the user's place: the harness is told to find another way. */
   async #expire(card: PendingPermission, timeoutMs: number): Promise<void> {
     delete card.expiresAt;
-    const {
-      request: { id, permission },
-      session: { projectId, threadId },
-    } = card;
+    const { permission } = card.request;
     const minutes = Math.max(1, Math.round(timeoutMs / MINUTE_MS));
-    await reportAutoAnswer(this.host, {
-      id,
-      kind: 'permission',
-      outcome: 'expired',
-      projectId,
-      threadId,
-      at: Date.now(),
-      entries: [
-        {
-          prompt: permission,
-          header: 'Permission',
-          options: ['Allow once', 'Allow always', 'Reject'],
-          picked: 'Reject',
-        },
-      ],
-    });
+    await reportExpiredPermission(this.host, card.session, card.request);
     await this.#settle(
       card,
       'reject',

@@ -4,7 +4,8 @@ import type { AgentQuestion } from '../../../../lib/types/agent-message.ts';
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { inactiveQuestionDecision } from '../../../ipc/validation/card-answers.ts';
-import { resumeThread, sideChatOf } from './card-thread.ts';
+import { autoAnswerEntries } from './card-services.ts';
+import { reportAutoAnswer, resumeThread, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown } from './card-timer.ts';
 import { isSecretCard } from './chat-engine-questions-ask.ts';
 import { leaveWithoutCards } from './moved-cards.ts';
@@ -224,8 +225,23 @@ export class ChatEngineQuestions extends EngineUnit {
   }
 
   async #expire(card: PendingQuestion): Promise<void> {
-    if (card.settleUtilitySuggestion) return this.#expireUtilitySuggestionQuestion(card);
-    if (card.settleMcpSignIn) return expireMcpSignInQuestion(this.host, card);
+    if (card.settleUtilitySuggestion || card.settleMcpSignIn) {
+      const { requestId: id, projectId, threadId, questions } = card.request;
+      const entries = autoAnswerEntries(questions);
+      const report = {
+        id,
+        kind: 'question',
+        outcome: 'expired',
+        projectId,
+        threadId,
+        entries,
+        at: Date.now(),
+      } as const;
+      await reportAutoAnswer(this.host, report);
+      if (card.resolving) return;
+      if (card.settleMcpSignIn) return expireMcpSignInQuestion(this.host, card);
+      return this.#expireUtilitySuggestionQuestion(card);
+    }
     if (isSecretCard(card)) return expireSecretQuestion(this.host, card);
     await this.host.units['questions-ask'].expire(card);
   }
