@@ -73,6 +73,8 @@ export class ChatEngine {
   readonly sessionRetired = new Hook<[sessionId: string]>('session retired');
   /** The user stopped whatever a thread was doing, or deletes the thread. */
   readonly threadStopped = new Hook<[projectId: string, threadId: string]>('thread stopped');
+  /** The agent hears the words of a turn once all who listen are done. */
+  readonly turnStarting = new Hook<[thread: Thread]>('turn starting');
   /** A thread's turn is over and the thread has its resting status: finished, failed or stopped. Not waited for. */
   readonly turnSettled = new Hook<[thread: Thread]>('turn settled');
   /** An instance that is gone was at these. Those that go on are at work again. */

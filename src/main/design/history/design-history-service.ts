@@ -71,6 +71,8 @@ export class DesignHistoryService {
   readonly #queue = new KeyedQueue();
   /** Since when folders were not found, as far as this is being looked at. */
   readonly #away = new Map<string, number>();
+  /** The folders that agents are at work on, by thread. */
+  readonly #atWork = new Map<string, string>();
 
   constructor(database: Database, configRoot: string) {
     this.#repo = new DesignRevisionRepo(database);
@@ -83,6 +85,17 @@ export class DesignHistoryService {
       if (await this.#isGitBacked(target)) return gitOwned(target);
       return this.#readState(target, !(await this.#capture(target, { cause })));
     });
+  }
+
+  /** From here on, changes of the folder are the agent's. */
+  async beginTurn(threadId: string, target: DesignHistoryTarget): Promise<void> {
+    this.#atWork.delete(threadId);
+    await this.state(target, 'user');
+    this.#atWork.set(threadId, keyOf(target));
+  }
+
+  endTurn(threadId: string): void {
+    this.#atWork.delete(threadId);
   }
 
   /** Names the folder's state as a step that was finished. */
@@ -246,7 +259,7 @@ export class DesignHistoryService {
     const revision = behind(parent, {
       projectId: target.projectId,
       folder: target.folder,
-      cause,
+      cause: [...this.#atWork.values()].includes(keyOf(target)) ? 'agent' : cause,
       ...(step && { label: step.label, checkpointEntry: step.entry }),
       digest,
       files,

@@ -58,13 +58,27 @@ export class HistoryOperations {
     );
   }
 
+  /** What was edited by hand is a step of its own before an agent writes over it. */
+  recordStart(thread: Thread): Promise<void> {
+    return this.#onCurrent(thread, (target) => this.#studio.history.beginTurn(thread.id, target));
+  }
+
   /** What a turn has changed is its agent's step, whoever looks at the history first. */
-  async recordTurn({ id, projectId, authoredWorkKind }: Thread): Promise<void> {
+  recordTurn(thread: Thread): Promise<void> {
+    return this.#onCurrent(thread, async (target) => {
+      await this.#studio.history.state(target, 'agent');
+      this.#studio.history.endTurn(thread.id);
+    });
+  }
+
+  async #onCurrent(
+    { id, projectId, authoredWorkKind }: Thread,
+    action: (target: DesignHistoryTarget) => Promise<unknown>,
+  ): Promise<void> {
     if (!authoredWorkKind) return;
     await this.#studio.registry.withLock(projectId, async () => {
       const current = await this.#studio.designs.forThreadViaWorker(id);
-      if (!current) return;
-      await this.#studio.history.state(await this.#target(projectId, id, current.directory, current.kind), 'agent');
+      if (current) await action(await this.#target(projectId, id, current.directory, current.kind));
     });
   }
 

@@ -49,6 +49,7 @@ export function startWork(studio: Studio): Work {
   serveBoards(core.ipc, workGroups, boards, arrangedFolder, (board) =>
     core.broadcast('design:workGroupsChanged', board.projectId, board.kind, board.updatedAt),
   );
+  core.chatEngine.turnStarting.add((thread) => work.histories.recordStart(thread));
   core.chatEngine.turnSettled.add((thread) => work.histories.recordTurn(thread));
   core.onQuit('services', 'design previews', () => targets.flush());
   return work;

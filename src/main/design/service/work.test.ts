@@ -129,6 +129,33 @@ test('designs of one name in two chats have a history each', async () => {
   expect([it.read(page('one')), it.read(page('two'))]).toEqual(['first of one', 'second of two']);
 });
 
+test('what was edited by hand is a step of its own before an agent writes over it, whose changes are its own', async () => {
+  await using it = await start();
+  const { histories, sessions, write, studio } = it;
+  const directory = '.tdl/designs/home';
+  const page = `shop/${directory}/index.html`;
+  write(page, 'first');
+  await sessions.recordPreview({
+    projectId: 'shop',
+    threadId: 'thread',
+    directory,
+    entry: 'index.html',
+    kind: 'design',
+  });
+  await histories.history('shop', 'thread', directory);
+  write(page, 'by hand');
+  const thread = await studio.core.threadManager.getThread('shop', 'thread');
+  if (!thread) throw new Error('The thread is there');
+  await histories.recordStart({ ...thread, authoredWorkKind: 'design' });
+  write(page, 'by the agent');
+  // The page may look before the turn is over.
+  await histories.history('shop', 'thread', directory);
+  await histories.recordTurn({ ...thread, authoredWorkKind: 'design' });
+  write(page, 'by hand again');
+  const { revisions } = await histories.history('shop', 'thread', directory);
+  expect(revisions.map(({ cause }) => cause)).toEqual(['user', 'user', 'agent', 'user']);
+});
+
 test('a chat lists a design that was moved, and arranges it apart from those of its name in other chats', async () => {
   await using it = await start();
   const { studio, sessions, moves, boards } = it;

@@ -156,7 +156,7 @@ export async function prepareTurn(
   );
   const prompt = timer.step('prompt', () => composePrompt(host, request, thread, runtime, sessionId, message, images));
   try {
-    const [opened, composed] = await Promise.all([checkpoint, prompt]);
+    const [opened, composed] = await Promise.all([checkpoint, prompt, host.turnStarting.run(thread)]);
     return { ...runtime, ...composed, ...allowed, ...opened, sessionId, startTitle };
   } catch (error) {
     await Promise.allSettled([closeUnusedCheckpoint(host, request, checkpoint, error), prompt]);
