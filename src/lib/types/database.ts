@@ -37,6 +37,11 @@ export interface WorkerReadOptions {
   deadlineMs?: number;
   /** False forbids running the read on the main thread when the worker can't. */
   allowPrimaryFallback?: boolean;
+  /**
+   * For callers that go on behind the last row as long as the answer is `truncated`: it is cut where it grows large. All others
+   * get every row.
+   */
+  inParts?: boolean;
 }
 
 export interface WorkerQueryResult<T extends object = Row> {

@@ -114,13 +114,13 @@ export class DatabaseQueries {
     sql: string,
     params: SqlValue[],
     maxRows: number,
-    { lane, deadlineMs, allowPrimaryFallback = true }: WorkerReadOptions,
+    { lane, deadlineMs, allowPrimaryFallback = true, inParts }: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>> {
     const worker = this.#workerFor(lane);
     if (!worker && !allowPrimaryFallback) return failedRead('Database worker is unavailable');
     if (worker) {
       const answer = await withDeadline(
-        worker.query(sql, params, maxRows, lane === 'background' ? 'background' : 'interactive'),
+        worker.query(sql, params, maxRows, lane === 'background' ? 'background' : 'interactive', inParts),
         deadlineMs,
       );
       // The deadline exists so that no slow answer is computed on the main thread: no fallback here.

@@ -102,6 +102,18 @@ describe('the database with its workers', () => {
     });
   });
 
+  it('answers every row, however large, unless its caller goes on by itself', async () => {
+    const large = `SELECT value, printf('%.*c', 3000000, 'x') AS text FROM json_each('[1, 2, 3]')`;
+    const countOf = async (inParts: boolean) => {
+      const { rows, truncated } = await database.queryViaWorker(large, [], 0, { inParts, allowPrimaryFallback: false });
+      return [rows.length, truncated];
+    };
+    expect([await countOf(false), await countOf(true)]).toEqual([
+      [3, false],
+      [1, true],
+    ]);
+  });
+
   it('tells of every turn, however many files one of them changed', async () => {
     const changes = Array.from({ length: 12_000 }, (_, file) => ({
       path: `venv/lib/python3.12/site-packages/package/module_${file}.py`,

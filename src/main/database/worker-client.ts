@@ -173,8 +173,8 @@ export class DatabaseWorker {
     return this.request({ kind: 'health' });
   }
 
-  query(sql: string, params: SqlValue[], maxRows: number, lane?: WorkerLane) {
-    return this.request({ kind: 'query', sql, params, maxRows, lane });
+  query(sql: string, params: SqlValue[], maxRows: number, lane?: WorkerLane, inParts = false) {
+    return this.request({ kind: 'query', sql, params, maxRows, lane, inParts });
   }
 
   queryMessages(sql: string, params: SqlValue[], maxRows: number, includeTransport: boolean) {

@@ -60,7 +60,7 @@ export interface WorkerOperations {
     request: object;
     answer: { status: HealthStatus; quickCheck: string; details: SizeFigures; message: string };
   };
-  query: { request: Query; answer: { rows: Row[]; truncated: boolean } };
+  query: { request: Query & { inParts?: boolean }; answer: { rows: Row[]; truncated: boolean } };
   'query-messages': {
     request: Query & { includeTransport: boolean };
     answer: { messages: AgentMessage[]; truncated: boolean };

@@ -3,7 +3,7 @@ import { errorText } from '../../lib/error-text.ts';
 import { summarizeCheckpointRows } from './checkpoint-summary.ts';
 import { mapMessageRows, mapUserMessageRows } from './agent-message-row.ts';
 import type { DamagedRowReport } from './agent-message-row.ts';
-import { boundedRows } from './bounded-query.ts';
+import { boundedRows, readBounded } from './bounded-query.ts';
 import { executorOver, openDatabaseFile } from './database-connection.ts';
 import {
   backupTo,
@@ -59,7 +59,15 @@ export class WorkerServer {
   #handle(request: WorkerRequest): WorkerOutcome<WorkerKind> | Promise<WorkerOutcome<WorkerKind>> {
     switch (request.kind) {
       case 'query':
-        return { ok: true, ...boundedRows(this.#executor(), request.sql, request.params, request.maxRows) };
+        return {
+          ok: true,
+          ...(request.inParts ? boundedRows : readBounded)(
+            this.#executor(),
+            request.sql,
+            request.params,
+            request.maxRows,
+          ),
+        };
       case 'query-messages': {
         const { rows, truncated } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows);
         return {
@@ -73,8 +81,8 @@ export class WorkerServer {
         return { ok: true, messages: mapUserMessageRows(rows, this.#reportDamagedRow), truncated };
       }
       case 'checkpoint-summaries': {
-        // The rows stay here. One turn of thousands of files must not cost the others their place in the answer.
-        const { rows } = boundedRows(this.#executor(), request.sql, request.params, request.maxRows, Infinity);
+        // The rows stay here.
+        const { rows } = readBounded(this.#executor(), request.sql, request.params, request.maxRows);
         return { ok: true, ...summarizeCheckpointRows(rows) };
       }
       case 'sync-provider-deltas':

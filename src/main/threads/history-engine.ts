@@ -86,6 +86,7 @@ export class HistoryEngine {
         sql,
         params,
         Math.min(HISTORY_PAGE_SIZE, wanted - read.length),
+        { inParts: true },
       );
       if (!ok) return undefined;
       read.push(...rows);

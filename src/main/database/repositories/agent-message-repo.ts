@@ -5,7 +5,14 @@ import type {
   UserMessageSummary,
 } from '../../../lib/types/agent-message.ts';
 import type { AssistantPreview } from '../../../lib/types/assistant.ts';
-import type { Row, SqlValue, Statement, StatementExecutor, WorkerQueryResult } from '../../../lib/types/database.ts';
+import type {
+  Row,
+  SqlValue,
+  Statement,
+  StatementExecutor,
+  WorkerQueryResult,
+  WorkerReadOptions,
+} from '../../../lib/types/database.ts';
 import {
   attachmentGrantStatements,
   encodeAgentMessage,
@@ -32,6 +39,7 @@ export interface MessageDatabase extends StatementExecutor {
     sql: string,
     params?: SqlValue[],
     maxRows?: number,
+    options?: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>>;
 }
 
@@ -194,7 +202,9 @@ WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
     const previews = new Map<string, AssistantPreview>();
     let lastThread = '';
     while (true) {
-      const page = await this.#database.queryViaWorker<PreviewRow>(ASSISTANT_PREVIEWS_SQL, [projectId, lastThread], 0);
+      const page = await this.#database.queryViaWorker<PreviewRow>(ASSISTANT_PREVIEWS_SQL, [projectId, lastThread], 0, {
+        inParts: true,
+      });
       if (!page.ok) throw new Error(`Messages could not be read: ${page.error ?? 'the database did not answer'}`);
       for (const row of page.rows) {
         const text = previewText(row.parts, row.role);

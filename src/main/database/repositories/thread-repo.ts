@@ -427,10 +427,9 @@ export class ThreadRepo {
     return readRows(this.#database.queryViaWorker(sql, params, maxRows), 'Threads');
   }
 
-  /** A list a window shows is whole or comes from the primary connection: the worker cuts very large answers. */
   async #list({ sql, params }: { sql: string; params: SqlValue[] }, hydrateUsage: boolean): Promise<Thread[]> {
     const read = await this.#database.queryViaWorker(sql, params);
-    const rows = read.ok && !read.truncated ? read.rows : this.#database.all(sql, ...params);
+    const rows = read.ok ? read.rows : this.#database.all(sql, ...params);
     return hydrateUsage ? this.#hydrateThreadsViaWorker(rows) : rows.map(rowToThread);
   }
 
@@ -442,6 +441,8 @@ export class ThreadRepo {
       const read = await this.#database.queryViaWorker(
         `SELECT ${columns} FROM threads WHERE project_id = ? AND id > ? ORDER BY id`,
         [projectId, last ? String(last.id) : ''],
+        0,
+        { inParts: true },
       );
       if (!read.ok) throw new Error(read.error ?? "Could not read the project's threads");
       rows.push(...read.rows);
