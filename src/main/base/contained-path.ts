@@ -1,6 +1,5 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorCode } from '../../lib/error-code.ts';
 
 /** Whether a path is the root or lies below it, by its text alone; an entry may begin with two dots. */
@@ -17,8 +16,10 @@ export async function canonicalPath(path: string): Promise<string> {
   } catch (error) {
     const parent = dirname(absolute);
     const missing = errorCode(error) === 'ENOENT';
-    const broken = missing && (await succeeds(lstat(absolute)));
-    if (!missing || broken || parent === absolute) throw error;
+    const present = missing ? await lstat(absolute).catch(() => undefined) : undefined;
+    // Somebody has made it since.
+    if (present && !present.isSymbolicLink()) return canonicalPath(absolute);
+    if (!missing || present || parent === absolute) throw error;
     return join(await canonicalPath(parent), basename(absolute));
   }
 }

@@ -121,12 +121,9 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     return presentableMessages(kept);
   }
 
-  /** Another model, harness or account goes on with the conversation. */
+  /** Another model, harness or account goes on with the conversation. As long as that can't be read, all stays as it is. */
   async retireForRebind(chat: TemporaryChat): Promise<void> {
-    const messages = await this.loadTemporaryConversation(chat.id).catch((error: unknown) => {
-      this.host.log.dev('The conversation of a side chat could not be taken over:', error);
-      return [];
-    });
+    const messages = await this.loadTemporaryConversation(chat.id);
     if (messages.length === 0) await this.#destroyTemporaryChat(chat.id);
     else await this.#replaceSession(chat, messages);
   }

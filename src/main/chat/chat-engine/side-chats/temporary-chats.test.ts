@@ -80,6 +80,10 @@ test('another model, and a shortened conversation, go on in a new session that i
   driver.play(answer('One.'), answer('Two.'), answer('Three.'));
   await ask('First?');
   const [first] = driver.prompts;
+  const unread = vi.spyOn(driver, 'loadMessages').mockRejectedValueOnce(new Error('Sign in again'));
+  await expect(ask('Second?', { settings: { ...SETTINGS, modelId: 'other' } })).rejects.toThrow('Sign in again');
+  unread.mockRestore();
+  expect([await conversation(), deleted]).toEqual([['user: First?', 'assistant: One.'], []]);
   await ask('Second?', { settings: { ...SETTINGS, modelId: 'other' }, userMessageId: 'second' });
   expect(deleted).toEqual([first?.sessionId]);
   expect(driver.prompts[1]?.historyRecap).toContain('One.');
