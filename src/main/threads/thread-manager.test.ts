@@ -273,6 +273,15 @@ test('only the runs of an assistant that nobody answered are deleted to make roo
   expect(await manager.getThread('p', 'run')).toBeUndefined();
 });
 
+test('the task with most runs gives up its oldest first', async () => {
+  const { manager, create, database } = await start();
+  database.run("UPDATE projects SET thread_limit = 5 WHERE id = 'p'");
+  for (const task of ['weekly', 'hourly']) await create(task, { assistantId: 'kim' });
+  await create('last-week', { assistantId: 'kim', assistantTaskId: 'weekly' });
+  for (const id of ['at-8', 'at-9', 'at-10']) await create(id, { assistantId: 'kim', assistantTaskId: 'hourly' });
+  expect(ids(await manager.listThreads('p')).toSorted()).toEqual(['at-10', 'at-9', 'hourly', 'last-week', 'weekly']);
+});
+
 test('a run that can not be deleted keeps no other thread from making room', async () => {
   const { manager, create, database } = await start({
     onDelete: async () => {

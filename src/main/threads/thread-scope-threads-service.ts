@@ -4,6 +4,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import {
+  type ThreadCapacityCandidate,
   AllThreadsProtectedError,
   REGULAR_BUCKET,
   bucketForThread,
@@ -131,12 +132,26 @@ export class ThreadScopeThreadsService {
     const evictable = threads
       .filter(({ id }) => !keepIds.has(id) && !isAwaited(id))
       .filter((each) => !isProtectedFromAutomaticCleanup(each));
-    return { scoped, count: threads.length, limit: project.threadLimit, evictable: evictable.map(({ id }) => id) };
+    return { scoped, count: threads.length, limit: project.threadLimit, evictable: inOrderOfLeaving(evictable) };
   }
 
   async #tryDelete(projectId: string, threadId: string): Promise<boolean> {
     return succeeds(this.#deps.deleteThread(projectId, threadId));
   }
+}
+
+/** Oldest first, but the runs of a task that has more of them before those of others: an hourly task takes none from a weekly one. */
+function inOrderOfLeaving(oldestFirst: readonly ThreadCapacityCandidate[]): string[] {
+  const runs = new Map<string, number>();
+  const ranked = oldestFirst.toReversed().map(({ id, assistantTaskId = id }) => {
+    const newer = runs.get(assistantTaskId) ?? 0;
+    runs.set(assistantTaskId, newer + 1);
+    return { id, newer };
+  });
+  return ranked
+    .reverse()
+    .toSorted((one, other) => other.newer - one.newer)
+    .map(({ id }) => id);
 }
 
 function roots(threads: Thread[]): Thread[] {
