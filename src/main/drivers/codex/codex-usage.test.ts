@@ -87,11 +87,11 @@ test('a run on another machine used what came on top of the runs before it', () 
   const records = elsewhere.records?.(session, { id: 'run', root: '/' });
   const answer = records?.map({ type: 'item.completed', item: { id: 'a', type: 'agent_message', text: 'Done' } });
   mergeSessionMessages(session, answer?.messages ?? [], undefined, 'codex');
-  expect(records?.map({ type: 'turn.completed', usage })?.events).toContainEqual(
-    expect.objectContaining({
-      type: 'message.completed',
-      normalizedUsage: expect.objectContaining({ uncachedInput: 60, cachedInput: 40, output: 20, reasoning: 12 }),
-    }),
-  );
+  expect(records?.map({ type: 'turn.completed', usage })?.events?.at(-1)).toEqual({
+    type: 'message.completed',
+    sessionId: 's',
+    messageId: expect.any(String),
+    normalizedUsage: expect.objectContaining({ uncachedInput: 60, cachedInput: 40, output: 20, reasoning: 12 }),
+  });
   expect(session.usedSoFar).toEqual(usage);
 });

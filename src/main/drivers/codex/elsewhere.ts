@@ -44,7 +44,8 @@ export const elsewhere: Elsewhere = {
       map: (record) => {
         const total = isRecord(record) && record['type'] === 'turn.completed' && recordOf(record, 'usage');
         if (total) session.usedSoFar = total;
-        const own = total ? { ...record, usage: usedSince(before, total) } : record;
+        // Called a total, as the sum of several requests says nothing of how full the model's memory is.
+        const own = total ? { ...record, usage: { total: usedSince(before, total) } } : record;
         const result = parseCodexJsonLine(own, context, hooks);
         return result && forSession(result, session.id);
       },
