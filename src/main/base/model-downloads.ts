@@ -157,6 +157,7 @@ async function replaceFolder(source: string, destination: string): Promise<void>
 export async function assertDiskSpace(
   folder: string,
   remaining: number,
+  what = 'this model',
   free: (folder: string) => Promise<number> = freeSpace,
 ): Promise<void> {
   if (!Number.isFinite(remaining) || remaining <= 0) return;
@@ -165,7 +166,7 @@ export async function assertDiskSpace(
   if (available >= needed) return;
   const megabytes = (bytes: number) => Math.round(bytes / MIB);
   throw new Error(
-    `Not enough disk space to download this model: ${megabytes(needed)} MB is needed, ${megabytes(available)} MB is available. Free up space and try again.`,
+    `Not enough disk space to download ${what}: ${megabytes(needed)} MB is needed, ${megabytes(available)} MB is available. Free up space and try again.`,
   );
 }
 

@@ -2,6 +2,7 @@ import { createHash, type Hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, rm, truncate } from 'node:fs/promises';
 import { retry } from '../../lib/async/timing.ts';
+import { errorCode } from '../../lib/error-code.ts';
 import { type Log, Logger } from './logger.ts';
 
 const DOWNLOAD_CHUNK_BYTES = 262_144;
@@ -43,7 +44,7 @@ export async function downloadFileResumable(
   const download = new Download(request, log);
   let attempt = 0;
   const retryable = (error: unknown): boolean => {
-    if (signal.aborted || error instanceof PermanentDownloadError) return false;
+    if (signal.aborted || error instanceof PermanentDownloadError || errorCode(error) === 'ENOSPC') return false;
     attempt += 1;
     log.dev(
       `Download interrupted at ${download.received} bytes (attempt ${attempt}/${delaysMs.length + 1}); resuming:`,

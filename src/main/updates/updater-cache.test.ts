@@ -15,6 +15,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { downloadFileResumable } from '../base/resumable-download.ts';
 import { updateDownloadSources } from './download-sources.ts';
 import { cachedArtifactReady, cleanUpdaterCache, seedUpdaterCache } from './updater-cache.ts';
 
@@ -63,7 +64,7 @@ beforeEach(() => {
   return () => rmSync(join(pendingDir, '..'), { recursive: true, force: true });
 });
 
-function seed(): Promise<void> {
+function seed(file = artifact, download?: typeof downloadFileResumable): Promise<void> {
   const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const sources = () =>
     updateDownloadSources({
@@ -73,7 +74,7 @@ function seed(): Promise<void> {
       mirrorBase: `${base}/mirror`,
       artifact,
     });
-  return seedUpdaterCache({ ...artifact, sources }, pendingDir, signal);
+  return seedUpdaterCache({ ...file, sources }, pendingDir, signal, undefined, download);
 }
 
 const GITHUB = '/github/v0.5.72/reroruv-0.5.72.AppImage';
@@ -119,6 +120,17 @@ test.for([
   manifest = published;
   await seed();
   expect(requests).toEqual([LOOKUP, GITHUB]);
+});
+
+test('an update that has no room is not begun, and one that runs out of it gives its part back', async () => {
+  await expect(seed({ ...artifact, size: 2 ** 60 })).rejects.toThrow('Not enough disk space to download the update');
+  expect(requests).toEqual([]);
+  const full = seed(artifact, async ({ destination }) => {
+    writeFileSync(destination, bytes.subarray(0, 40_000));
+    throw Object.assign(new Error('write'), { code: 'ENOSPC' });
+  });
+  await expect(full).rejects.toThrow('There is no disk space left for the update');
+  expect(readdirSync(pendingDir)).toEqual([]);
 });
 
 test('only files of releases that nobody needs are removed', async () => {

@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { mkdir, opendir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { errorCode } from '../../lib/error-code.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { Logger } from '../base/logger.ts';
+import { assertDiskSpace } from '../base/model-downloads.ts';
 import {
   type DownloadRequest,
   DownloadSourceError,
@@ -130,6 +132,7 @@ export async function seedUpdaterCache(
     await rm(file, { force: true });
     kept = 0;
   }
+  await assertDiskSpace(pendingDir, size - kept, 'the update');
   const sources = await artifact.sources();
   let failure: unknown = new Error('The update artifact has no download source.');
   for (const [index, { label, url }] of sources.entries()) {
@@ -146,6 +149,11 @@ export async function seedUpdaterCache(
       });
       return await finish(received);
     } catch (error) {
+      if (errorCode(error) === 'ENOSPC') {
+        // Nothing else could be saved until the next attempt.
+        await rm(file, { force: true });
+        throw new Error('There is no disk space left for the update. Free up space and try again.', { cause: error });
+      }
       failure = error;
       // These bytes can't be the release's; another kind of failure says nothing against them.
       if (error instanceof PermanentDownloadError && !(error instanceof DownloadSourceError))

@@ -112,6 +112,6 @@ test.each([
   ['needs nothing for what is there', 0, 1, ''],
 ])('a download %s', async (_what, missing, free, refusal) => {
   const mib = 1024 * 1024;
-  const checked = assertDiskSpace(folder, missing * mib, async () => free * mib);
+  const checked = assertDiskSpace(folder, missing * mib, undefined, async () => free * mib);
   await (refusal ? expect(checked).rejects.toThrow(refusal) : checked);
 });
