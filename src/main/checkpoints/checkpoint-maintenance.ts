@@ -11,6 +11,7 @@ import { atomicWrite } from '../base/stored-files.ts';
 import { WorkSlices } from '../git/project-listing.ts';
 import { cutToChanges } from './checkpoint-record.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
+import { letGo } from './held-files.ts';
 import { assertId } from '../database/checkpoint-summary.ts';
 import { evidenceOfChanges } from './transcript-evidence.ts';
 import { readTranscript, referenceTo } from './turn-completion.ts';
@@ -132,6 +133,7 @@ export function pruneUnusedBlobs(store: CheckpointStore, projectId: string): Pro
     await atomicWrite(blobs.revisionPath(), generateId());
     const names = await readdir(folder);
     await store.removeLeftOpenings(projectId);
+    if ((await store.activeTurnThreadIds(projectId)).size === 0) letGo(blobs);
     const used = names.length === 0 ? undefined : await referencedHashes(store, projectId);
     if (!used) return 0;
     const slices = new WorkSlices();

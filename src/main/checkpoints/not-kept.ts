@@ -46,8 +46,8 @@ export function writtenUnseen(
 /** Parts what an undo can take back from the rest. What was moved is still there, though nobody has a copy. */
 export function partKept(
   changes: readonly CheckpointChange[],
-  unavailable: readonly string[] = [],
-  held: ReadonlySet<string> = new Set(),
+  unavailable: readonly string[] | undefined,
+  isHeld: (hash: string) => boolean,
 ): { kept: CheckpointChange[]; notKept: NotKept[] } {
   const moved = new Set(changes.flatMap(({ before, after }) => (!before && after?.unkept ? after.hash : [])));
   const missing = new Set(unavailable);
@@ -56,7 +56,7 @@ export function partKept(
   for (const change of changes) {
     const { path, kind, before, after } = change;
     const { unkept: reason = missing.has(path) ? 'limit' : undefined, size = 0 } = before ?? {};
-    if (reason && before && !held.has(before.hash) && !(kind === 'deleted' && moved.has(before.hash)))
+    if (reason && before && !(kind === 'deleted' && moved.has(before.hash)) && !isHeld(before.hash))
       notKept.push({ path, kind, reason, ...(size > 0 && { size }) });
     else if (!before && after?.unkept && isFolderPath(path)) notKept.push({ path, kind, reason: after.unkept });
     else kept.push(change);

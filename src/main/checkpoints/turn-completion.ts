@@ -30,7 +30,7 @@ import {
   uncoveredTest,
 } from '../database/checkpoint-summary.ts';
 import { calculateLineStats, captureWarning } from './line-stats.ts';
-import { HeldFiles } from './held-files.ts';
+import { isHeld, keepHeld, letGo } from './held-files.ts';
 import { partKept, writtenUnseen } from './not-kept.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
@@ -132,12 +132,14 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     )
     .map(({ path }) => path);
   const undone = stillUndone(running, difference);
-  const isLast = (await store.activeTurnThreadIds(projectId)).size <= 1;
+  const blobs = store.blobs(projectId);
   const { kept: changes, notKept } = partKept(
     [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
     before.unavailableFiles,
-    new HeldFiles(store.blobs(projectId), running.before).release(after, isLast),
+    (hash) => isHeld(blobs, hash),
   );
+  keepHeld(blobs, changes);
+  if ((await store.activeTurnThreadIds(projectId)).size <= 1) letGo(blobs, git === undefined);
   notKept.push(
     ...writtenUnseen(
       before,

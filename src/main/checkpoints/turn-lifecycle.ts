@@ -21,7 +21,7 @@ import {
   diffCheckpointFiles,
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
-import { HeldFiles } from './held-files.ts';
+import { holdLargeFiles } from './held-files.ts';
 import { completeTurn } from './turn-completion.ts';
 
 /** How long a stopped attempt can still be continued by sending its prompt again. */
@@ -75,7 +75,8 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
       },
       (captured) => store.saveRunning(captured),
     );
-    new HeldFiles(store.blobs(projectId), record.before).hold();
+    // To the turns that run, a file that gains a name now would seem to be somebody else's work.
+    if ((await store.activeTurnThreadIds(projectId)).size <= 1) holdLargeFiles(store.blobs(projectId), record.before);
     return record;
   });
 }

@@ -1,10 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -127,4 +130,36 @@ test('a large file that one turn deletes comes back although another has ended m
   await manager.completeTurn({ ...place, threadId: 't', turnId: other.id, status: 'completed', options: {} });
   await manager.undoTurn('p', 't', other.id, 'before');
   expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
+});
+
+test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {
+  write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId: 'message' });
+  rmSync(at('data.csv'));
+  await manager.markActiveUserStopped('p', 't');
+  const turn = await work('message', { 'a.txt': 'a' });
+  await manager.undoTurn('p', 't', turn, 'before');
+  expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
+});
+
+test('git need not read a large file again because of a turn, nor is it taken for work of another', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: join(root, 'project') });
+  write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
+  const place = { projectId: 'p', projectPath: join(root, 'project'), label: 'Do it', includeGitMetadata: true };
+  const begin = (threadId: string) => manager.beginTurn({ ...place, threadId });
+  const end = (threadId: string, turnId: string) =>
+    manager.completeTurn({ ...place, threadId, turnId, status: 'completed', options: {} });
+  const one = await begin('one');
+  write({ 'new.csv': 'n'.repeat(17 * 1024 ** 2) });
+  const times = () => ['data.csv', 'new.csv'].map((path) => statSync(at(path)).ctimeMs);
+  const before = times();
+  const other = await begin('t');
+  await end('t', other.id);
+  await end('one', one.id);
+  expect(times()).toEqual(before);
+  // Whoever deletes one himself has the room on the disk.
+  rmSync(at('data.csv'));
+  await end('t', (await begin('t')).id);
+  expect(readdirSync(join(root, 'config/projects/p/blobs/held'))).toHaveLength(1);
 });

@@ -197,7 +197,7 @@ export class ProjectRestore {
     const aside = present?.unkept && this.#contents.placeAside(present.hash);
     if (isFolderPath(present?.path ?? '')) await rmdir(target).catch(() => undefined);
     else if (aside) {
-      // A turn that runs may hold it by a second name, and a file is not moved from one name of its own to another.
+      // It may lie there by another name that it had in the project, and no file is moved from one name of its own to another.
       await rm(aside, { force: true });
       await move(target, aside);
     } else if (statusOf(target)) unlinkSync(target);
