@@ -146,6 +146,20 @@ test('slides come in their order, with their text where it stands and the images
   );
 });
 
+test('a long presentation says how much of it is left out', async () => {
+  const text = '<p:sp><p:txBody><a:p><a:r><a:t>x</a:t></a:r></a:p></p:txBody></p:sp>';
+  const slides = Array.from({ length: 31 }, (_, index) => [
+    `ppt/slides/slide${index + 1}.xml`,
+    `<p:sld ${SLIDE}>${text}</p:sld>`,
+  ]);
+  const deck = archive('talk.pptx', Object.fromEntries(slides));
+  const said = '[Only the first 30 of 31 slides are shown here.]';
+  expect(await readDocumentText(deck)).toMatch(
+    /\[Slide 30\]\nx\n\n\[Only the first 30 of 31 slides are shown here\.\]$/,
+  );
+  expect(await readDocumentPreviewHtml(deck)).toContain(said);
+});
+
 test('archives that lie, overflow or are damaged are left to the harness', async () => {
   const content = {
     'content.xml': `<office:document-content ${OPEN}><office:text><text:p>${'a'.repeat(500)}</text:p></office:text></office:document-content>`,

@@ -46,6 +46,8 @@ export interface Deck {
   cx: number;
   cy: number;
   slides: Slide[];
+  /** Of all slides, also those that are left out. */
+  count: number;
 }
 
 const DEFAULT_SIZE = { cx: 12_192_000, cy: 6_858_000 };
@@ -77,13 +79,14 @@ export function readPptxDeck(archive: ZipArchive): Deck | undefined {
   return {
     cx: positive(size?.attributes['cx']) ?? DEFAULT_SIZE.cx,
     cy: positive(size?.attributes['cy']) ?? DEFAULT_SIZE.cy,
+    count: numbers.length,
     slides: numbers.slice(0, MAX_SHEETS).map((number) => readSlide(archive, `ppt/slides/slide${number}.xml`, images)),
   };
 }
 
 /** Nothing when no slide has text. */
-export function pptxDeckToText({ slides }: Deck): string | undefined {
-  const text = slides
+export function pptxDeckToText(deck: Deck): string | undefined {
+  const text = deck.slides
     .flatMap(({ shapes }, index) => {
       const lines = shapes
         .flatMap(({ paragraphs }) => paragraphs)
@@ -98,12 +101,16 @@ export function pptxDeckToText({ slides }: Deck): string | undefined {
     })
     .join('\n')
     .trim();
-  return text || undefined;
+  return text ? [text, omissionOf(deck)].filter(Boolean).join('\n\n') : undefined;
 }
 
 /** A fragment with a style element of its own. */
 export function pptxDeckToHtml(deck: Deck): string {
-  return `<style>${DECK_STYLE}</style>\n<div class="pptx-deck">\n${deck.slides.map((slide, index) => slideToHtml(slide, index + 1, deck)).join('\n')}\n</div>`;
+  return `<style>${DECK_STYLE}</style>\n<div class="pptx-deck">\n${deck.slides.map((slide, index) => slideToHtml(slide, index + 1, deck)).join('\n')}\n${omissionOf(deck)}\n</div>`;
+}
+
+function omissionOf({ slides, count }: Deck): string {
+  return count > slides.length ? `[Only the first ${slides.length} of ${count} slides are shown here.]` : '';
 }
 
 function readSlide(archive: ZipArchive, part: string, images: ImageBudget): Slide {
