@@ -310,6 +310,8 @@ it('puts right what was recorded of thinking, and leaves a thread the sums that 
       ('p', 't', 'opencode', 'x', 'm', 4, 0, 1000000, 1000000, 800000, 2000000, 1, 9),
       ('p', 't', 'claude-code', 'y', 'm', 2, 3, 2000, 1000, 600, 3000, 1, 9),
       ('p', 't', 'codex', 'z', 'n', 1, 4, 10, 20, 0, 30, 1, 2);
+    INSERT INTO harness_usage_models (thread_id, harness_id, provider_id, model_id, cost_usd, tokens_in, tokens_out, tokens_total, first_used_at, last_used_at) VALUES
+      ('t', 'codex', 'z', 'm', 3, 9, 11, 20, 1, 1), ('t', 'codex', 'z', 'n', 1, 1, 9, 10, 2, 2);
     INSERT INTO harness_usage_messages (thread_id, message_id) VALUES ('t', 'answer');`,
   );
   const database = await upgrade();
@@ -325,6 +327,11 @@ it('puts right what was recorded of thinking, and leaves a thread the sums that 
     { harness_id: 'opencode', model_id: 'm', cost_usd: 11, tokens_in: 1e6, tokens_out: 1e6, tokens_total: 2e6 },
   ];
   expect(database.all(`SELECT ${totals} FROM harness_usage ORDER BY harness_id`)).toEqual(expected);
-  expect(database.all(`SELECT ${totals} FROM harness_usage_models ORDER BY harness_id`)).toEqual(expected);
+  expect(database.all(`SELECT ${totals} FROM harness_usage_models ORDER BY harness_id, model_id`)).toEqual([
+    expected[0],
+    { harness_id: 'codex', model_id: 'm', cost_usd: 3, tokens_in: 9, tokens_out: 11, tokens_total: 20 },
+    { harness_id: 'codex', model_id: 'n', cost_usd: 1, tokens_in: 1, tokens_out: 9, tokens_total: 10 },
+    expected[2],
+  ]);
   await database.close();
 });
