@@ -34,9 +34,7 @@ export async function startBrowser(
   await Promise.all([browser.lifecycle.hydrate(), library.readBoxes()]);
   browser.configuration.follow(await storage.getConfig());
   hooks.settingsChanged.add((config) => browser.configuration.follow(config));
-  hooks.threadDeleted.add((projectId, threadId) =>
-    browser.tabs.releaseOwnedBy((owner) => owner.projectId === projectId && owner.threadId === threadId),
-  );
+  hooks.threadDeleted.add((projectId, threadId) => browser.agentTabs.releaseThread(projectId, threadId));
   hooks.windowReleased.add(() => browser.lifecycle.release());
   hooks.downloadsInFlight.push(() => browser.downloads.inFlight());
   const { state } = core.chatEngine;

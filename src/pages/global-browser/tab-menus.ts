@@ -117,7 +117,8 @@ export function groupMenu(workspace: Workspace, group: GlobalBrowserTabGroup): M
   const { id, pinned } = group;
   const closeAll = async (): Promise<void> => {
     await closeWhere(tabs, (tab) => tab.groupId === id);
-    ungroup(tabs, id);
+    // The reader may have stayed with a page.
+    if (!tabs.now.tabs.some((tab) => tab.groupId === id)) ungroup(tabs, id);
   };
   return [
     { label: 'New tab in this group', run: () => tabs.open({ ...GLOBAL_BROWSER, groupId: id }) },

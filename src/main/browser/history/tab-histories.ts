@@ -3,7 +3,7 @@ import { TAB_ENDINGS } from '../../../lib/browser/tab-endings.ts';
 import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { NavigationHistory } from '../../../shell/index.ts';
 import type { JsonStoreStorage } from '../../storage/json-store.ts';
-import type { BrowserTab } from '../tabs/browser-tab.ts';
+import type { BrowserTab, TabOwner } from '../tabs/browser-tab.ts';
 import { boundedBrowserTabHistory, type BrowserTabHistoryRecord } from './tab-history-records.ts';
 import { BrowserTabHistoryStore } from './tab-history-store.ts';
 
@@ -53,9 +53,9 @@ export class TabHistories {
     };
   }
 
-  forgetScopes(matches: (owner: { projectId: string; threadId: string }) => boolean): void {
+  forgetScopes(matches: (owner: TabOwner) => boolean): void {
     this.store.forgetScopes(matches);
-    for (const [tabId, record] of this.#closed) if (matches(record)) this.#closed.delete(tabId);
+    for (const [tabId, record] of this.#closed) if (matches({ ...record, tabId })) this.#closed.delete(tabId);
   }
 }
 

@@ -54,8 +54,8 @@ export class BrowserTabHistoryStore {
     if (this.#records.delete(tabId)) this.#noteChange(tabId);
   }
 
-  forgetScopes(matches: (record: BrowserTabHistoryRecord) => boolean): void {
-    for (const [tabId, record] of this.#records) if (matches(record)) this.forget(tabId);
+  forgetScopes(matches: (record: BrowserTabHistoryRecord & { tabId: string }) => boolean): void {
+    for (const [tabId, record] of this.#records) if (matches({ ...record, tabId })) this.forget(tabId);
   }
 
   /** Never rejects. Settles when all changes so far have been written, or that has failed. */

@@ -42,6 +42,14 @@ export class AgentTabs {
     }));
   }
 
+  /** The conversation is deleted. What a person opened beside it is there for all conversations of the project. */
+  releaseThread(projectId: string, threadId: string): void {
+    this.#browser.tabs.releaseOwnedBy(
+      (owner) =>
+        owner.projectId === projectId && owner.threadId === threadId && owner.tabId.startsWith(AGENT_TAB_PREFIX),
+    );
+  }
+
   closeUnreferencedAgentTabs(contextKey: string): number {
     const isUnreferenced = ({ tabId, projectId, threadId }: BrowserTab): boolean =>
       browserContextKey(projectId, threadId) === contextKey && tabId !== this.agentTabIds.get(contextKey);

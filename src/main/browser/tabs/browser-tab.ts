@@ -7,6 +7,8 @@ import type {
 } from '../../../lib/types/browser/browser.ts';
 import type { View } from '../../../shell/index.ts';
 
+export type TabOwner = Pick<BrowserPageOwner, 'tabId' | 'projectId' | 'threadId'>;
+
 /** One page of the browser. What a further unit knows of a tab it keeps itself, in a `WeakMap` by this record. */
 export interface BrowserTab extends BrowserPageOwner, TabMark {
   readonly partition: string;

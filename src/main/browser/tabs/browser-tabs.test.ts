@@ -145,6 +145,37 @@ test('a history comes back after closing, hibernation and a restart, and ends wi
   expect(await stackOf(second, 'b')).toEqual([url('b')]);
 });
 
+test('a deleted conversation takes the tabs of its agent alone', async () => {
+  const { browser, show, invoke } = await startTestBrowser();
+  const agents = 'browser:agent:one';
+  for (const tabId of [A, B, agents]) await show(tabId, url('form'));
+  await invoke('browser:destroy', B, 'hibernated');
+  browser.agentTabs.releaseThread('shop', 'checkout');
+  expect(browser.tabs.all().map(({ tabId }) => tabId)).toEqual([A]);
+  expect(browser.history.store.recordFor(B)).toBeDefined();
+});
+
+test('a page that was asked about unsaved work answers its later questions itself', async () => {
+  const { browser, show } = await startTestBrowser();
+  const view = await show(A, url('form'));
+  view.surface.park(BOUNDS);
+  const answered = vi.fn();
+  vi.useFakeTimers();
+  try {
+    view.navigation.mayLeave = async () => {
+      const asked = view.dialogs.raise({ type: 'beforeunload', host: '', message: '', defaultText: '' });
+      view.dialogs.answer({ accept: false });
+      return (await asked).accept;
+    };
+    expect(await browser.tabs.mayLeave([A])).toBe(false);
+    void view.dialogs.raise({ type: 'confirm', host: '', message: 'Delete it?', defaultText: '' }).then(answered);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(answered).not.toHaveBeenCalled();
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('a crash takes no history, also of a tab that was left right before it changed', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const first = await startTestBrowser();

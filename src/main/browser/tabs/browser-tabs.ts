@@ -3,7 +3,7 @@ import { TAB_ENDINGS, tabsEndingWith } from '../../../lib/browser/tab-endings.ts
 import type { BrowserPageOwner, TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { NavigationHistory, View } from '../../../shell/index.ts';
 import type { BrowserService } from '../browser-service.ts';
-import type { BrowserTab } from './browser-tab.ts';
+import type { BrowserTab, TabOwner } from './browser-tab.ts';
 import { followPage } from './page-events.ts';
 import { newTabId } from './tab-ids.ts';
 
@@ -137,12 +137,16 @@ export class BrowserTabs {
     for (const tabId of tabIds) {
       const view = this.get(tabId)?.view;
       if (!view) continue;
+      let unseen: NodeJS.Timeout | undefined;
       const stop = view.dialogs.onOpened(() => {
         this.#browser.send('browser:panelShortcut', tabId, 'show-tab');
         // A question that nobody can see holds nothing up.
-        setTimeout(() => view.surface.state === 'shown' || view.dialogs.answer({ accept: true }), UNSEEN_MS);
+        unseen = setTimeout(() => view.surface.state === 'shown' || view.dialogs.answer({ accept: true }), UNSEEN_MS);
       });
-      if (!(await view.navigation.mayLeave().finally(stop))) return false;
+      const isLeft = await view.navigation.mayLeave().finally(stop);
+      // It would answer whatever the page asks next.
+      clearTimeout(unseen);
+      if (!isLeft) return false;
     }
     return true;
   }
@@ -159,10 +163,7 @@ export class BrowserTabs {
   }
 
   /** Histories go by their owner, since a hibernated tab is in no table. */
-  releaseOwnedBy(
-    matches: (owner: { projectId: string; threadId: string }) => boolean,
-    reason: TabCloseReason = 'deleted',
-  ): void {
+  releaseOwnedBy(matches: (owner: TabOwner) => boolean, reason: TabCloseReason = 'deleted'): void {
     this.requestRelease(this.all().filter(matches), reason);
     if (TAB_ENDINGS[reason].history === 'forgotten') this.#browser.history.forgetScopes(matches);
   }
