@@ -286,8 +286,11 @@ test('an audit that ended with the app goes on, and one that was answered by the
     // Nobody hears of the end.
     turn.complete(turn.say(JSON.stringify(EXAMPLE_AUDIT)));
   });
-  void second.resumeInterruptedAudit(await thread());
-  await soon(() => expect(driver.prompts).toHaveLength(4));
+  await soon(() => {
+    // As long as the last audit has not quite ended, it answers.
+    void second.generateAudit(...HERE, { settings: SETTINGS });
+    expect(driver.prompts).toHaveLength(4);
+  });
   const third = await restart();
   await soon(() => expect(reports()).toMatchObject([{ version: 1 }, { version: 2, outcome: 'passed' }]));
   await soon(async () => expect(await app.status()).toBe('spec'));
@@ -299,7 +302,6 @@ test('an audit that ended with the app goes on, and one that was answered by the
   const noted = await read('', sessionId);
   driver.play((turn) => turn.accept());
   await soon(() => {
-    // As long as the last audit has not quite ended, it answers.
     void third.generateAudit(...HERE, { settings: SETTINGS });
     expect(driver.prompts).toHaveLength(5);
   });
