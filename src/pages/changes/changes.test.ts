@@ -6,6 +6,8 @@ import { CHANGED_SINCE, type UndoRequest } from '../../lib/types/turn-undo.ts';
 import { Notices } from '../state/notices.ts';
 import { Changes } from './changes.ts';
 
+const IN_THE_WAY = 'something else stands in its way';
+
 test('what a turn had changed while it ran is not shown once the turn has ended', async () => {
   const change = { path: 'a.txt', kind: 'created', binary: true };
   const turn = { id: 'turn', status: 'active', changes: [change] } as unknown as TurnCheckpointSummary;
@@ -29,11 +31,17 @@ test('what a turn had changed while it ran is not shown once the turn has ended'
   expect(changes.turns.get()).toEqual([]);
 });
 
-/** A thread with these turns, and what was asked of it. Somebody has changed the touched files since. */
+/**
+ * A thread with these turns, and what was asked of it. Somebody has changed the touched files since, and something stands in
+ * the way of the blocked ones.
+ */
 function standIn(turns: TurnCheckpointSummary[]) {
   const calls: string[] = [];
   const refusals: string[] = [];
   const touched = new Set<string>();
+  const blocked = new Set<string>();
+  const refusedOf = (paths: readonly string[]) =>
+    paths.filter((path) => blocked.has(path)).map((path) => ({ path, reason: IN_THE_WAY }));
   const answers: Record<string, (...args: never[]) => unknown> = {
     'checkpoint:list': () => turns,
     'checkpoint:planUndo': (_project: string, _thread: string, id: string, _side: string, request?: UndoRequest) => {
@@ -48,12 +56,13 @@ function standIn(turns: TurnCheckpointSummary[]) {
       const refusal = refusals.pop();
       if (refusal) throw new Error(refusal);
       calls.push(`${id} ${paths.join(' ')}${anyway ? ' anyway' : ''}`);
-      return (turns = turns.map((turn) => ({ ...turn, rolledBackPaths: [...paths] })));
+      turns = turns.map((turn) => ({ ...turn, rolledBackPaths: paths.filter((path) => !blocked.has(path)) }));
+      return turns.map((turn) => (turn.id === id ? { ...turn, left: refusedOf(paths) } : turn));
     },
     'checkpoint:redo': (_project: string, _thread: string, id: string, { paths = [] }: UndoRequest) => {
       calls.push(`redo ${id} ${paths.join(' ')}`);
       const left = paths.filter((path) => touched.has(path)).map((path) => ({ path, reason: CHANGED_SINCE }));
-      return turns.map((turn) => (turn.id === id ? { ...turn, left } : turn));
+      return turns.map((turn) => (turn.id === id ? { ...turn, left: [...left, ...refusedOf(paths)] } : turn));
     },
     'checkpoint:diff': (_project: string, _thread: string, id: string, path: string) => ({
       path,
@@ -64,8 +73,9 @@ function standIn(turns: TurnCheckpointSummary[]) {
   const api = { invoke: async (channel: string, ...args: never[]) => answers[channel]?.(...args), on: () => () => {} };
   const notices = new Notices();
   const changes = new Changes(api as unknown as PageApi, notices, () => ({ status: 'completed' }) as Thread);
-  return { changes, notices, calls, refusals, touched };
+  return { changes, notices, calls, refusals, touched, blocked };
 }
+
 const ended = (id: string, sourceMessageId: string, kinds: Record<string, string>) =>
   ({
     id,
@@ -124,6 +134,19 @@ test('one file goes back at once, unless it takes the work of others with it or 
   await changes.undo(turn, ['c'], true);
   await changes.undoFile(turn, 'a');
   expect([changes.undoing.get(), calls]).toEqual([null, ['turn c anyway', 'turn a']]);
+});
+
+test('what an undo or a redo refused is said, and not offered again', async () => {
+  const { changes, blocked } = standIn([ended('turn', 'message', { a: 'deleted', b: 'modified' })]);
+  await changes.read();
+  const [turn] = changes.turns.get() ?? [];
+  if (!turn) throw new Error('Nothing is shown');
+  blocked.add('a');
+  const refused = { paths: [], left: [{ path: 'a', reason: IN_THE_WAY }] };
+  await changes.undoFile(turn, 'a');
+  expect(changes.undoing.get()).toMatchObject({ side: 'before', file: 'a', ...refused });
+  await changes.redo(turn, ['a']);
+  expect(changes.undoing.get()).toMatchObject({ side: 'after', file: 'a', ...refused });
 });
 
 test('a redo that left something alone offers to bring it back anyway', async () => {

@@ -1,7 +1,7 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
+import type { LeftFile, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import { isEngineEvent } from '../state/cards.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
@@ -121,32 +121,36 @@ export class Changes {
   }
 
   /** Looks what can go back, and asks. */
-  async askUndo(turn: TurnCheckpointSummary, file?: string): Promise<void> {
-    const question = await this.#questionOn(turn, 'before', file);
+  async askUndo(turn: TurnCheckpointSummary, file?: string, refused?: readonly LeftFile[]): Promise<void> {
+    const question = await this.#questionOn(turn, 'before', file, refused);
     if (question) this.undoing.set(question);
   }
 
   /** What failed may be asked again, for the files may have changed since the question. */
   async undo(turn: TurnCheckpointSummary, paths: readonly string[], anyway = false): Promise<void> {
     const asked = this.undoing.get();
-    const isDone = await this.#move('checkpoint:rollback', turn, { paths, anyway });
+    const left = await this.#move('checkpoint:rollback', turn, { paths, anyway });
     // Only what had changed since has gone back yet.
     const isMore = anyway && asked?.turn.id === turn.id && asked.paths.length > 0;
     const again = this.turns.get()?.find(({ id }) => id === turn.id);
-    if (asked && again && (!isDone || isMore)) await this.askUndo(again, asked.file);
+    if (again && (left?.length || (asked && (!left || isMore))))
+      await this.askUndo(again, asked ? asked.file : paths[0], left);
   }
 
   /** What somebody changed since the undo stays, unless they agree; the rest comes back. */
   async redo(turn: TurnCheckpointSummary, paths: readonly string[], anyway = false): Promise<void> {
-    if (await this.#move('checkpoint:redo', turn, { paths, anyway })) return;
-    const question = await this.#questionOn(turn, 'after', paths.length === 1 ? paths[0] : undefined);
+    const left = await this.#move('checkpoint:redo', turn, { paths, anyway });
+    if (left?.length === 0) return;
+    const question = await this.#questionOn(turn, 'after', paths.length === 1 ? paths[0] : undefined, left);
     if (question) this.undoing.set(question);
   }
 
+  /** What the last attempt refused is not offered again: only the attempt itself sees all that stands in the way. */
   async #questionOn(
     turn: TurnCheckpointSummary,
     side: UndoQuestion['side'],
     file?: string,
+    refused: readonly LeftFile[] = [],
   ): Promise<UndoQuestion | undefined> {
     const { projectId, threadId, id } = turn;
     const request = file === undefined ? undefined : { paths: [file] };
@@ -154,15 +158,28 @@ export class Changes {
     const plan = await this.#notices
       .attempt(() => this.#api.invoke('checkpoint:planUndo', projectId, threadId, id, side, request))
       .finally(() => this.busy.set(false));
-    return plan && { ...plan, turn, side, file };
+    if (!plan) return undefined;
+    const ready = new Set(plan.paths);
+    const stuck = refused.filter(({ path }) => ready.delete(path));
+    const isReady = (path: string) => ready.has(path);
+    return {
+      ...plan,
+      paths: [...ready],
+      left: [...plan.left, ...stuck],
+      shared: plan.shared.filter(isReady),
+      unnamed: plan.unnamed.filter(isReady),
+      turn,
+      side,
+      file,
+    };
   }
 
-  /** Answers whether all of it was done. */
+  /** Answers what it left as it was, or nothing if it failed. */
   async #move(
     channel: 'checkpoint:rollback' | 'checkpoint:redo',
     { projectId, threadId, id }: TurnCheckpointSummary,
     request: UndoRequest,
-  ): Promise<boolean> {
+  ): Promise<LeftFile[] | undefined> {
     this.undoing.set(null);
     this.busy.set(true);
     this.#isMoving = true;
@@ -170,11 +187,11 @@ export class Changes {
       const turns = await this.#api.invoke(channel, projectId, threadId, id, request);
       this.#show(turns, undefined);
       this.#notices.dismiss(FAILED);
-      return !turns.some(({ left }) => left?.length);
+      return turns.flatMap(({ left = [] }) => left);
     } catch (error) {
       this.#notices.add({ id: FAILED, kind: 'error', message: sentenceOf(error) });
       await this.read();
-      return false;
+      return undefined;
     } finally {
       this.#isMoving = false;
       this.busy.set(false);
