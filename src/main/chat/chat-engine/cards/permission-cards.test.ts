@@ -430,12 +430,14 @@ test("only what a finished call really made counts as the session's own", async 
     ['1', 'a/b/new.txt', 'completed'],
     ['2', 'there.txt', 'completed'],
     ['3', 'failed.txt', 'error'],
+    ['4', 'there.txt/in-its-place', 'completed'],
+    ['5', 'too-long'.repeat(40), 'completed'],
   ] as const) {
     call(id, path, 'running');
     call(id, path, end);
   }
   expect([...engine.state.agentCreatedFiles.get('one')!]).toEqual(
-    ['a/b/new.txt', 'a/b', 'a'].map((path) => join(project, path)),
+    ['a/b/new.txt', 'a/b', 'a', 'there.txt/in-its-place'].map((path) => join(project, path)),
   );
   permissions.dropSessionCreations('one');
   expect(engine.state.agentCreatedFiles.size).toBe(0);

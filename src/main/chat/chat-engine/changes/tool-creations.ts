@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { posix } from 'node:path';
 import { agentCreationTargets } from '../../../../lib/commands/shell-targets.ts';
+import { isMissing } from '../../../../lib/error-code.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { EngineState } from '../engine-state.ts';
 
@@ -49,7 +50,12 @@ function newPaths(target: string): string[] {
   return paths;
 }
 
-/** A broken link is there too. */
+/** A broken link is there too, and so may be what can't be looked at. */
 function isNew(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) === undefined;
+  try {
+    lstatSync(path);
+    return false;
+  } catch (error) {
+    return isMissing(error);
+  }
 }
