@@ -180,6 +180,7 @@ export async function restore(
   const present: Record<string, CheckpointFile> = Object.create(null);
   const wanted: Record<string, CheckpointFile> = Object.create(null);
   const restored = new Set<string>();
+  const comparedAt = Date.now();
   const found = await tracker.describe(
     projectRoot,
     changes.map((change) => waysOf(record, change, side)[0] ?? { path: change.path }),
@@ -218,6 +219,7 @@ export async function restore(
   const { id: turnId, threadId } = record;
   const paths = changes.map(({ path }) => path);
   const progress: RestoreProgress = {
+    comparedAt,
     folders: record.folders,
     begin: () => store.noteRestore({ projectId, threadId, turnId, side, paths, pid: process.pid, at: Date.now() }),
     restored(path: string) {

@@ -17,6 +17,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
+import { CheckpointStore } from './checkpoint-store.ts';
 
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
@@ -62,6 +63,23 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['a', 'mine', undefined]);
   expect((await manager.undoTurn('p', 't', last, 'after')).paths).toEqual(['a.txt', 'c.txt']);
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
+});
+
+test('what is saved in the middle of an undo stays', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  const turn = await work('message', { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'c' });
+  const begin = vi.spyOn(CheckpointStore.prototype, 'noteRestore').mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    write({ 'a.txt': 'mine', 'c.txt': 'mine' });
+  });
+  const { paths, left } = await manager.undoTurn('p', 't', turn, 'before');
+  begin.mockRestore();
+  expect(paths).toEqual(['b.txt']);
+  expect(left.toSorted((one, other) => (one.path < other.path ? -1 : 1))).toEqual([
+    { path: 'a.txt', reason: 'changed since' },
+    { path: 'c.txt', reason: 'changed since' },
+  ]);
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['mine', 'b', 'mine']);
 });
 
 test('an old version comes back over a later one, which is kept and can be had again', async () => {

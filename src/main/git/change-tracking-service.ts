@@ -358,7 +358,7 @@ export class ChangeTrackingService {
     after: CheckpointSnapshot,
     selected?: ReadonlySet<string>,
     progress?: RestoreProgress,
-  ): Promise<CheckpointChange[]> {
+  ): Promise<void> {
     return this.#restore('before', before, after, selected, progress);
   }
 
@@ -367,7 +367,7 @@ export class ChangeTrackingService {
     after: CheckpointSnapshot,
     selected?: ReadonlySet<string>,
     progress?: RestoreProgress,
-  ): Promise<CheckpointChange[]> {
+  ): Promise<void> {
     return this.#restore('after', before, after, selected, progress);
   }
 
@@ -377,7 +377,7 @@ export class ChangeTrackingService {
     after: CheckpointSnapshot,
     selected?: ReadonlySet<string>,
     progress?: RestoreProgress,
-  ): Promise<CheckpointChange[]> {
+  ): Promise<void> {
     const [root, otherRoot] = await Promise.all([
       resolveProjectRoot(before.projectRoot),
       resolveProjectRoot(after.projectRoot),
@@ -400,8 +400,7 @@ export class ChangeTrackingService {
       read: (hash: string) => this.#requireBlob(hash),
       placeAside: (hash: string) => this.#blobs.placeAside?.(hash),
     };
-    const done = await new ProjectRestore(root, contents).run(steps, progress);
-    return changes.filter(({ path }) => done.has(path));
+    await new ProjectRestore(root, contents).run(steps, progress);
   }
 
   async #requireBlob(hash: string): Promise<Uint8Array> {

@@ -14,6 +14,7 @@ import { dirname, isAbsolute, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorCode, isMissing } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
+import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
 import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts';
@@ -34,6 +35,8 @@ export function resolveTrackedPath(root: string, path: string): string {
 
 /** How a restore tells of itself. */
 export interface RestoreProgress {
+  /** When the files were compared with what is expected there: one that was saved since stays. */
+  comparedAt?: number;
   /** Awaited before the first file changes. */
   begin(): Promise<void>;
   restored(path: string): void;
@@ -80,8 +83,7 @@ export class ProjectRestore {
     this.#contents = contents;
   }
 
-  /** Answers the paths that are as wanted now. */
-  async run(steps: readonly RestoreStep[], progress?: RestoreProgress): Promise<ReadonlySet<string>> {
+  async run(steps: readonly RestoreStep[], progress?: RestoreProgress): Promise<void> {
     this.#steps = steps.map((step) => ({ ...step, target: resolveTrackedPath(this.#root, step.path) }));
     await this.#settle(progress);
     try {
@@ -91,11 +93,12 @@ export class ProjectRestore {
       this.#folders.clear();
       const removals = [...this.#removals.values()].toReversed();
       for (const { path, target, present } of removals) {
+        if (isSavedSince(target, path, progress)) continue;
         await this.#remove(target, present);
         progress?.restored(path);
       }
       for (const step of this.#steps) {
-        if (!step.wanted) continue;
+        if (!step.wanted || isSavedSince(step.target, step.path, progress)) continue;
         await this.#place(step, step.wanted);
         progress?.restored(step.path);
       }
@@ -109,7 +112,6 @@ export class ProjectRestore {
     // An earlier restore may have been killed.
     for (const folder of new Set(this.#steps.map(({ target }) => dirname(target))))
       await removeAbandonedWrites(folder, ['.']).catch(() => undefined);
-    return new Set(this.#steps.map(({ path }) => path));
   }
 
   /** Leaves only steps that can be taken. Without one of them, others may become impossible. */
@@ -222,6 +224,18 @@ export class ProjectRestore {
     } else if (wanted.unkept) await move((await this.#largeSource(wanted.hash)) ?? '', target);
     else if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
   }
+}
+
+/** The user, or an agent, may save a file at this very moment. */
+function isSavedSince(target: string, path: string, { comparedAt, refused }: Partial<RestoreProgress> = {}): boolean {
+  const entry = comparedAt === undefined ? undefined : statusOf(target);
+  const at = Math.floor(entry?.mtimeMs ?? 0);
+  // Some files come from the future.
+  if (comparedAt === undefined || entry?.isDirectory() || at <= comparedAt || at > Date.now()) return false;
+  const reason = new Error(CHANGED_SINCE);
+  if (!refused) throw reason;
+  refused(path, reason);
+  return true;
 }
 
 function hasSameContent(one: CheckpointFile, other: CheckpointFile | undefined): boolean {
