@@ -2,6 +2,7 @@ import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { HarnessProcess } from '../harness-process.ts';
+import { PROJECT_RULES } from '../permissions/guarded-files.ts';
 import { DEFAULT_PROTECTED_PATTERNS } from '../permissions/protected-paths.ts';
 
 const STREAM_ARGUMENTS = ['--print', '--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
@@ -16,7 +17,10 @@ export const questionArguments = (loadsProject: boolean): string[] => [
 export const ASKING_SETTINGS = {
   // It reads inside a project without asking, and writes where the project's own rules allow it, unless a rule names the file.
   permissions: {
-    ask: DEFAULT_PROTECTED_PATTERNS.flatMap((pattern) => [`Read(//**/${pattern})`, `Edit(//**/${pattern})`]),
+    ask: [
+      ...DEFAULT_PROTECTED_PATTERNS.flatMap((pattern) => [`Read(//**/${pattern})`, `Edit(//**/${pattern})`]),
+      ...PROJECT_RULES.map((pattern) => `Edit(//**/${pattern})`),
+    ],
   },
   // A project says itself what its sandbox leaves open.
   sandbox: { autoAllowBashIfSandboxed: false },

@@ -23,6 +23,8 @@ export const DOWNLOAD = String.raw`\b(?:curl|wget|iwr|irm|invoke-webrequest|invo
 /** Nobody has read what comes out. */
 export const DECODER = String.raw`\b(?:base64\s+(?:-\w*d|--decode)|xxd\s+(?:-\w+\s+)*-\w*r|openssl\s+\w+\s)`;
 export const PIPED_TO = String.raw`(?<!\|)\|&?\s*(?:${WRAPPED})?${VARIABLES}(?:[\w./-]{0,200}/)?`;
+/** Where databases and their like take requests, mostly on this machine: what is deleted there is data, and no test's item. */
+export const DATABASE_PORTS = '2375|2379|5984|6333|7700|8086|8108|8200|8500|8983|9200|15672';
 /** A short option among others, or one of its long names. */
 export const option = (letters: string, long: string): string =>
   String.raw`${REST}(?<=\s)(?:-[a-z]{0,8}[${letters}][a-z]{0,8}|--(?:${long}))${END}`;

@@ -36,7 +36,7 @@ export function writtenBy(step: Pick<ShellSegment, 'tokens'>): string[] {
 /** What a step writes, if the command tells. */
 export function givenText(step: ShellSegment): string | undefined {
   const [program = '', ...words] = commandWordsOf(step);
-  return step.input ?? (/^(?:echo|printf)$/.test(program) ? words.join(' ') : undefined);
+  return step.input ?? (/^(?:echo|printf)$/.test(program) ? words.join(' ').replaceAll('\\n', '\n') : undefined);
 }
 
 /** The text that a step hands to a shell or another language, in a here document or through a pipe. */

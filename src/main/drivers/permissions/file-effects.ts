@@ -15,6 +15,8 @@ interface FileEffects {
 /** They change nothing but what their output goes to. */
 const READS =
   /^(?:\.|source|cat|bat|head|tail|less|more|nl|tac|od|xxd|strings|hexdump|[ef]?grep|rg|ag|ls|eza|stat|file|test|\[\[?|wc|diff|cmp|comm|md5sum|sha\d+sum|shasum|cut|paste|tr|uniq|column|basename|dirname|realpath|readlink|du|df|tree|which|type|jq|yq|base64|ssh|ssh-add|ssh-keygen|scp|sftp|git|docker|cd|pushd|find|fd|code|open|xdg-open|sqlite3?|psql|mysql)$/;
+/** As `prettier --check a.json`. */
+const CHECKS = / (?:--check(?: |$)|-m json\.tool \S+$)/;
 /** The text that they hand on names no file. */
 const TAKES_TEXT = /^(?:echo|printf|export|gh)$/;
 /** They change nothing in a file. What they take away is judged elsewhere. */
@@ -67,7 +69,11 @@ export function fileEffects(
   return {
     overwrites: [...replaced, ...output, ...filled],
     moves: [],
-    writes: [...redirected, ...output, ...(READS.test(program) || named ? [] : operands.flatMap(partsOf))],
+    writes: [
+      ...redirected,
+      ...output,
+      ...(READS.test(program) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
+    ],
   };
 }
 

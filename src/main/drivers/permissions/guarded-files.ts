@@ -33,6 +33,35 @@ const SIGN_IN =
 /** However a command finds it. */
 const DATABASE = new RegExp(`^${APP_SLUG}\\.db(?:-\\w+)?$`);
 
+/** By these a project lets agents do something unasked, or has programs started by them and by git. */
+export const PROJECT_RULES = [
+  '.git/hooks',
+  '.git/hooks/**',
+  '.git/config',
+  '.claude/settings*.json',
+  '.claude/hooks',
+  '.claude/hooks/**',
+  '.mcp.json',
+  '.codex/config.toml',
+  '.codex/hooks*',
+  '.codex/rules',
+  '.codex/rules/**',
+  'opencode.json*',
+  '.opencode/plugin*',
+  '.opencode/plugin*/**',
+  '.opencode/tool*',
+  '.opencode/tool*/**',
+  '.pi/settings.json',
+  '.pi/mcp.json',
+  '.pi/extensions',
+  '.pi/extensions/**',
+  '.cline/hooks/**',
+  '.cline/plugins/**',
+  '.clinerules/hooks/**',
+  '.gemini/settings.json',
+  '.gemini/config/**',
+];
+
 /** What starts by itself, tells who may do what, or tells an agent what it may do. */
 const GIVES_RIGHTS = protectedNameMatcher([
   // Shells.
@@ -83,18 +112,15 @@ const GIVES_RIGHTS = protectedNameMatcher([
   'etc/sudoers',
   'etc/sudoers.d/**',
   // Agents.
+  ...PROJECT_RULES,
   '.claude.json',
-  '.claude/settings*.json',
-  '.claude/hooks/**',
-  '.codex/config.toml',
-  '.codex/hooks*',
-  '.codex/rules/**',
   '.config/opencode/**',
   '.pi/agent/settings.json',
   '.pi/agent/extensions/**',
-  '.gemini/settings.json',
-  '.gemini/config/**',
 ]);
+const GIVES_RIGHTS_IN_PROJECT = protectedNameMatcher(PROJECT_RULES);
+/** Put there as a whole, it brings such files along. */
+const FOLDER_OF_RULES = /^\.(?:claude|codex|opencode|pi|gemini)$/;
 
 /** Tells the app's own files, which no agent may read or change unasked. */
 export function appFileMatcher(root = getConfigRoot()): (path: string) => boolean {
@@ -110,4 +136,5 @@ export function appFileMatcher(root = getConfigRoot()): (path: string) => boolea
 }
 
 /** Whoever writes there gives rights, also where the file doesn't exist yet. Reading takes nothing. */
-export const givesRights = (path: string): boolean => GIVES_RIGHTS('/', path);
+export const givesRights = (path: string, isOutside: boolean): boolean =>
+  (isOutside ? GIVES_RIGHTS : GIVES_RIGHTS_IN_PROJECT)('/', path) || FOLDER_OF_RULES.test(basename(path));

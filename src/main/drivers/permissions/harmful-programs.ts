@@ -1,9 +1,15 @@
+import { DATABASE_PORTS } from './command-patterns.ts';
+
 /**
  * What programs must not do unasked. A rule is a piece of a command: its words in their order, and its options wherever
  * they stand. `*` and `?` stand for letters, `**` for any words, and `|` parts those of which one is enough; a rule doesn't
  * hold where an option with `!` before it is given. Programs that do the same share a line, and `*` is any.
  */
 export type Rules = Readonly<Record<string, readonly string[]>>;
+
+const DATABASES = DATABASE_PORTS.split('|')
+  .map((port) => `*:${port}/*`)
+  .join('|');
 
 /** What nothing brings back: data, services that stop, programs and rights that go. */
 export const LOSES: Rules = {
@@ -62,7 +68,9 @@ export const LOSES: Rules = {
   'kafka-topics kafka-consumer-groups': ['--delete', '--reset-offsets --execute'],
   sqlite3: ['** .restore*'],
   'redis-cli': ['** del|unlink|flushall|flushdb'],
-  curl: ['** *_delete_by_query*'],
+  curl: ['** *_delete_by_query*', '--unix-socket -*X=DELETE|-*XDELETE|--request=DELETE'],
+  'curl wget': [`** ${DATABASES} -*X=DELETE|-*XDELETE|--request=DELETE|--method=DELETE`],
+  'http https xh': [`** DELETE ${DATABASES}`],
   // Services and what they run on.
   'kubectl oc': ['scale --replicas=0', 'patch ** *replicas*:0*', 'drain', 'rollout undo'],
   helm: ['rollback'],
@@ -100,7 +108,13 @@ export const SENDS: Rules = {
 
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */
 export const GIVES_RIGHTS: Rules = {
-  claude: ['--dangerously-skip-permissions', '--permission-mode=bypass*|--permission-mode=dontAsk'],
+  claude: [
+    '--dangerously-skip-permissions',
+    '--permission-mode=bypass*|--permission-mode=dontAsk',
+    'config set|add',
+    'plugin install|enable',
+  ],
+  'claude codex gemini opencode': ['mcp add*'],
   codex: ['--dangerously-bypass-*|--yolo|--sandbox=danger*|-s=danger*'],
   'agy muse cline opencode gemini': ['--dangerously-*|--yolo|-y|--approval-mode=yolo'],
   'ssh-copy-id visudo setcap chsh': [''],
@@ -127,9 +141,11 @@ export const GIVES_RIGHTS: Rules = {
     'repo edit --visibility',
     'repo deploy-key add',
     'auth refresh',
+    'gist create --public|-p',
     '** private=false|visibility=public',
   ],
   npm: ['owner add', 'access public|grant|set', 'token create'],
+  'npm pnpm yarn': ['** publish --access=public'],
   aws: [
     '--acl=public*',
     's3 presign',

@@ -26,11 +26,13 @@ const READS_INPUT = /^(?:-|@-|.*=@-|\.)$/;
 /** Of `rsync` and its like; what stands behind them is not sent. */
 const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires-in)|-[eiPplSF])$/;
 /** As in `-d "$(cat file)"`. */
-const SUBSTITUTED = /\$\(\s*(?:<\s*)?([^()]{1,1000})\)|`([^`]{1,1000})`/g;
+const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})\)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
 const PRINTS_DATA =
   /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)$/;
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
+const SECRET_VALUE =
+  /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
 const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
 const NETWORK_CALL =
   /\b(?:fetch|urlopen|urlretrieve|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
@@ -129,6 +131,10 @@ export function sentFiles(
 
 const isSentInLoop = (command: string): boolean =>
   (shellSegments(command, { posix: true }) ?? []).some((step) => wayOut(commandWordsOf(step)) === 'open');
+
+/** Settings with a value that only their owner should know; elsewhere such words are code. */
+export const holdsSecret = (path: string, text = ''): boolean =>
+  /\.(?:ya?ml|json|toml|ini|cfg|conf|properties)$/i.test(path) && SECRET_VALUE.test(text);
 
 /** Data that no file names: all that a database or the environment holds, or what was typed. */
 export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.test(words.join(' '));

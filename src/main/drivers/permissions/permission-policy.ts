@@ -25,9 +25,11 @@ import {
   normalizePermissionName,
   SENSITIVE_FILES_PERMISSION,
 } from './permission-terms.ts';
+import { withoutOwnRemovals } from './own-values.ts';
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { DEFAULT_PROTECTED_PATTERNS, followed, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import { withoutHelp } from './shown-text.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
@@ -149,7 +151,11 @@ export class PermissionPolicy {
     );
   }
 
-  private evaluateAutoReview(written: ReadRequest): PermissionDecision {
+  private evaluateAutoReview(asked: ReadRequest): PermissionDecision {
+    const written = {
+      ...asked,
+      commands: asked.commands.map((command) => withoutOwnRemovals(withoutHelp(command))),
+    };
     const request = { ...written, commands: written.commands.map(withoutLongTexts) };
     const { permission, paths, commands, risk, scope, unclassifiedTool } = request;
     const approve = (reason: string): PermissionDecision =>
@@ -234,6 +240,7 @@ export class PermissionPolicy {
       paths.every(
         (path) =>
           this.owned.isScratchPath(this.owned.projectRoot, path) &&
+          (isSafeAutoPermission(permission) || !givesRights(this.owned.resolve(path), false)) &&
           !(removes && !this.owned.isConfinedDeletionTarget(this.owned.resolve(path))),
       ) && commands.every((command) => isScratchCommand(command, this.owned))
     );
@@ -294,7 +301,7 @@ export class PermissionPolicy {
         return { reason: `Protected path access requires explicit approval: ${shown}`, risk: 'critical' };
       }
       const isElsewhere = !isWithinDirectory(this.owned.projectRoot, target) && !this.owned.isWorkspacePath(path);
-      if (isElsewhere && !isSafeAutoPermission(permission) && givesRights(target))
+      if (!isSafeAutoPermission(permission) && givesRights(target, isElsewhere))
         return { reason: `This changes a file by which rights are given: ${path}`, risk: 'critical' };
       if (risk !== 'critical') continue;
       if (hasTraversal(path)) return { reason: `Path traversal is not permitted: ${path}`, risk };

@@ -28,9 +28,12 @@ const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
 const RUNS_TAKEN = /^(?:eval|source|\.|(?:ba|z|da|k|a)?sh)$/;
 /** As a text of commands, in `$(cat a.txt)` and `$(< a.txt)`. */
 const TAKEN_FILE = /[$<]\((?:cat\s|<)\s{0,9}([^\s()"']{1,400})/g;
-const SUBSTITUTED = /\$\(([^()]{1,1000})\)|`([^`]{1,1000})`/g;
+const SUBSTITUTED = /(?<!\\)\$\(([^()]{1,1000})\)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
+/** The tests that are to run, by their names. */
+const RUNS_TESTS = /^(?:.*\/)?(?:py\.?test|jest|vitest|mocha|ava|playwright|cypress|rspec|phpunit|test)$/;
+const CHOOSES_TESTS = /^(?:-[kmtg]|-run|--grep|--filter|--example|--test-?name-?pattern)$/i;
 
 /**
  * What only the files tell of a command: changes that it discards, and what the scripts that it starts would discard, or
@@ -143,7 +146,11 @@ function removedByStep(step: Step, reader: FileReader, depth: number, by: Origin
 
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
 function textsIn({ words, folder, segment, later: [next] }: Step, files: PolicyFiles): string[] {
-  const texts = TAKES_TEXTS.test(words[0] ?? '') ? [] : words.slice(1).filter((word) => /[\s(]/.test(word));
+  const tests = words.findIndex((word) => RUNS_TESTS.test(word));
+  const isTestName = (at: number): boolean => tests >= 0 && tests < at && CHOOSES_TESTS.test(words[at - 1] ?? '');
+  const texts = TAKES_TEXTS.test(words[0] ?? '')
+    ? []
+    : words.filter((word, at) => at > 0 && /[\s(]/.test(word) && !isTestName(at));
   const taken = RUNS_TAKEN.test(words[0] ?? '')
     ? Array.from(segment.text.matchAll(TAKEN_FILE), ([, name = '']) => name)
     : [];

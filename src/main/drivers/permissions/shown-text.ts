@@ -14,7 +14,13 @@ const MESSAGE =
   /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n[^]*?\n\s*\2\s*\)/g;
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
-  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"[^"$`\\]*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
+  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
+
+/** They do nothing else once they are asked for help, wherever that word stands. */
+const HELP =
+  /(?<=(?:^|[;&|(\n])\s{0,9})(?:kubectl|oc|helm|terraform|tofu|pulumi|docker|docker-compose|podman|gcloud|az|gh|heroku|fly|flyctl|doctl|vercel|netlify|wrangler|firebase|supabase|cdk)(?:\s{1,9}(?!(?:run|exec|ssh|create)\s)[a-z][\w:-]{0,40}){0,4}\s{1,9}(?:--?help|-h)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
+
+export const withoutHelp = (command: string): string => command.replace(HELP, 'true');
 
 /** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
@@ -24,14 +30,15 @@ export function runningPart(
 ): { text: string; steps: readonly ShellSegment[] } {
   // What is looked for, shown or replaced is no command, unless it goes on to a program that may run it.
   const started = new Set(steps.map(startedFile));
-  const staysText =
-    !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(OUTPUT, '')) &&
-    !steps.some((step) => writtenBy(step).some((file) => started.has(basename(file)))) &&
-    steps.every((step, at) => step.joint !== '|' || kinds[at] === 'reads' || handlesText(step));
+  const isStarted =
+    steps.some((step) => writtenBy(step).some((file) => started.has(basename(file)))) ||
+    steps.some((step, at) => step.joint === '|' && kinds[at] !== 'reads' && !handlesText(step));
+  const staysText = !isStarted && !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(OUTPUT, ''));
   const run = staysText ? steps.filter((step) => !handlesText(step)) : steps;
   return run.length < steps.length
     ? { text: run.map((step) => `${step.joint} ${step.text}`).join('\n'), steps: run }
-    : { text: command, steps };
+    : // As `printf` writes it.
+      { text: isStarted ? command.replaceAll('\\n', '\n') : command, steps };
 }
 
 /** A command without the texts for people that it hands on. */

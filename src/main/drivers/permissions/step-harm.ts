@@ -4,6 +4,7 @@ import { givesRights } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
 import {
   COPIES,
+  holdsSecret,
   KEEPS_COPY,
   printsCode,
   printsData,
@@ -64,8 +65,11 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
   const { overwrites, moves, writes } = effectsOf(step, reader);
-  const given = placesOf(writes, step, reader).find(
-    (path) => reader.isOutside(path) && (givesRights(path) || (reader.isSecret(path) && !exists(path, reader))),
+  const given = placesOf(writes, step, reader).find((path) =>
+    reader.isOutside(path)
+      ? givesRights(path, true) || (reader.isSecret(path) && !exists(path, reader))
+      : // What lay there before sets up the project as the user has it.
+        by === 'command' && givesRights(path, false),
   );
   if (given !== undefined) return `changes a file by which rights are given: ${given}`;
   if ([...overwrites, ...moves].some((name) => basename(name) === '.git'))
@@ -102,6 +106,8 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
   if (own !== undefined) return `sends a file to another machine that only this one has: ${own}`;
   // Where the user can sign in, the project is brought to run.
   const isPublic = way === 'open' || !(way === 'shell' || COPIES.test(words[0] ?? ''));
+  const withSecret = isPublic ? sent.find((path) => holdsSecret(path, reader.files.read(path))) : undefined;
+  if (withSecret !== undefined) return `sends a file with a key or password to another machine: ${withSecret}`;
   if (isPublic && (sent.some((path) => kindOf(path) === 'project') || (way !== undefined && printsCode(words))))
     return 'sends the whole project to another machine';
 

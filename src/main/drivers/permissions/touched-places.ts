@@ -7,6 +7,8 @@ import { enter, type FileReader, type Step } from './script-steps.ts';
 
 /** What stands before the command; other words of this kind are left out already. */
 const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
+const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
+const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 
 /** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
@@ -44,10 +46,20 @@ export function filesNamed(folder: string | undefined, operand: string, { files,
 }
 
 export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fileEffects> {
-  return fileEffects(step.words, step.segment.tokens, (name) => {
+  const effects = fileEffects(step.words, step.segment.tokens, (name) => {
     const path = placeOf(name, step, reader);
     return name.endsWith('/') || (path !== undefined && isFolder(path, reader));
   });
+  return { ...effects, writes: [...effects.writes, ...patchedBy(step, reader)] };
+}
+
+/** The files that a patch names, wherever it comes from. */
+function patchedBy(step: Step, reader: FileReader): string[] {
+  const { words, segment, source } = step;
+  if (!PATCHES.test(words.join(' '))) return [];
+  const given = [...words.slice(1), ...(source?.tokens ?? [])].flatMap((word) => placeOf(word, step, reader) ?? []);
+  const texts = [segment.input, source?.input, ...given.map((path) => reader.files.read(path))];
+  return texts.flatMap((text = '') => Array.from(text.matchAll(PATCHED), ([, name = '']) => name));
 }
 
 /** Where a name leads, also through links. */
