@@ -75,6 +75,7 @@ class SideWindows {
 
   #act(id: string, action: PopupWindowAction, boxId: string | null): void {
     const { api, notices } = this.#workspace;
+    if (action === 'show') return this.chosenId.set(id);
     if (action === 'fullscreen') return this.fullId.set(id);
     const duplicates = action === 'duplicate' || action === 'duplicateBox';
     const open = (...box: [string?]): void =>

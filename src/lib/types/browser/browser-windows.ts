@@ -45,7 +45,7 @@ export interface BrowserPopupWindow {
   activation: number;
 }
 
-export type PopupWindowAction = 'open' | 'duplicate' | 'moveBox' | 'duplicateBox' | 'fullscreen';
+export type PopupWindowAction = 'show' | 'open' | 'duplicate' | 'moveBox' | 'duplicateBox' | 'fullscreen';
 
 export type PeekMedia = 'image' | 'video' | 'audio';
 

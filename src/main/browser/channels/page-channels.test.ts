@@ -148,8 +148,13 @@ test('a pop-up stands beside a global tab and ends with it; a side window stays'
 
   for (const popup of [one, two]) await invoke('browser:showPopupWindow', popup?.id, BOUNDS);
   expect([first?.surface.state, second?.surface.state]).toEqual(['parked', 'shown']);
-  second?.input.press('w', { control: true });
-  expect([second?.isDestroyed(), view.isDestroyed()]).toEqual([true, false]);
+  if (!second) throw new Error('The pop-up is open');
+  for (const hasUnsavedWork of [true, false]) {
+    second.navigation.hasUnsavedWork = hasUnsavedWork;
+    second.input.press('w', { control: true });
+    await nextTurn();
+    expect([second.isDestroyed(), view.isDestroyed()]).toEqual([!hasUnsavedWork, false]);
+  }
 
   web.serve = (url) => (url.includes('gone') ? { error: 'ERR_NAME_NOT_RESOLVED' } : {});
   expect(await invoke('browser:moveTabToSidePanel', 'browser:one', 'https://gone.test/')).toBeNull();

@@ -70,10 +70,15 @@ export class BrowserPopups {
     return this.windows.host(owner, view, { url, side: false, viewport: null, extension });
   }
 
-  /** An extension's pop-up is put away, and keeps what it shows. */
-  closeByUser(id: string): void {
+  /** Unless the user stays with unsaved work. An extension's pop-up is put away, and keeps what it shows. */
+  async closeByUser(id: string): Promise<void> {
     const record = this.windows.find(id);
-    if (record?.extension?.kind !== 'popup') return this.windows.close(id, CLOSED_BY_USER);
+    if (!record) return;
+    if (record.extension?.kind !== 'popup') {
+      const show = (): void => this.#browser.send('browser:popupWindowAction', id, 'show', null);
+      if (await this.#browser.tabs.mayLeavePage(record.view, show)) this.windows.close(id, CLOSED_BY_USER);
+      return;
+    }
     const hadKeyboard = record.view.surface.isFocused();
     this.windows.hide(id);
     if (hadKeyboard) this.#browser.views.activeTab?.view.surface.focus();
@@ -115,12 +120,12 @@ export class BrowserPopups {
       get tabId() {
         return windows.tabIdOf(record);
       },
-      closePopup: () => this.closeByUser(id),
+      closePopup: () => void this.closeByUser(id),
     });
     view.input.onKey((key) => {
       if (record.extension?.kind !== 'popup' || key.type !== 'keyDown' || key.key !== 'Escape') return;
       key.preventDefault();
-      this.closeByUser(id);
+      void this.closeByUser(id);
     });
     this.#menus.followWishes(record);
     view.onContextMenu(

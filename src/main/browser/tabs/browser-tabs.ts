@@ -136,19 +136,24 @@ export class BrowserTabs {
   async mayLeave(tabIds: readonly string[]): Promise<boolean> {
     for (const tabId of tabIds) {
       const view = this.get(tabId)?.view;
-      if (!view) continue;
-      let unseen: NodeJS.Timeout | undefined;
-      const stop = view.dialogs.onOpened(() => {
-        this.#browser.send('browser:panelShortcut', tabId, 'show-tab');
-        // A question that nobody can see holds nothing up.
-        unseen = setTimeout(() => view.surface.state === 'shown' || view.dialogs.answer({ accept: true }), UNSEEN_MS);
-      });
-      const isLeft = await view.navigation.mayLeave().finally(stop);
-      // It would answer whatever the page asks next.
-      clearTimeout(unseen);
-      if (!isLeft) return false;
+      const show = (): void => this.#browser.send('browser:panelShortcut', tabId, 'show-tab');
+      if (view && !(await this.mayLeavePage(view, show))) return false;
     }
     return true;
+  }
+
+  /** The same for any page; `show` brings it before the user when it asks. */
+  async mayLeavePage({ dialogs, navigation, surface }: View, show: () => void): Promise<boolean> {
+    let unseen: NodeJS.Timeout | undefined;
+    const stop = dialogs.onOpened(() => {
+      show();
+      // A question that nobody can see holds nothing up.
+      unseen = setTimeout(() => surface.state === 'shown' || dialogs.answer({ accept: true }), UNSEEN_MS);
+    });
+    const isLeft = await navigation.mayLeave().finally(stop);
+    // It would answer whatever the page asks next.
+    clearTimeout(unseen);
+    return isLeft;
   }
 
   /** Ends them, has the window drop their rows, and answers how many they were. */
