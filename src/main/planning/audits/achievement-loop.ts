@@ -2,8 +2,10 @@ import { errorText } from '../../../lib/error-text.ts';
 import { ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
 import { auditRequiresRework } from '../../../lib/planning/audit-report.ts';
 import type { AuditReport } from '../../../lib/types/planning/audit-report.ts';
+import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { goalFromConversation } from '../lifecycle/achievement-goal.ts';
@@ -107,7 +109,9 @@ export class AchievementLoop {
     const { projectId, id, settings = {}, loopIteration = 0, auditState } = thread;
     const { auditors, audit } = this.#services;
     // One that the end of the app cut short is offered again, and goes on.
-    const iteration = auditState === 'offered' ? Math.max(loopIteration, 1) : loopIteration + 1;
+    const wasCutShort = auditState === 'offered';
+    if (wasCutShort && !(await takeTry(this.#host, thread))) throw new Error(CRASHED_TURN_MESSAGE);
+    const iteration = wasCutShort ? Math.max(loopIteration, 1) : loopIteration + 1;
     await this.#host.threadManager.setLoopIteration(projectId, id, iteration);
     const auditSettings = await auditors.loopAuditSettings(settings);
     if (hasAssignment)

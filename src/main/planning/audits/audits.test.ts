@@ -160,6 +160,16 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   await soon(() => told('error', gaveUp));
   expect(driver.prompts).toHaveLength(6);
 
+  // The app has ended with each of its last audits.
+  await threads.updateSettings(...HERE, looping);
+  await threads.updateThread(...HERE, { achievementGoal: 'Build the export' });
+  await threads.setAuditState(...HERE, 'running');
+  await threads.noteTries(...HERE, { lostTurns: 7 });
+  await resumePendingWork(host);
+  await soon(async () => expect((await thread()).settings?.loopMode).toBe(false));
+  told('error', expect.stringContaining('Achievement stopped: Reroruv stopped before'));
+  expect(driver.prompts).toHaveLength(6);
+
   driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), (turn) => turn.accept());
   await host.sendPrompt(...HERE, looping, 'Build the rest');
   await soon(() => expect(driver.prompts).toHaveLength(9));
