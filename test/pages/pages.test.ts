@@ -582,16 +582,24 @@ describe('cards', () => {
     ]);
 
     await page.keyboard.press('Control+j');
-    await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
+    const option = page.getByRole('main').getByRole('radio', { name: 'Between cells' });
+    await soon(() => option.evaluate((each) => each.closest('.card') === document.activeElement)).toBe(true);
+    await page.waitForTimeout(800);
+    // There is no ninth one, and who sees that takes another at once.
+    await page.keyboard.type('92');
     // What is half written stays with the card when the app quits or the reader leaves it.
     const answer = page.getByRole('main').getByRole('textbox', { name: 'Your own answer' });
     await answer.fill('By row');
     await page.evaluate(() => standIn.emit('window:beforeQuit'));
     const kept = (text: string) => ['atlas-web', 'table', 'card-table', 0, [text], undefined];
-    expect(await callsOf(page, 'agent:updateQuestion')).toEqual([kept('By row')]);
+    expect(await callsOf(page, 'agent:updateQuestion')).toEqual([kept('Between cells'), kept('By row')]);
     await answer.fill('By column');
     await page.keyboard.press('Control+n');
-    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([kept('By row'), kept('By column')]);
+    await soon(() => callsOf(page, 'agent:updateQuestion')).toEqual([
+      kept('Between cells'),
+      kept('By row'),
+      kept('By column'),
+    ]);
     await open(page, 'Make the invoice');
     await page.getByRole('main').getByRole('radio', { name: 'Between cells' }).waitFor();
     await page.keyboard.type('between cells');

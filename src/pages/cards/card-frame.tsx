@@ -69,7 +69,7 @@ export function CardFrame({
     if (isOwn && onKey?.(event.key.toLowerCase())) {
       event.preventDefault();
       event.stopPropagation();
-    } else if (event.key.length === 1) typedAt.current = performance.now();
+    } else if (/^\p{L}$/u.test(event.key)) typedAt.current = performance.now();
   };
   const onClickCapture = (event: MouseEvent) => {
     if (event.target instanceof Element && event.target.closest('.answers')) dropSecondClick(event);
