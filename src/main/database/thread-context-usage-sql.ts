@@ -1,5 +1,4 @@
-/** Auxiliary calls of other features do not count towards the thread's own meter. */
-const PRIMARY_WORK_FEATURES = "'main', 'assignment', 'audit'";
+import { TURN_FEATURES } from './repositories/usage-ledger-statements.ts';
 
 /**
  * A context snapshot whose cost agrees with the usage ledger, for a statement over `threads`.
@@ -11,7 +10,7 @@ export function ledgerContextUsageSql(snapshot: string): string {
     WHERE usage_events.thread_id = threads.id
       AND usage_events.harness_id = json_extract(${snapshot}, '$.harnessId')
       AND usage_events.provider_id = json_extract(${snapshot}, '$.providerId')
-      AND usage_events.feature IN (${PRIMARY_WORK_FEATURES})
+      AND usage_events.feature IN (${TURN_FEATURES.map((feature) => `'${feature}'`).join(', ')})
   ), json_extract(${snapshot}, '$.costUsd')))`;
 }
 
