@@ -70,6 +70,8 @@ test('what is saved in the middle of an undo stays', async () => {
   const turn = await work('message', { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'c' });
   const begin = vi.spyOn(CheckpointStore.prototype, 'noteRestore').mockImplementation(async () => {
     await new Promise((resolve) => setTimeout(resolve, 20));
+    // Whoever ends the app from here on has it carry on, and tidy up.
+    expect(readdirSync(at('.'))).toEqual(['a.txt', 'b.txt', 'c.txt']);
     write({ 'a.txt': 'mine', 'c.txt': 'mine' });
   });
   const { paths, left } = await manager.undoTurn('p', 't', turn, 'before');

@@ -37,7 +37,7 @@ export function resolveTrackedPath(root: string, path: string): string {
 export interface RestoreProgress {
   /** When the files were compared with what is expected there: one that was saved since stays. */
   comparedAt?: number;
-  /** Awaited before the first file changes. */
+  /** Awaited before anything is written. */
   begin(): Promise<void>;
   restored(path: string): void;
   /** Takes what can't be put back, and the rest is. Without it, one refusal leaves everything as it is. */
@@ -87,9 +87,9 @@ export class ProjectRestore {
     this.#steps = steps.map((step) => ({ ...step, target: resolveTrackedPath(this.#root, step.path) }));
     await this.#settle(progress);
     try {
+      await progress?.begin();
       // All that takes room comes first, so that a full disk leaves everything as it is.
       for (const step of this.#steps) await this.#stage(step);
-      await progress?.begin();
       this.#folders.clear();
       const removals = [...this.#removals.values()].toReversed();
       for (const { path, target, present } of removals) {
