@@ -57,10 +57,17 @@ export class TabHistories {
     this.store.forgetScopes(matches);
     for (const [tabId, record] of this.#closed) if (matches({ ...record, tabId })) this.#closed.delete(tabId);
   }
+
+  /** They stay, without the thread they name. */
+  forgetThread(threadId: string): void {
+    this.store.forgetThread(threadId);
+    for (const [tabId, record] of this.#closed)
+      if (record.threadId === threadId) this.#closed.set(tabId, { ...record, threadId: '' });
+  }
 }
 
-function recordOf({ projectId, threadId, view }: BrowserTab): BrowserTabHistoryRecord | null {
+function recordOf({ projectId, threadId, hasLostThread, view }: BrowserTab): BrowserTabHistoryRecord | null {
   const { entries, index } = view.navigation.history;
   const bounded = boundedBrowserTabHistory(entries, index);
-  return bounded && { projectId, threadId, ...bounded, updatedAt: Date.now() };
+  return bounded && { projectId, threadId: hasLostThread ? '' : threadId, ...bounded, updatedAt: Date.now() };
 }

@@ -58,6 +58,11 @@ export class BrowserTabHistoryStore {
     for (const [tabId, record] of this.#records) if (matches({ ...record, tabId })) this.forget(tabId);
   }
 
+  forgetThread(threadId: string): void {
+    for (const [tabId, record] of this.#records)
+      if (record.threadId === threadId) this.store(tabId, { ...record, threadId: '' });
+  }
+
   /** Never rejects. Settles when all changes so far have been written, or that has failed. */
   flush(): Promise<void> {
     clearTimeout(this.#timer);

@@ -48,6 +48,8 @@ export class AgentTabs {
       (owner) =>
         owner.projectId === projectId && owner.threadId === threadId && owner.tabId.startsWith(AGENT_TAB_PREFIX),
     );
+    for (const tab of this.#browser.tabs.all()) if (tab.threadId === threadId) tab.hasLostThread = true;
+    this.#browser.history.forgetThread(threadId);
   }
 
   closeUnreferencedAgentTabs(contextKey: string): number {

@@ -11,6 +11,8 @@ export type TabOwner = Pick<BrowserPageOwner, 'tabId' | 'projectId' | 'threadId'
 
 /** One page of the browser. What a further unit knows of a tab it keeps itself, in a `WeakMap` by this record. */
 export interface BrowserTab extends BrowserPageOwner, TabMark {
+  /** The thread it was opened beside is deleted. */
+  hasLostThread?: true;
   readonly partition: string;
   readonly view: View;
   /** Until then it shows nothing, and no reload concerns it. */

@@ -152,7 +152,8 @@ test('a deleted conversation takes the tabs of its agent alone', async () => {
   await invoke('browser:destroy', B, 'hibernated');
   browser.agentTabs.releaseThread('shop', 'checkout');
   expect(browser.tabs.all().map(({ tabId }) => tabId)).toEqual([A]);
-  expect(browser.history.store.recordFor(B)).toBeDefined();
+  await invoke('browser:destroy', A, 'hibernated');
+  expect([A, B].map((tabId) => browser.history.store.recordFor(tabId)?.threadId)).toEqual(['', '']);
 });
 
 test('a page that was asked about unsaved work answers its later questions itself', async () => {
