@@ -12,6 +12,8 @@ import { isRunning, KIND_LETTERS } from './change-names.ts';
 import { isUndone } from './turn-parts.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 
+const PERHAPS_NOT_ITS_WORK = 'perhaps not by the agent';
+
 type Line = { heading: string } | { change: CheckpointChangeSummary } | { lost: NotKept };
 
 /** The files of a turn: each with its folder beside its name, or below a line for each folder. */
@@ -45,7 +47,8 @@ export function ChangedFiles({
                 {line.heading}
               </h3>
             );
-          if ('lost' in line) return <LostFile key={`lost-${line.lost.path}`} lost={line.lost} />;
+          if ('lost' in line)
+            return <LostFile key={`lost-${line.lost.path}`} lost={line.lost} unnamed={unnamed.has(line.lost.path)} />;
           const { change } = line;
           return (
             <ChangedFile
@@ -82,8 +85,9 @@ function linesOf({ changes, notKept = [] }: TurnCheckpointSummary, grouped: bool
 }
 
 /** Went or changed, and nothing brings it back. */
-function LostFile({ lost: { path, kind, reason, size } }: { lost: NotKept }) {
+function LostFile({ lost: { path, kind, reason, size }, unnamed }: { lost: NotKept; unnamed: boolean }) {
   const { letter, label } = KIND_LETTERS[kind];
+  const facts = [whyNotKept(reason), unnamed && PERHAPS_NOT_ITS_WORK];
   return (
     <div className="item change past" title={path}>
       <span className="kind" title={label}>
@@ -91,7 +95,7 @@ function LostFile({ lost: { path, kind, reason, size } }: { lost: NotKept }) {
       </span>
       <span className="name">
         {nameOf(path)}
-        <span className="dir">{whyNotKept(reason)}</span>
+        <span className="dir">{facts.filter(Boolean).join(', ')}</span>
       </span>
       {size !== undefined && <span className="fact">{sizeOf(size)}</span>}
     </div>
@@ -132,7 +136,7 @@ const ChangedFile = memo(function ChangedFile({
     { label: 'Copy the path', run: () => void navigator.clipboard.writeText(path) },
   ];
   const { letter, label } = KIND_LETTERS[change.kind];
-  const facts = [folder && folderOf(path), unnamed && 'perhaps not by the agent', undone && 'undone'];
+  const facts = [folder && folderOf(path), unnamed && PERHAPS_NOT_ITS_WORK, undone && 'undone'];
   return (
     <ContextMenu entries={entries}>
       <button

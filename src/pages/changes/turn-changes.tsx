@@ -7,6 +7,7 @@ import { count } from '../ui/count.ts';
 import { Delta } from '../ui/delta.tsx';
 import { UndoTurn } from './change-actions.tsx';
 import { KIND_LETTERS, stateOf } from './change-names.ts';
+import { isUndone } from './turn-parts.ts';
 import { folderOf, nameOf } from '../files/path-names.ts';
 
 const MOST_FOLDERS = 4;
@@ -55,7 +56,9 @@ export const TurnChanges = memo(function TurnChanges({
             </span>
             <span className="cut">
               {nameOf(path)}
-              <span className="dir">{folderOf(path)}</span>
+              <span className="dir">
+                {[folderOf(path), isUndone(turn, path) && 'undone'].filter(Boolean).join(', ')}
+              </span>
             </span>
             <Delta added={additions} removed={deletions} />
           </button>
