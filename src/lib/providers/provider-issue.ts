@@ -211,6 +211,8 @@ export function harnessFailureIssue(
   const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
   const { message, rawError } = presentProviderError(raw);
   const resets = isUsageResetWaitIssue({ kind });
+  /** What a new limit or a sign-in cures is worth another try, though its agent alone has none left. */
+  const isCurable = resets || kind === 'authentication';
   const retryAt = known.retryAt ?? (resets ? parseUsageResetAt(raw) : undefined);
   const refusal =
     isReroruvCustomProviderId(known.providerId ?? '') || isRefusedKey(raw)
@@ -223,7 +225,7 @@ export function harnessFailureIssue(
     message: kind === 'authentication' ? refusal : message,
     ...(kind === 'authentication' ? { rawError: raw.trim() } : rawError !== undefined && { rawError }),
     harnessId,
-    retryable: retryAt !== undefined || (!isLasting(kind, raw, statusCode) && (resets || known.retryable !== false)),
+    retryable: retryAt !== undefined || (!isLasting(kind, raw, statusCode) && (isCurable || known.retryable !== false)),
     ...(statusCode !== undefined && { statusCode }),
     ...(retryAt !== undefined && { retryAt }),
   };
