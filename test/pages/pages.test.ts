@@ -609,6 +609,18 @@ describe('cards', () => {
     ]);
   });
 
+  test('take the first click of whoever comes from another window', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await page.keyboard.press('Control+j');
+    const command = page.getByRole('region', { name: 'Permission request' });
+    const allow = command.getByRole('button', { name: 'Allow once' });
+    await allow.waitFor();
+    await page.waitForTimeout(1_000);
+    const { x = 0, y = 0 } = (await allow.boundingBox()) ?? {};
+    await page.mouse.click(x + 5, y + 5);
+    await soon(async () => (await callsOf(page, 'agent:replyPermission')).length).toBe(1);
+  });
+
   test('take no press that was meant for the one before', async () => {
     const page = await host.open({ scenario: 'busy' });
     await page.evaluate(() => {

@@ -21,7 +21,9 @@ export function useMeant(card: RefObject<HTMLElement | null>): () => boolean {
       element.toggleAttribute('data-unread', left > 0);
       if (left > 0) timer = setTimeout(come, left, at);
     };
-    const onPointerEnter = ({ timeStamp }: PointerEvent) => {
+    const onPointerEnter = ({ timeStamp, relatedTarget }: PointerEvent) => {
+      // From outside the window, where no movement is told.
+      if (!relatedTarget) return;
       entered = { at: timeStamp, before: cameAt.current };
       come(performance.now());
     };
