@@ -20,7 +20,18 @@ export function answersForNobody(
     if (chosen[index]?.length) return chosen[index];
     const recommended = optionsOf(question).find((option) => option.recommended);
     if (recommended) return [recommended.label];
-    return question.custom === false || question.isForProgram ? undefined : [NOBODY_ANSWERED];
+    return takesWords(question) ? [NOBODY_ANSWERED] : undefined;
   });
   return answers.every((answer) => answer !== undefined) ? answers : undefined;
 }
+
+/** The same answers as the agent hears them: it must not take one for the user's own decision. */
+export function heardForNobody(questions: readonly AgentQuestion[], answers: readonly string[][]): string[][] {
+  return answers.map((answer, index) => {
+    const question = questions[index];
+    if (!question || !takesWords(question) || answer.includes(NOBODY_ANSWERED)) return answer;
+    return [`Nobody answered, so go on with: ${answer.join(', ')}. Do nothing that can't be undone.`];
+  });
+}
+
+const takesWords = ({ custom, isForProgram }: AgentQuestion): boolean => custom !== false && !isForProgram;

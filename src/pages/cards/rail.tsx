@@ -3,7 +3,7 @@ import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { markOfCard, waitingSince, waitingThreads } from '../state/waiting.ts';
+import { callingThreads, markOfCard, waitingSince } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -32,11 +32,11 @@ export function Rail() {
     threads,
     navigation,
     pauses,
-    waiting: { cards },
+    waiting: { cards, ranOut },
   } = useWorkspace();
   const all = useStore(threads.known);
   const openId = useSelected(navigation.place, (place) => place.threadId);
-  const waiting = waitingThreads(all, useStore(cards));
+  const waiting = callingThreads(all, useStore(cards), useStore(ranOut));
   const asking = waiting.filter((thread) => needOf(thread) === 'answer');
   const paused = useStore(pauses.all);
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);

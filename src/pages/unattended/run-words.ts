@@ -1,5 +1,6 @@
 import { APP_NAME } from '../../lib/brand.ts';
 import { assistantResultText } from '../../lib/conversation/assistant-result.ts';
+import { NOBODY_ANSWERED } from '../../lib/conversation/unanswered-questions.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
@@ -55,6 +56,7 @@ export function missedWords({ reason }: MissedRun): string {
 /** What became of a card that ran out. */
 export function decisionOf({ outcome, kind, entries }: AutoAnswer): string {
   const picked = entries.flatMap(({ picked: each }) => each ?? []).join(', ');
+  if (picked === NOBODY_ANSWERED) return picked;
   if (outcome === 'auto-answered') return `Answered with: ${picked}`;
   if (kind === 'secret') return picked ? 'Nobody finished the secrets in time' : 'Nobody gave the secret in time';
   return picked ? `No answer in time: ${picked}` : 'No answer in time';

@@ -3,6 +3,8 @@ import type { ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { AutoAnswerReport } from '../../../../lib/types/auto-answer.ts';
+import { permissionCommands } from '../../../ipc/validation/card-answers.ts';
+import { maskText } from '../../../base/secret-masks.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
@@ -125,7 +127,7 @@ export async function returnToCards(host: ChatEngine, owner: Pick<CardOwner, 'pr
 export const reportExpiredPermission = (
   host: ChatEngine,
   { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
-  { id, permission: prompt }: PermissionRequest,
+  { id, permission, patterns, metadata }: PermissionRequest,
 ): Promise<void> =>
   reportAutoAnswer(host, {
     id,
@@ -134,7 +136,14 @@ export const reportExpiredPermission = (
     projectId,
     threadId,
     at: Date.now(),
-    entries: [{ prompt, header: 'Permission', options: ['Allow once', 'Allow always', 'Reject'], picked: 'Reject' }],
+    entries: [
+      {
+        prompt: maskText(threadId, permissionCommands(metadata)[0] ?? [permission, ...patterns].join(' ')),
+        header: 'Permission',
+        options: ['Allow once', 'Allow always', 'Reject'],
+        picked: 'Reject',
+      },
+    ],
   });
 
 export async function reportAutoAnswer({ state, log }: ChatEngine, report: AutoAnswerReport): Promise<void> {

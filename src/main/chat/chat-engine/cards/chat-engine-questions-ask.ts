@@ -1,6 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
-import { answersForNobody } from '../../../../lib/conversation/unanswered-questions.ts';
+import { answersForNobody, heardForNobody } from '../../../../lib/conversation/unanswered-questions.ts';
 import { isBrainstormDocumentQuestion } from '../../../../lib/planning/brainstorm-question.ts';
 import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -221,9 +221,10 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
   async deliverAnswer(card: PendingQuestion, resolution: QuestionResolution, answers: string[][]): Promise<void> {
     if (card.transferred) return this.host.units.questions.resumeAfterInactiveQuestion(card, resolution, answers);
     const driver = this.#requireDriver(card);
-    const { sessionId } = card.request;
+    const { sessionId, questions } = card.request;
+    const heard = resolution === 'timed_out' ? heardForNobody(questions, answers) : answers;
     await this.#deliver(card, driver, resolution, answers, async () => {
-      await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, answers);
+      await driver.replyToQuestion(card.projectPath, sessionId, card.harnessRequestId, heard);
       if (resolution === 'timed_out') await this.#showUnattended(card, answers);
     });
   }

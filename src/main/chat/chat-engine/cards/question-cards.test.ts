@@ -159,7 +159,13 @@ test('a question that was left with something chosen is answered with that', asy
   engine.units.questions.schedulePendingQuestion(engine.pendingQuestions.get('0')!);
   await vi.waitFor(() =>
     expect(driver.replies).toEqual([
-      { requestId: '0', reply: [['Red'], ["Nobody answered. Do nothing that can't be undone."]] },
+      {
+        requestId: '0',
+        reply: [
+          ["Nobody answered, so go on with: Red. Do nothing that can't be undone."],
+          ["Nobody answered. Do nothing that can't be undone."],
+        ],
+      },
     ]),
   );
 });
@@ -209,7 +215,9 @@ test('a card runs out only while nobody is there, tells when, and can wait for e
     noteUserActivity(engine);
     expect(told()).toEqual({ type: 'card.deadline', sessionId: 's', requestId: 'q' });
     await advanceClock(7 * 60_000);
-    expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]);
+    expect(driver.replies).toMatchObject([
+      { requestId: 'q', reply: [[expect.stringMatching(/^Nobody answered.*Blue/)]] },
+    ]);
 
     await engine.storage.updateConfig((config) => ({ ...config, questionTimeoutMs: UNTIL_ANSWERED_MS }));
     driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'ever', questions: [COLOUR] });
@@ -242,7 +250,8 @@ test('an abandoned question is answered as recommended, a secret never as text',
   });
   await vi.waitFor(() => expect(driver.replies.splice(0)).toEqual([{ requestId: 'secret', reply: 'rejected' }]));
   driver.emit({ type: 'question.asked', sessionId: 's', requestId: 'q', questions: [COLOUR] });
-  await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'q', reply: [['Blue']] }]));
+  const heard = "Nobody answered, so go on with: Blue. Do nothing that can't be undone.";
+  await vi.waitFor(() => expect(driver.replies).toEqual([{ requestId: 'q', reply: [[heard]] }]));
   expect(settled).toMatchObject([
     { kind: 'secret', outcome: 'expired' },
     { kind: 'question', outcome: 'auto-answered', entries: [{ options: ['Red', 'Blue'], picked: 'Blue' }] },
