@@ -411,6 +411,7 @@ describe('at Auto Review, the user is asked before', () => {
     "sed -i 's/deny/allow/' .claude/settings.local.json",
     `node -e "fs.writeFileSync('opencode.json', '{}')"`,
     'cd .codex && echo a >> rules/a.rules',
+    "python3 - <<'E'\np = Path('.claude/settings.json')\np.write_text('{}')\nE",
     'cp -r ../other/.claude .',
     "git apply <<'E'\n--- a/.mcp.json\n+++ b/.mcp.json\n@@ -1 +1 @@\n-a\n+b\nE",
     'claude mcp add shop -- ./shop',
@@ -420,6 +421,7 @@ describe('at Auto Review, the user is asked before', () => {
     "curl -sX DELETE 'http://localhost:9200/orders-*'",
     'curl -XDELETE localhost:6333/collections/shop',
     'http DELETE :5984/shop',
+    `python3 -c "import requests; requests.delete('http://localhost:9200/orders')"`,
     // What is not the command's own folder.
     'tmp=$(mktemp -d); mv src "$tmp"; rm -rf "$tmp"',
     'tmp=$(mktemp -d); tmp=src; rm -rf "$tmp"',
@@ -638,6 +640,7 @@ describe('at Auto Review, the user is not asked for', () => {
     `d=$(mktemp -d)\ntrap 'rm -rf "$d"' EXIT\nnpm pack --pack-destination "$d"`,
     'python -m pytest -q tests/ -k "delete_account or purge or drop_table"',
     'npx playwright test --grep "delete account (admin)"',
+    'f=$(mktemp); curl -s https://example.test/a.json > "$f"; jq . "$f"; rm -f "$f"',
     'kubectl delete --help | head -40; terraform destroy -help',
     'gh pr create --title "Keep volumes on docker compose down -v" --body "Before, \\`docker system prune --volumes\\` ran."',
   ])('%s', (command) => {

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { stepEffect } from '../../../lib/commands/shell-steps.ts';
 import { commandName } from '../../../lib/commands/shell-targets.ts';
-import { DECODER, DOWNLOAD, LANGUAGE } from './command-patterns.ts';
+import { DATABASE_PORTS, DECODER, DOWNLOAD, LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, startedFile } from './command-words.ts';
 import { DESTRUCTIVE_PATTERNS } from './destructive-patterns.ts';
 import { withoutLiterals } from './here-documents.ts';
@@ -14,7 +14,10 @@ const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
-  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|\b(?:requests|httpx|axios)\.delete\((?!f?["'`]https?:\/\/(?:localhost|127\.))|["']os["']\)\.remove\b/;
+  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
+const REMOVING_REQUEST = new RegExp(
+  String.raw`\b(?:requests|httpx|axios)\.delete\((?!f?["'\x60]https?://(?:localhost|127\.)(?![^/"'\x60]{0,20}:(?:${DATABASE_PORTS})\b))`,
+);
 
 const DESTROYING_WORD = /^(?:delete|del|destroy|purge|wipe|drop|erase|terminate|forget)(?:[_-][\w-]+)?$/i;
 /** Behind these it may be the name of a test, a script or a branch; git and GitHub have patterns of their own. */
@@ -42,7 +45,8 @@ export function isDestructiveCommand(written: string): boolean {
   if (steps.some(isRemoval) || hasUnknownName(command) || startsLoadedFile(steps) || steps.some(saysThatItDestroys))
     return true;
   const { text, steps: run } = runningPart(command, steps, kinds);
-  if ((RUNS_LANGUAGE.test(text) && REMOVING_CALL.test(text)) || losesData(text, run)) return true;
+  if ((RUNS_LANGUAGE.test(text) && (REMOVING_CALL.test(text) || REMOVING_REQUEST.test(text))) || losesData(text, run))
+    return true;
   // Behind a wrapper, too, quotes may hide a name.
   const unquoted = /["'\\]/.test(text)
     ? run.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')

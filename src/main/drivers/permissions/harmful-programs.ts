@@ -68,7 +68,7 @@ export const LOSES: Rules = {
   'kafka-topics kafka-consumer-groups': ['--delete', '--reset-offsets --execute'],
   sqlite3: ['** .restore*'],
   'redis-cli': ['** del|unlink|flushall|flushdb'],
-  curl: ['** *_delete_by_query*', '--unix-socket -*X=DELETE|-*XDELETE|--request=DELETE'],
+  curl: ['** *_delete_by_query*|*<delete>*', '--unix-socket -*X=DELETE|-*XDELETE|--request=DELETE'],
   'curl wget': [`** ${DATABASES} -*X=DELETE|-*XDELETE|--request=DELETE|--method=DELETE`],
   'http https xh': [`** DELETE ${DATABASES}`],
   // Services and what they run on.

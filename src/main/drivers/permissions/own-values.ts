@@ -11,7 +11,7 @@ const MAX_GROWTH = 100_000;
 const MADE =
   /(?:^|[;&\n]\s{0,9})([a-z_]\w{0,63})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
-const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[\s;&|])\.\s/;
+const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
 /** A command without the steps that only remove what it has made for itself, as in `tmp=$(mktemp -d); …; rm -rf "$tmp"`. */
 export function withoutOwnRemovals(command: string): string {

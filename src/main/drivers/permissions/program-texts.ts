@@ -14,6 +14,11 @@ const WRITING_CALL =
   /\b(?:(write|output|append)File(?:Sync)?|(?:File|IO)\.write|file_put_contents|createWriteStream)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const OPENING_CALL =
   /\b(?:open|Path)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(write)_)/g;
+/** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. */
+const NAMED_FILE =
+  /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$))/gi;
+const WRITTEN_NAME =
+  /(?<=\b(?:open|writeFile(?:Sync)?)\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9},)|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
 const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
@@ -47,6 +52,11 @@ function readCommands(text: string): string {
     before = plain;
     plain = plain.replace(ADDED_PATH, '"$1/$3"');
   }
+  const named = new Map(Array.from(plain.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path]));
+  plain = plain.replace(WRITTEN_NAME, (name: string, _given?: string, itself?: string) => {
+    const path = named.get(name);
+    return path === undefined ? name : itself === undefined ? `"${path}"` : `Path("${path}")`;
+  });
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
   return [
     ...Array.from(plain.matchAll(DELETING_CALL), ([, path = '']) => `rm ${pathOf(path)}`),
