@@ -104,8 +104,8 @@ class ArtifactSweep {
 
   /** Undefined unless the list is complete: a missing row would cost its folder. */
   private async readIds(sql: string, ...params: SqlValue[]): Promise<ReadonlySet<string> | undefined> {
-    const { ok, rows } = await this.database.queryViaWorker(sql, params, 0, { lane: 'background' });
-    return ok ? new Set(rows.map(({ id }) => id)) : undefined;
+    const { ok, rows, truncated } = await this.database.queryViaWorker(sql, params, 0, { lane: 'background' });
+    return ok && !truncated ? new Set(rows.map(({ id }) => id)) : undefined;
   }
 
   private async remove(path: string): Promise<boolean> {

@@ -342,7 +342,7 @@ export class TdlCleanupService {
     const read = await this.#deps.database.queryViaWorker<{ project_id: string; directory: string; kind: string }>(
       'SELECT project_id, directory, kind FROM authored_work_folders',
     );
-    if (!read.ok) throw new Error('Could not read authored-work cleanup protection');
+    if (!read.ok || read.truncated) throw new Error('Could not read authored-work cleanup protection');
     const folders = new Map<string, string[]>();
     for (const { project_id: projectId, directory, kind } of read.rows) {
       const path = categories.includes(kind === 'video' ? 'videos' : 'designs')

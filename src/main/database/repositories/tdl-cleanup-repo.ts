@@ -30,7 +30,7 @@ export class TdlCleanupRepo {
       path: string;
       created_at: number;
     }>('SELECT * FROM tdl_cleanup_exclusions ORDER BY project_id, scope_bucket_id, thread_id, path');
-    if (!read.ok) throw new Error('Could not read TDL Cleanup exclusions');
+    if (!read.ok || read.truncated) throw new Error('Could not read TDL Cleanup exclusions');
     return read.rows.map((row) => ({
       projectId: row.project_id,
       scopeBucketId: row.scope_bucket_id,
