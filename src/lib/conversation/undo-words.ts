@@ -34,7 +34,13 @@ export function leftInWords(left: readonly LeftFile[], since: string): string {
 const pathOf = ({ path }: LeftFile): string => path;
 
 /** What somebody should know before they undo a turn. */
-export function warningsOf({ shared, others, unnamed, notKept }: Omit<UndoPlan, 'paths' | 'left'>): string {
+export function warningsOf({
+  shared,
+  others,
+  unnamed,
+  lostVersions,
+  notKept,
+}: Omit<UndoPlan, 'paths' | 'left'>): string {
   const who = others.length > 0 ? others.map((title) => `“${title}”`).join(' and ') : 'Other threads';
   const they = others.length === 1 ? 'it' : 'they';
   return [
@@ -42,6 +48,8 @@ export function warningsOf({ shared, others, unnamed, notKept }: Omit<UndoPlan, 
       `${who} worked on ${named(shared)}, too: what ${they} wrote there since the turn began goes with it.`,
     notKept.length > 0 && `${notKeptInWords(notKept)} can’t be brought back.`,
     unnamed.length > 0 && `You or another program may have written ${named(unnamed)}, too.`,
+    lostVersions.length > 0 &&
+      `If so, what was saved in ${named(lostVersions)} before the agent wrote there can’t be brought back.`,
   ]
     .filter(Boolean)
     .join(' ');

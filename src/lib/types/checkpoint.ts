@@ -170,6 +170,8 @@ export interface TurnCheckpoint {
   sharedPaths?: string[];
   /** Changed files that somebody else may have written: no tool of the turn named them, or they also changed while none ran. */
   unnamedPaths?: string[];
+  /** Those of them where a tool has replaced what somebody else had saved during the turn, and nobody has that any more. */
+  lostVersions?: string[];
   /** What either this turn or one of another thread has changed. It is neither's. */
   contestedPaths?: string[];
   notKept?: NotKept[];

@@ -56,6 +56,13 @@ export interface ToolRun {
   switches?: boolean;
 }
 
+/** A file as it stood at one moment. Of a link, the content is where it leads. */
+export interface SavedFile {
+  content: Uint8Array;
+  mode: number;
+  link?: true;
+}
+
 /** Who may have changed the files of a turn's folder. Paths are relative to it. */
 export interface TurnWatch {
   /** Nobody looked before. */
@@ -66,6 +73,12 @@ export interface TurnWatch {
   own: Map<string, number>;
   /** Seen to change while none did. */
   others: Set<string>;
+  /** By tools that name their files. */
+  written: Set<string>;
+  /** What others had saved where a tool was about to write. */
+  saved: Map<string, SavedFile>;
+  /** Where that is not kept, and whether the tool did write. */
+  unsaved: Map<string, boolean>;
   /** Something may write for the turn of which the app hears nothing, so nothing is known to be somebody else's. */
   isBlind: boolean;
   /** The last look at the files. */

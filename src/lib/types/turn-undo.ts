@@ -31,6 +31,8 @@ export interface UndoPlan extends UndoOutcome {
   others: string[];
   /** Of `paths`, those that somebody else may have written. */
   unnamed: string[];
+  /** Those of them where somebody else's version from during the turn is not kept. */
+  lostVersions: string[];
   /** What the turn changed besides, and no undo brings back. */
   notKept: NotKept[];
 }

@@ -33,6 +33,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
       shared: ['b.ts'],
       others: ['Webhooks'],
       unnamed: [],
+      lostVersions: [],
       notKept: [{ path: 'data/all.csv', reason: 'large', size: 300 * 1_024 ** 2, kind: 'deleted' }],
     }),
     openBrowser: () => openBrowser,

@@ -5,7 +5,7 @@ import type {
   ToolSource,
   TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
-import type { ProjectFingerprint } from '../../lib/types/session.ts';
+import type { ProjectFingerprint, SavedFile } from '../../lib/types/session.ts';
 import type { Authors } from './file-authors.ts';
 
 /** The files that went back, or came again. */
@@ -45,6 +45,10 @@ export interface CompleteTurnOptions {
   excludedPaths?: ReadonlySet<string>;
   /** Absent where nobody can tell who changed what: then all is the turn's that nobody else claims. */
   authors?: Authors;
+  /** What others had saved where a tool of the turn then wrote: an undo goes back to that. */
+  saved?: ReadonlyMap<string, SavedFile>;
+  /** Where that was not kept. */
+  unsaved?: readonly string[];
 }
 
 export interface TurnPlace {

@@ -34,6 +34,7 @@ import { isHeld, keepHeld, letGo } from './held-files.ts';
 import { partKept, writtenUnseen } from './not-kept.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
+import { withSaved } from './saved-meanwhile.ts';
 import { changedFolders } from './turn-folders.ts';
 import { LAST_WORK_MS } from './turn-pulse.ts';
 import { withMoved } from './user-restores.ts';
@@ -101,7 +102,9 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     ...(!isLost && { since: running.before }),
   });
   // Without the files it found, only what the turn was credited with before can be told from the rest.
-  const found = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
+  const opening = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
+  const blobs = store.blobs(projectId);
+  const { found, lost } = await withSaved(blobs, running, opening, after, request.options);
   const differenceFrom = (before: CheckpointSnapshot) =>
     tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
   const changed = differenceFrom(found);
@@ -128,11 +131,15 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const shared = kept.map(({ path }) => path).filter((path) => claimed.has(path) || window.has(path));
   const unnamed = kept
     .filter(
-      (change) => !evidence.names(change) || others.has(change.path) || running.unnamedPaths?.includes(change.path),
+      (change) =>
+        !evidence.names(change) ||
+        others.has(change.path) ||
+        lost.has(change.path) ||
+        running.unnamedPaths?.includes(change.path),
     )
     .map(({ path }) => path);
+  const lostVersions = unnamed.filter((path) => lost.has(path));
   const undone = stillUndone(running, difference);
-  const blobs = store.blobs(projectId);
   const { kept: changes, notKept } = partKept(
     [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
     before.unavailableFiles,
@@ -173,6 +180,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     unattributedChanges: unattributed || undefined,
     sharedPaths: shared.length > 0 ? shared : undefined,
     unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
+    lostVersions: lostVersions.length > 0 ? lostVersions : undefined,
     contestedPaths: contested.length > 0 ? contested : undefined,
     notKept: notKept.length > 0 ? notKept : undefined,
     createdAt,

@@ -33,6 +33,7 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
       shared,
       others: await othersAtWork(store, parts, shared),
       unnamed: ofReady(({ unnamedPaths }) => unnamedPaths),
+      lostVersions: ofReady(({ lostVersions }) => lostVersions),
       notKept: side === 'before' && !paths ? parts.flatMap(({ notKept = [] }) => notKept) : [],
     };
   });

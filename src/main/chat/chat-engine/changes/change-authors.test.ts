@@ -1,8 +1,18 @@
-import { appendFileSync, cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../../../test/support/git-repository.ts';
+import { warningsOf } from '../../../../lib/conversation/undo-words.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { NO_PROCESSES } from '../test-services.ts';
@@ -64,6 +74,22 @@ class Scene {
     const end = turn.tool('Write', { file_path: path });
     this.save(path, 'by the agent');
     end('ok');
+  }
+
+  /** With a tool that asks first, as most do. Before it gets leave, somebody else may do something. */
+  async replace(path: string, text: string, { meanwhile = () => {}, fails = false } = {}): Promise<void> {
+    const { turn, turns } = this;
+    const input = { file_path: path };
+    const end = turn.tool('Write', input);
+    meanwhile();
+    const messageID = turn.transcript.at(-1)?.id ?? '';
+    const [id, tool] = [`leave-${messageID}`, { messageID, callID: `${messageID}-call` }];
+    const permission = { id, sessionId: turn.sessionId, permission: 'write', patterns: [path], metadata: input, tool };
+    turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+    await vi.waitFor(() => expect(turns.driver.replies).toContainEqual({ requestId: id, reply: 'once' }), 10_000);
+    if (!fails) this.save(path, text);
+    end('', fails ? 'error' : 'completed');
+    await this.pause();
   }
 }
 
@@ -214,6 +240,80 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   const scene = await Scene.begin(turns);
   await work(scene);
   expect(listed(await turns.finish(scene.turn))).toEqual(expected);
+});
+
+const MAY_BE_OTHERS = 'You or another program may have written chapter.md, too.';
+const IS_LOST = 'If so, what was saved in chapter.md before the agent wrote there can’t be brought back.';
+
+test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: string, question: string]>([
+  [
+    'before the agent writes it',
+    async (scene) => {
+      scene.save('chapter.md', 'an hour');
+      await scene.pause();
+      await scene.replace('chapter.md', 'by the agent');
+      await scene.replace('chapter.md', 'by the agent, again');
+    },
+    'an hour',
+    '',
+  ],
+  [
+    'once more while the tool waits for leave',
+    async (scene) => {
+      scene.save('chapter.md', 'half an hour');
+      await scene.pause();
+      await scene.replace('chapter.md', 'by the agent', { meanwhile: () => scene.save('chapter.md', 'an hour') });
+    },
+    'an hour',
+    '',
+  ],
+  [
+    'once more after a tool has failed',
+    async (scene) => {
+      scene.save('chapter.md', 'half an hour');
+      await scene.pause();
+      await scene.replace('chapter.md', '', { fails: true });
+      scene.save('chapter.md', 'an hour');
+      await scene.pause();
+      await scene.replace('chapter.md', 'by the agent');
+    },
+    'an hour',
+    '',
+  ],
+  [
+    'between two changes of the agent, which both go back',
+    async (scene) => {
+      await scene.replace('chapter.md', 'by the agent');
+      scene.save('chapter.md', 'by the agent and the user');
+      await scene.pause();
+      await scene.replace('chapter.md', 'by the agent, again');
+    },
+    'one',
+    `${MAY_BE_OTHERS} ${IS_LOST}`,
+  ],
+  [
+    'before a tool writes it that asks nobody',
+    async (scene) => {
+      scene.save('chapter.md', 'an hour');
+      await scene.pause();
+      scene.edit('chapter.md');
+    },
+    'one',
+    `${MAY_BE_OTHERS} ${IS_LOST}`,
+  ],
+])('an undo after somebody saved a file %s', async (_when, work, text, question) => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  await work(scene);
+  const { id, threadId } = await turns.finish(scene.turn);
+  const now = () => readFileSync(join(turns.project, 'chapter.md'), 'utf8');
+  const latest = now();
+  expect(warningsOf(await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before'))).toBe(question);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(now()).toBe(text);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'after');
+  expect(now()).toBe(latest);
 });
 
 test.concurrent('each of two threads has what it did, and neither what both may have done', async () => {

@@ -139,7 +139,7 @@ async function attributionOf(
     checkpoints.activeTurnThreadIds(projectId, projectPath).catch(() => undefined),
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
-  const authors = await authorsOf(host, record, family);
+  const authorship = await authorsOf(host, record, family);
   return {
     changeSources,
     evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? [])]),
@@ -150,6 +150,6 @@ async function attributionOf(
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
     ...(userTouchedPaths && { excludedPaths: userTouchedPaths }),
-    ...(authors && { authors }),
+    ...authorship,
   };
 }

@@ -46,6 +46,7 @@ export async function startTurns(options?: ScriptedDriverOptions) {
   };
   return {
     ...running,
+    driver,
     checkpoints,
     project,
     write,

@@ -4,13 +4,9 @@ import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/t
 import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ProjectFingerprint, SessionRecord, TurnWatch } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
-import {
-  type Authors,
-  HEARD_LATE_MS,
-  mayHaveChanged,
-  timeOfChange,
-  timeOfFile,
-} from '../../../checkpoints/file-authors.ts';
+import { HEARD_LATE_MS, mayHaveChanged, timeOfChange, timeOfFile } from '../../../checkpoints/file-authors.ts';
+import { readSaved } from '../../../checkpoints/saved-meanwhile.ts';
+import type { CompleteTurnOptions } from '../../../checkpoints/turn-checkpoints.ts';
 import { boundsOfCall, switchesBranch } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -32,6 +28,9 @@ export function watchTurn(host: ChatEngine, record: SessionRecord): void {
     runs: new Map(),
     own: new Map(),
     others: new Set(),
+    written: new Set(),
+    saved: new Map(),
+    unsaved: new Map(),
     isBlind: !ownToolsOf(host, record),
     // The turn has just found them so.
     look: look(host, record, true),
@@ -63,6 +62,11 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
     ...(isOver && { to: now }),
     ...(paths ? { paths } : { switches: isTool && switchesBranch(part) }),
   });
+  // One that failed or was refused has most often written nothing.
+  for (const path of status === 'completed' ? (paths ?? []) : []) {
+    watch.written.add(path);
+    if (watch.unsaved.has(path)) watch.unsaved.set(path, true);
+  }
   if (!isOver && !known?.paths?.length) noteEarlier(watch, projectPath, paths);
 }
 
@@ -71,17 +75,31 @@ export function beginRunAnew(host: ChatEngine, sessionId: string, callID: string
   const record = host.sessionRegistry.get(sessionId);
   const run = callID === undefined ? undefined : record?.watch?.runs.get(callID);
   if (!record?.watch || callID === undefined || !run || run.to !== undefined) return;
-  record.watch.runs.set(callID, { ...run, from: Date.now() });
-  if (run.paths) noteEarlier(record.watch, record.projectPath, run.paths);
+  record.watch.runs.delete(callID);
+  if (run.paths) noteEarlier(record.watch, record.projectPath, run.paths, true);
   else void lookAround(host, record);
+  record.watch.runs.set(callID, { ...run, from: Date.now() });
 }
 
-/** What a tool is about to write may hold somebody else's change, of which nothing tells afterwards. */
-function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly string[] = []): void {
+/**
+ * What a tool is about to write may hold somebody else's change, of which nothing tells afterwards. Only a tool that waits for
+ * leave has surely not written yet: then an undo can go back to that change, unless it would leave earlier work of the turn.
+ */
+function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly string[] = [], waits = false): void {
   if (watch.isBlind) return;
   for (const path of paths) {
     const at = timeOfFile(join(projectPath, path));
-    if (at !== undefined && at >= watch.since && !mayHaveChanged(watch.runs.values(), path, at)) watch.others.add(path);
+    if (at === undefined || at < watch.since || mayHaveChanged(watch.runs.values(), path, at)) continue;
+    const isFirst = !watch.written.has(path) && !watch.own.has(path);
+    const saved = waits && isFirst ? readSaved(projectPath, path) : undefined;
+    if (saved) {
+      watch.saved.set(path, saved);
+      watch.unsaved.delete(path);
+      watch.others.delete(path);
+    } else {
+      watch.unsaved.set(path, watch.unsaved.get(path) ?? false);
+      watch.others.add(path);
+    }
   }
 }
 
@@ -153,17 +171,17 @@ async function sortChanges(
 }
 
 /**
- * What tells the changes of a turn that ends from those of others. Nothing where something wrote for it that the app did not
+ * What tells the changes of a turn that ends from those of others. No authors where something wrote for it that the app did not
  * watch, as the threads that work for this one.
  */
 export async function authorsOf(
   { sessionRegistry, state }: ChatEngine,
   { watch, threadId, projectPath }: SessionRecord,
   family: ReadonlySet<string>,
-): Promise<Authors | undefined> {
-  if (!watch) return undefined;
+): Promise<Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved'>> {
+  if (!watch) return {};
   await watch.look;
-  const { since, runs, own, others, isBlind } = watch;
+  const { since, runs, own, others, saved, unsaved, isBlind } = watch;
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
   const hadHelp = [...running, ...ended.filter(({ endedAt }) => endedAt >= since)].some(
@@ -173,7 +191,12 @@ export async function authorsOf(
   state.endedWatches = [...ended, { threadId, projectPath, watch, endedAt: Date.now() }].filter(
     ({ endedAt }) => endedAt >= oldest,
   );
-  return isBlind || hadHelp ? undefined : { since, runs, own, others };
+  if (hadHelp) return {};
+  return {
+    ...(!isBlind && { authors: { since, runs, own, others } }),
+    saved,
+    unsaved: [...unsaved].flatMap(([path, isGone]) => (isGone ? path : [])),
+  };
 }
 
 /** Whether the tools of another thread's turn in the same folder could have made a change, too. */
