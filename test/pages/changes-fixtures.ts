@@ -170,6 +170,7 @@ export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: Und
     shared: turn?.sharedPaths ?? [],
     others: ['Rotate the webhook secret'],
     unnamed: turn?.unnamedPaths ?? [],
+    lostVersions: [],
     notKept: turn?.notKept ?? [],
   };
 }
