@@ -307,8 +307,6 @@ test('an agent’s draft is repaired, unpushed work is published with it, and a 
   const address = repo.git('remote', 'get-url', 'origin');
   repo.git('remote', 'set-url', 'origin', `${repo.path}-gone`);
   await answer(page, 'Hand it over');
-  // The repository names a program of its own to reach GitHub by.
-  await answer(page, 'Allow always');
   await dialogOf(page).getByRole('alert').getByText('git fetch failed').waitFor();
   repo.git('remote', 'set-url', 'origin', address);
   await answer(page, 'Hand it over');

@@ -28,6 +28,18 @@ export class GitHubStandIn extends GitHubServer {
     super();
     this.origin.git('init', '-q', '--bare', '-b', 'main');
     this.tokens.set(TOKEN, 'ada');
+    writeFileSync(
+      this.#ssh,
+      `#!/bin/sh\nfor last; do :; done\nlast=\${last%% *}\nexec git "\${last#git-}" "${this.#folder}"\n`,
+      { mode: 0o755 },
+    );
+    // For what the test itself does with git.
+    process.env['GIT_SSH_COMMAND'] = this.#ssh;
+  }
+
+  /** Leads to the repository here. It is the user's own, as a project's would be asked about. */
+  get #ssh(): string {
+    return join(this.#folder, 'ssh');
   }
 
   /** For the app. */
@@ -36,18 +48,12 @@ export class GitHubStandIn extends GitHubServer {
       RERORUV_GITHUB_API_URL: this.url,
       RERORUV_GITHUB_SIGN_IN_URL: this.url,
       RERORUV_GITHUB_CLIENT_ID: CLIENT_ID,
+      GIT_SSH_COMMAND: this.#ssh,
     };
   }
 
   /** Gives the repository an origin on GitHub, which a stand-in for ssh leads here, and pushes main. */
   publish(repository: TestRepository): void {
-    const ssh = join(this.#folder, 'ssh');
-    writeFileSync(
-      ssh,
-      `#!/bin/sh\nfor last; do :; done\nlast=\${last%% *}\nexec git "\${last#git-}" "${this.#folder}"\n`,
-      { mode: 0o755 },
-    );
-    repository.git('config', 'core.sshCommand', ssh);
     repository.git('remote', 'add', 'origin', `git@github.com:${OWNER}/${REPO}.git`);
     repository.git('push', '-qu', 'origin', 'main');
   }
