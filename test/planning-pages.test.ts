@@ -53,6 +53,7 @@ test(
       { tool: 'StructuredOutput', input: { ...EXAMPLE_CONTENT } },
     );
     const card = work.card('Specification');
+    await card.getByRole('button', { name: 'Write the specification' }).click();
     await card.getByText(EXAMPLE_CONTENT.resolutionSummary).waitFor({ timeout: 90_000 });
     await app.screenshot('plan-card');
     await card.getByRole('button', { name: 'Read it' }).click();

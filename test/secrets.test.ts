@@ -145,6 +145,7 @@ test.each(AGENTS)(
     expect(filesWith({ configRoot: home.folder }, /hunter/)).toEqual([]);
 
     await work.ask('Say the key', { run: 'echo "It is <$API_KEY>"' }, { text: 'It is said.' });
+    await conversation.getByRole('button', { name: 'Allow once' }).click();
     await work.answered('It is said.');
     expect(work.heard).toContain('hunter');
     expect(filesWith(home, /hunter/)).toEqual([]);
