@@ -2,8 +2,6 @@ import { parseJson } from '../../lib/formats/parse-json.ts';
 import type { CliParseResult, CliTurnCommand } from '../../lib/types/driver.ts';
 import type { CliSessionRecord } from './cli-session.ts';
 
-const LOGGED_LINE_LENGTH = 400;
-
 export interface CliParseContext {
   /** The live record. */
   session: CliSessionRecord;
@@ -34,10 +32,8 @@ export class PersistentCliLineReader {
     if (text === '') return;
     const value = parseJson(text) ?? recoverJsonValue(text);
     if (value === null) {
-      this.#options.log.dev(
-        `${this.#options.driverId} emitted a non-JSONL stdout line`,
-        text.slice(0, LOGGED_LINE_LENGTH),
-      );
+      // A record that was torn apart is a piece of the conversation.
+      this.#options.log.dev(`${this.#options.driverId} emitted a non-JSONL stdout line`, { characters: text.length });
       return;
     }
     this.#consumeRecord(value, session, projectPath, invocation);

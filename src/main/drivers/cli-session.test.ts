@@ -210,7 +210,7 @@ test('records are read between the noise of a harness', () => {
   expect([applied.length, record.nativeSessionId, lines]).toEqual([
     2,
     '{"b":2}',
-    [['pi emitted a non-JSONL stdout line', 'noise']],
+    [['pi emitted a non-JSONL stdout line', { characters: 5 }]],
   ]);
   reader.consumeLineIfPresent('warning {"b":2}', record, '/p');
   expect([applied.length, lines.length]).toEqual([2, 1]);

@@ -148,7 +148,8 @@ export async function runOneShotWithCandidates<T>(
         record(null, response);
         return { value, authFailed: false, attempts };
       }
-      log.dev(`${label} produced no usable response`, text.slice(0, 300) || '(empty response)');
+      // What it says comes from a conversation.
+      log.dev(`${label} produced no usable response`, { characters: text.length });
       record('No usable response produced', response);
     } catch (error) {
       const issue = error instanceof TitleTurnProviderIssueError ? error.issue : undefined;
