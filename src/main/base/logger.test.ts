@@ -1,9 +1,19 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { logDayName, parseLogFilePath } from './log-paths.ts';
-import { listLogDayFolders, logPathKind, readLogFileTail } from '../diagnostics/log-reader.ts';
+import { listLogDayFolders, logPathKind, readLogFileTail, removeOldLogs } from '../diagnostics/log-reader.ts';
 import { Logger } from './logger.ts';
 
 let root: string;
@@ -146,6 +156,19 @@ test('a line belongs to the local day on which it was written', async () => {
   await Logger.flush();
   expect(await listLogDayFolders(30, root)).toEqual(['2026-03-02', '2026-03-01']);
   expect(await listLogDayFolders(1, root)).toEqual(['2026-03-02']);
+});
+
+test('what was logged before the last 30 days goes', async () => {
+  const logs = join(root, 'logs');
+  const days = Array.from({ length: 31 }, (_, index) => logDayName(new Date(2026, 2, index + 1)));
+  for (const name of [...days, 'agent-processes']) mkdirSync(join(logs, name), { recursive: true });
+  for (const name of ['main.jsonl', 'agent-processes/old.log', 'agent-processes/new.log']) {
+    writeFileSync(join(logs, name), 'x');
+    if (!name.includes('new')) utimesSync(join(logs, name), new Date(2026, 2, 1), new Date(2026, 2, 1));
+  }
+  await removeOldLogs(root);
+  expect(readdirSync(logs).toSorted()).toEqual([...days.slice(1), 'agent-processes']);
+  expect(readdirSync(join(logs, 'agent-processes'))).toEqual(['new.log']);
 });
 
 test('readers get whole lines and name only log files', async () => {

@@ -18,6 +18,7 @@ export function installDiagnostics(core: Core, usage: AuxiliaryUsage | undefined
       }),
     });
   });
+  core.onStart('upkeep', 'old logs', async () => (await import('./log-reader.ts')).removeOldLogs(configRoot));
   core.onStart('upkeep', 'probe control', () => startProbeControl(core));
 }
 

@@ -1,9 +1,12 @@
-import { lstat, open, readdir } from 'node:fs/promises';
+import { glob, lstat, open, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { errorCode, isMissing, whenMissing } from '../../lib/error-code.ts';
 import { getConfigRoot, resolveWithinRoot } from '../base/config-root.ts';
 import { readRange } from '../base/raw-files.ts';
 import { isLogDayName, LOGS_DIRECTORY } from '../base/log-paths.ts';
 
+/** The newest days that the app reads, and keeps. */
+export const KEPT_LOG_DAYS = 30;
 /** Readers call a longer file truncated. */
 const MAX_LOG_READ_BYTES = 1024 * 1024;
 const NEWLINE = 10;
@@ -28,7 +31,7 @@ export async function logPathKind(
 }
 
 /** The names of the day folders, newest first. */
-export async function listLogDayFolders(limit = 30, root = getConfigRoot()): Promise<string[]> {
+export async function listLogDayFolders(limit = KEPT_LOG_DAYS, root = getConfigRoot()): Promise<string[]> {
   try {
     const entries = await readdir(resolveLogPath(LOGS_DIRECTORY, root), { withFileTypes: true });
     const days = entries.filter((entry) => entry.isDirectory() && isLogDayName(entry.name)).map((entry) => entry.name);
@@ -36,6 +39,20 @@ export async function listLogDayFolders(limit = 30, root = getConfigRoot()): Pro
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;
+  }
+}
+
+/** What was logged before the kept days. It names commands and files of conversations that may be deleted since. */
+export async function removeOldLogs(root = getConfigRoot()): Promise<void> {
+  const folder = resolveLogPath(LOGS_DIRECTORY, root);
+  const days = await listLogDayFolders(Infinity, root);
+  const oldest = days[KEPT_LOG_DAYS - 1];
+  if (oldest === undefined) return;
+  for (const day of days.slice(KEPT_LOG_DAYS)) await rm(join(folder, day), { recursive: true, force: true });
+  // Earlier versions kept no days, and what agents' programs print has a file for each.
+  for await (const name of glob(['*.*', 'agent-processes/*'], { cwd: folder })) {
+    const { mtimeMs } = await stat(join(folder, name));
+    if (mtimeMs < new Date(`${oldest}T00:00`).getTime()) await rm(join(folder, name), { force: true });
   }
 }
 

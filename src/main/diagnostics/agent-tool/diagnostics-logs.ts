@@ -13,7 +13,7 @@ import {
   MAIN_LOG_FILE,
   parseLogFilePath,
 } from '../../base/log-paths.ts';
-import { listLogDayFolders, logPathKind, readLogFileTail } from '../log-reader.ts';
+import { KEPT_LOG_DAYS, listLogDayFolders, logPathKind, readLogFileTail } from '../log-reader.ts';
 
 const READABLE_LOG_FILES = [MAIN_LOG_FILE, ERROR_LOG_FILE, DEBUG_LOG_FILE];
 const MAX_LOG_ENTRIES = 500;
@@ -57,7 +57,7 @@ async function resolveReadableLogPath(root: string, requested: string): Promise<
     return (await logPathKind(today, root)) !== 'file' && (await logPathKind(flat, root)) === 'file' ? flat : today;
   }
   if ((await logPathKind(`${LOGS_DIRECTORY}/${day}`, root)) === 'directory') return logRelativePathInDay(day, fileName);
-  const days = await listLogDayFolders(30, root);
+  const days = await listLogDayFolders(KEPT_LOG_DAYS, root);
   throw new Error(
     days.length === 0
       ? `No logs for ${day}: no day folders exist under logs/ yet.`
