@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { MemoryDecision } from '../../lib/memory/memory-decision.ts';
 import type { CheapModelRequest, CheapModelResult } from '../../lib/types/driver.ts';
@@ -23,9 +24,11 @@ const rule = (content: string, fields: Partial<MemoryDecision> = {}): MemoryDeci
 class Deciding extends ScriptedDriver {
   answers: (MemoryDecision | string)[] = [];
   asked: string[] = [];
+  whileAsked: () => Promise<void> = async () => undefined;
 
   override async provideCheapModel(_path?: string, request?: CheapModelRequest): Promise<CheapModelResult> {
     this.asked.push(request?.prompt ?? '');
+    await this.whileAsked();
     const answer = this.answers.shift();
     const text = typeof answer === 'string' ? answer : answer && JSON.stringify(answer);
     const isUsable = text !== undefined && request?.validateResponse?.(text) != null;
@@ -53,9 +56,9 @@ async function start(decide?: VerdaneDecisionService['decide']) {
   const waiting = async () => (await memory.proposals.getPendingProposals(TEST_PROJECT)).map(({ content }) => content);
   const deferred = () => memory.extraction.readDeferredExtractions(TEST_PROJECT);
   /** In a thread of its own, so that none waits for another. */
-  const say = async (text: string) => {
+  const say = async (text: string, settings = SETTINGS) => {
     const thread = await running.createThread(`thread-${Math.random().toString(36).slice(2)}`);
-    await engine.sendPrompt(TEST_PROJECT, thread.id, SETTINGS, text);
+    await engine.sendPrompt(TEST_PROJECT, thread.id, settings, text);
     return thread.id;
   };
   return { ...running, driver, memory, usage, unit, broadcastAppToast, waiting, deferred, say };
@@ -86,6 +89,33 @@ test('a finished turn asks a small model; what nobody could decide is decided on
     }),
   );
   expect(usage.auxiliaryUsageByFeature()['memory']?.calls).toBe(3);
+});
+
+test('what waits for a model goes to no other provider, and with its thread', async () => {
+  const running = await start();
+  await using _ = running;
+  const { driver, engine, memory, waiting, deferred, say } = running;
+  const threadId = await say('Always write tests first');
+  await expect.poll(deferred).toHaveLength(1);
+  driver.answers = [rule('Never use floats'), rule('Elsewhere')];
+  await say('Never use floats for money', { ...SETTINGS, providerId: 'other' });
+  await expect.poll(waiting).toEqual(['Never use floats']);
+  await memory.extraction.forgetThread(TEST_PROJECT, threadId);
+
+  // Deleted while its question runs, whether that is answered or not.
+  for (const answers of [[], [rule('Never use tabs')]]) {
+    driver.answers = answers;
+    const deleted = Promise.withResolvers<void>();
+    driver.whileAsked = async () => {
+      for (const { id } of await engine.threadManager.listThreads(TEST_PROJECT))
+        await engine.threadManager.deleteThread(TEST_PROJECT, id);
+      deleted.resolve();
+    };
+    await say('Never use tabs in this code');
+    await deleted.promise;
+  }
+  await pause(50);
+  expect([await deferred(), await waiting(), driver.asked.length]).toEqual([[], ['Never use floats'], 4]);
 });
 
 test('Verdane decides in the user’s own words, also where no rule is plain to see', async () => {

@@ -144,6 +144,8 @@ export class ChatEngineMemory extends EngineUnit {
     } catch (error) {
       const reason = errorText(error);
       this.host.log.dev('Memory decision unavailable; queued for retry', { harnessId: driver.id, error: reason });
+      // It may have been deleted while the question ran.
+      if (!(await this.host.threadManager.getThread(projectId, threadId))) return;
       await extraction
         .deferMemoryExtraction({ ...turn, reason })
         .catch((cause: unknown) => this.host.log.error('Failed to queue deferred memory extraction', cause));
@@ -151,7 +153,7 @@ export class ChatEngineMemory extends EngineUnit {
     }
     await this.#submitDecision(decision, turn, asker);
     // Whoever answered now may also answer what had to wait.
-    await this.#drainDeferredMemoryExtractions(asker, projectId, threadId);
+    await this.#drainDeferredMemoryExtractions(asker, projectId);
   }
 
   /** Rejects when nobody could decide. */
@@ -184,11 +186,14 @@ export class ChatEngineMemory extends EngineUnit {
     return decision;
   }
 
-  /** Stops at the first that fails again: the others would meet the same. */
-  async #drainDeferredMemoryExtractions(asker: Asker, projectId: string, threadId: string): Promise<void> {
+  /** Only what has been said to the asker's provider before. Stops at the first that fails again: the others would meet the same. */
+  async #drainDeferredMemoryExtractions(asker: Asker, projectId: string): Promise<void> {
     const { extraction } = this.#memory;
     for (const deferred of await extraction.readDeferredExtractions(projectId)) {
-      const turn = { ...deferred, projectId: deferred.projectId ?? projectId, threadId: deferred.threadId ?? threadId };
+      const { threadId = '' } = deferred;
+      const settings = (await this.host.threadManager.getThread(projectId, threadId))?.settings;
+      if (settings?.harnessId !== asker.driver.id || settings.providerId !== asker.settings.providerId) continue;
+      const turn = { ...deferred, projectId, threadId };
       try {
         const parentTurnId = `deferred-${deferred.createdAt}`;
         await this.#submitDecision(await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker), turn, asker);
@@ -340,7 +345,7 @@ export class ChatEngineMemory extends EngineUnit {
     { projectId, threadId }: { projectId: string; threadId: string },
     { driver, settings: { providerId, modelId } }: Asker,
   ): Promise<void> {
-    if (!propose) return;
+    if (!propose || !(await this.host.threadManager.getThread(projectId, threadId))) return;
     const isForModel = category === 'models' && providerId && modelId;
     await this.submitMemoryProposal(
       {

@@ -26,7 +26,10 @@ export function installMemory(core: Core, utilities: Utilities | undefined): Ins
     const { memoryDirectory } = await import('./memory-files.ts');
     await core.storage.remove(memoryDirectory(projectId, threadId));
   };
-  core.hooks.threadDeleted.add(forget);
+  core.hooks.threadDeleted.add(async (projectId, threadId) => {
+    await forget(projectId, threadId);
+    await (await memory.get()).memory.extraction.forgetThread(projectId, threadId);
+  });
   core.hooks.projectDeleted.add((projectId) => forget(projectId));
   core.hooks.assistantDeleted.add(async (assistantId) => (await memory.get()).memory.forgetAssistant(assistantId));
   return { memory, usage };

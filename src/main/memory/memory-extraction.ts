@@ -173,6 +173,13 @@ export class MemoryExtraction {
     });
   }
 
+  /** Its conversation is deleted. */
+  async forgetThread(projectId: string, threadId: string): Promise<void> {
+    const queue = this.#queues.of(projectId);
+    const isKept = (item: DeferredMemoryExtraction): boolean => item.threadId !== threadId;
+    if (!(await queue.read()).every(isKept)) await queue.update((stored) => stored.filter(isKept));
+  }
+
   async removeDeferredExtraction(id: string, projectId?: string): Promise<void> {
     await this.#queues
       .of(projectId)
