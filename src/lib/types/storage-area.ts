@@ -42,6 +42,13 @@ export interface StorageUsage {
   measuredAt: number;
   /** Areas that are being emptied now. */
   clearing: StorageAreaId[];
+  /** Of the database; absent while backups are made as they should be. */
+  missingBackup?: MissingBackup;
+}
+
+export interface MissingBackup {
+  since: number;
+  reason: string;
 }
 
 export interface StorageClearance {

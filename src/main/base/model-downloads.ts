@@ -1,12 +1,10 @@
-import { mkdir, readdir, rm, statfs } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { errorCode } from '../../lib/error-code.ts';
+import { assertDiskSpace } from './disk-space.ts';
 import { isNetworkError } from './network-error.ts';
 import { downloadStagedArtifact, stagedArtifactBytes, type StagedFile } from './staged-download.ts';
 import { swapFolder } from './swap-folder.ts';
 
-const MIB = 1024 * 1024;
-const MIN_MARGIN_BYTES = 64 * MIB;
-const MAX_MARGIN_BYTES = 1024 * MIB;
 const PROGRESS_INTERVAL_MS = 120;
 
 interface DownloadableModel {
@@ -151,26 +149,4 @@ async function replaceFolder(source: string, destination: string): Promise<void>
   await rm(previous, { recursive: true, force: true });
   await swapFolder(source, destination, previous);
   await rm(previous, { recursive: true, force: true });
-}
-
-/** Refuses only where the space is known to be missing. */
-export async function assertDiskSpace(
-  folder: string,
-  remaining: number,
-  what = 'this model',
-  free: (folder: string) => Promise<number> = freeSpace,
-): Promise<void> {
-  if (!Number.isFinite(remaining) || remaining <= 0) return;
-  const needed = remaining + Math.min(MAX_MARGIN_BYTES, Math.max(MIN_MARGIN_BYTES, remaining * 0.05));
-  const available = await free(folder).catch(() => Infinity);
-  if (available >= needed) return;
-  const megabytes = (bytes: number) => Math.round(bytes / MIB);
-  throw new Error(
-    `Not enough disk space to download ${what}: ${megabytes(needed)} MB is needed, ${megabytes(available)} MB is available. Free up space and try again.`,
-  );
-}
-
-async function freeSpace(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder);
-  return bavail * bsize;
 }

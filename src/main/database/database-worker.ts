@@ -1,11 +1,12 @@
-import { parentPort, workerData } from 'node:worker_threads';
+import { parentPort, Worker, workerData } from 'node:worker_threads';
 import { errorText } from '../../lib/error-text.ts';
-import { removeOldBackups, takeDueTask } from './periodic-maintenance.ts';
+import { entryUrl } from '../entry-url.ts';
+import { takeDueBackup, takeDueTask } from './periodic-maintenance.ts';
 import type { RequestMessage, WorkerMessage, WorkerRequest, WorkerStartData } from './worker-protocol.ts';
 import { WorkerServer } from './worker-server.ts';
 
 const MAINTENANCE_POLL_MS = 10 * 60_000;
-/** Maintenance waits until nobody has asked for anything for this long. */
+/** All maintenance but the backup waits until nobody has asked for anything for this long. */
 const MAINTENANCE_QUIET_MS = 30_000;
 
 const startData: WorkerStartData = workerData;
@@ -48,12 +49,20 @@ async function serve(id: number, request: WorkerRequest): Promise<void> {
   }
 }
 
+function startBackup(): void {
+  const report = (error: unknown) => post({ type: 'log', level: 'error', message: `backup: ${errorText(error)}` });
+  const thread = new Worker(entryUrl('./database/backup-worker.ts'), { workerData: startData, name: 'backup' });
+  thread.on('message', report).on('error', report);
+  // The app need not wait for it to end.
+  thread.unref();
+}
+
 async function maintain(): Promise<void> {
+  if (takeDueBackup(server.connection())) startBackup();
   if (Date.now() - lastRequestAt < MAINTENANCE_QUIET_MS) return;
-  const request = takeDueTask(server.connection(), startData);
+  const request = takeDueTask(server.connection());
   if (!request) return;
   const answer = await server.answer(request);
-  if (request.kind === 'backup' && answer.ok) removeOldBackups(startData.backupDir);
   if (!answer.ok) post({ type: 'log', level: 'error', message: `${request.kind}: ${answer.error}` });
 }
 

@@ -4,7 +4,7 @@ import { boundedRows } from './bounded-query.ts';
 import { Database } from './database.ts';
 import { probeHealth } from './maintenance-operations.ts';
 import { openDatabaseFile } from './database-connection.ts';
-import { takeDueTask } from './periodic-maintenance.ts';
+import { noteBackup, takeDueBackup, takeDueTask } from './periodic-maintenance.ts';
 import {
   HistoryRepo,
   buildHistoryLoadPageSql,
@@ -201,14 +201,7 @@ it('tells a full disk from other trouble', async () => {
 it('does each piece of periodic maintenance once in its time, whoever asks', () => {
   const connection = openDatabaseFile(':memory:');
   connection.exec('CREATE TABLE maintenance_meta (key TEXT PRIMARY KEY, value)');
-  const startData = {
-    dbPath: import.meta.filename,
-    backupDir: '/backups',
-    maintenanceEnabled: true,
-    retentionDays: 1,
-    readOnly: false,
-  };
-  const take = (now: number) => takeDueTask(connection, startData, now)?.kind;
+  const take = (now: number) => (takeDueBackup(connection, now) ? 'backup' : takeDueTask(connection, now)?.kind);
   expect([take(1), take(2), take(3), take(4), take(5)]).toEqual([
     'backup',
     'checkpoint',
@@ -216,6 +209,9 @@ it('does each piece of periodic maintenance once in its time, whoever asks', () 
     'fts',
     undefined,
   ]);
-  expect([take(3_600_002), take(3_600_003)]).toEqual(['checkpoint', undefined]);
+  // A backup that was not made, or whose time a clock has noted that has been set back since, is due again.
+  expect([take(3_600_002), take(3_600_003), take(3_600_004)]).toEqual(['backup', 'checkpoint', undefined]);
+  noteBackup(connection);
+  expect([take(7_200_005), take(7_200_006), take(7_200_007)]).toEqual(['backup', 'checkpoint', undefined]);
   connection.close();
 });

@@ -14,9 +14,11 @@ import type {
   WorkerWriteOptions,
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
+import type { MissingBackup } from '../../lib/types/storage-area.ts';
 import { getConfigRoot } from '../base/config-root.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
+import { findMissingBackup, listBackups } from './backups.ts';
 import { reconcileLegacyContextUsageCosts } from './context-cost-repair.ts';
 import { DatabaseConnection, MEMORY_PATH } from './database-connection.ts';
 import { DatabaseMaintenance } from './database-maintenance.ts';
@@ -28,7 +30,6 @@ import { AgentMessageSearchMirror } from './message-search-mirror.ts';
 import { fts, integrity } from './maintenance-operations.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
 import { describeOpenFailure } from './open-failure.ts';
-import { listBackups } from './periodic-maintenance.ts';
 import { DamagedDatabaseError, isDamage, isDiskFull } from './sqlite-errors.ts';
 import type { LedgerStep, UsagePricing } from './usage-ledger-repairs.ts';
 import type { CreateWorker } from './worker-client.ts';
@@ -263,6 +264,11 @@ export class Database implements StatementExecutor {
 
   sizeTelemetry(): Promise<SizeTelemetry> {
     return this.#maintenance.sizeTelemetry();
+  }
+
+  /** Nothing while backups are made as they should be. */
+  missingBackup(): MissingBackup | undefined {
+    return findMissingBackup(this);
   }
 
   incrementalVacuum(pages?: number): Promise<WorkerOutcome<'vacuum'>> {

@@ -333,7 +333,8 @@ function checkAfresh(used: DatabaseSync, pragma: 'quick_check' | 'integrity_chec
   return checkText(connection, pragma);
 }
 
-function checkFile(path: string): string {
+/** "ok" for a sound one. */
+export function checkFile(path: string): string {
   let connection: DatabaseSync;
   try {
     connection = openForReading(path);

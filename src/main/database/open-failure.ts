@@ -2,7 +2,7 @@ import { basename, dirname } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
-import { listBackups } from './periodic-maintenance.ts';
+import { listBackups } from './backups.ts';
 import { isDamage, sqliteCode } from './sqlite-errors.ts';
 
 const SQLITE_BUSY = 5;

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import type {
   DatabaseCompaction,
+  MissingBackup,
   StorageAreaId,
   StorageClearance,
   StorageUsage,
@@ -25,6 +26,7 @@ export interface CompactableDatabase {
   sizeTelemetry(): Promise<{ dbBytes: number; walBytes: number; shmBytes: number }>;
   incrementalVacuum(pages: number): Promise<{ ok: boolean; error?: string; freedPages?: number }>;
   truncateCheckpoint(): Promise<{ ok: boolean; error?: string }>;
+  missingBackup(): MissingBackup | undefined;
 }
 
 export interface StorageManagerDependencies {
@@ -58,7 +60,8 @@ export class StorageManagerService {
       !force && cached?.root === root && Date.now() - cached.at < USAGE_CACHE_MS
         ? cached.usage
         : await this.#measurements.run(root, () => this.#measure(root));
-    return { ...usage, clearing: [...this.#clearing.keys()] };
+    const missingBackup = this.#deps.database.missingBackup();
+    return { ...usage, clearing: [...this.#clearing.keys()], ...(missingBackup && { missingBackup }) };
   }
 
   async #measure(root: string): Promise<StorageUsage> {

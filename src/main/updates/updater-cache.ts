@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { errorCode } from '../../lib/error-code.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { Logger } from '../base/logger.ts';
-import { assertDiskSpace } from '../base/model-downloads.ts';
+import { assertDiskSpace } from '../base/disk-space.ts';
 import {
   type DownloadRequest,
   DownloadSourceError,
@@ -132,7 +132,7 @@ export async function seedUpdaterCache(
     await rm(file, { force: true });
     kept = 0;
   }
-  await assertDiskSpace(pendingDir, size - kept, 'the update');
+  await assertDiskSpace(pendingDir, size - kept, 'download the update');
   const sources = await artifact.sources();
   let failure: unknown = new Error('The update artifact has no download source.');
   for (const [index, { label, url }] of sources.entries()) {

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import type { StorageAreaUsage } from '../../lib/types/storage-area.ts';
+import { formatDateTime } from '../../lib/formats/date-format.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { FailedLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { size } from '../../lib/sizes.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AppFolders } from './app-folders.tsx';
@@ -29,7 +30,7 @@ function Areas() {
 
   if (!answer) return <WorkingLine>Measuring</WorkingLine>;
   if (answer.failure !== undefined) return <FailedLine onRetry={again}>{answer.failure}</FailedLine>;
-  const { areas, totalBytes, folders, clearing } = answer.value;
+  const { areas, totalBytes, folders, clearing, missingBackup } = answer.value;
 
   const free = async (area: StorageAreaUsage) => {
     setBusy(area.id);
@@ -68,6 +69,11 @@ function Areas() {
           Show the folder
         </button>
       </SectionHead>
+      {missingBackup && (
+        <StateLine mark="fail">
+          No backup of the database could be made since {formatDateTime(missingBackup.since)}. {missingBackup.reason}
+        </StateLine>
+      )}
       {areas
         .filter((area) => area.bytes >= WORTH_A_LINE)
         .map((area) => {

@@ -1,12 +1,11 @@
 import { constants, statSync } from 'node:fs';
 import { copyFile, link, mkdir, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
-import { pathToFileURL } from 'node:url';
 import { onErrorCode } from '../../../lib/error-code.ts';
+import { BACKUP_NAME, listBackups } from '../../database/backups.ts';
 import { DAMAGE_MARK } from '../../database/database.ts';
 import { DatabaseMaintenance } from '../../database/database-maintenance.ts';
-import { BACKUP_NAME, listBackups } from '../../database/periodic-maintenance.ts';
+import { checkFile } from '../../database/maintenance-operations.ts';
 import { isDamage } from '../../database/sqlite-errors.ts';
 import { Logger } from '../../base/logger.ts';
 
@@ -24,7 +23,7 @@ export function isDamagedDatabase(error: unknown): boolean {
 }
 
 export function findNewestWholeBackup(databasePath: string): DatabaseBackup | undefined {
-  const path = listBackups(join(dirname(databasePath), 'backups')).find(isWhole);
+  const path = listBackups(join(dirname(databasePath), 'backups')).find((backup) => checkFile(backup) === 'ok');
   return path === undefined ? undefined : { path, createdAt: Number(BACKUP_NAME.exec(basename(path))?.[1]) };
 }
 
@@ -71,17 +70,4 @@ export async function replaceDatabase(databasePath: string, source: string | und
     copyFile(databasePath, asideOf(databasePath), constants.COPYFILE_EXCL),
   );
   await rename(copy, databasePath);
-}
-
-function isWhole(path: string): boolean {
-  let backup: DatabaseSync | undefined;
-  try {
-    // Opened as unchanging, it gets no log files beside it.
-    backup = new DatabaseSync(new URL('?immutable=1', pathToFileURL(path)), { readOnly: true });
-    return backup.prepare('PRAGMA quick_check').get()?.['quick_check'] === 'ok';
-  } catch {
-    return false;
-  } finally {
-    backup?.close();
-  }
 }

@@ -12,7 +12,8 @@ import type {
   SpeechModelQualification,
   SpeechRuntime,
 } from '../../../lib/types/speech.ts';
-import { assertDiskSpace, withNextStep } from '../../base/model-downloads.ts';
+import { assertDiskSpace } from '../../base/disk-space.ts';
+import { withNextStep } from '../../base/model-downloads.ts';
 import { SpeechArtifactDownloader } from './speech-artifact-downloader.ts';
 
 const CONTENT = Buffer.from('a voice');
