@@ -29,8 +29,9 @@ test('a file given to the app opens in the editor it belongs to, and Ctrl Tab go
   await keyboard.type(' Lovelace');
   await app.screenshot('opened-alone');
   // An update waits for it.
-  const unsaved = () => page.evaluate(async () => (await api.invoke('updater:blockers')).files);
-  await expect.poll(unsaved).toEqual([alone]);
+  const unsaved = () =>
+    page.evaluate(async () => (await api.invoke('updater:blockers')).work.map(({ kind, name }) => `${kind} ${name}`));
+  await expect.poll(unsaved).toEqual([`file ${alone}`]);
   await keyboard.press('Control+s');
   await expect.poll(unsaved).toEqual([]);
   await expect.poll(() => readFileSync(alone, 'utf8')).toBe('Dear Ada Lovelace');

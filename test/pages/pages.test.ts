@@ -298,9 +298,7 @@ describe('drafts', () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');
     await message(page).fill('Also look at the plug-ins');
-    await page.evaluate(() =>
-      standIn.emit('window:confirmClose', { projects: [], files: [], downloads: [], localAiDownloads: [] }),
-    );
+    await page.evaluate(() => standIn.emit('window:confirmClose', { work: [] }));
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
     await page.reload();
     await soon(() => message(page).inputValue()).toBe('Also look at the plug-ins');
@@ -321,8 +319,7 @@ describe('drafts', () => {
     const ask = () =>
       page.evaluate(() =>
         standIn.emit('window:confirmClose', {
-          projects: [{ projectId: 'a', projectName: 'atlas-web', threadCount: 2, threads: [] }],
-          downloads: [],
+          work: ['Count', 'Sort'].map((name) => ({ kind: 'agent', name, projectName: 'atlas-web', endsWith: 'app' })),
         }),
       );
     await ask();
@@ -332,7 +329,7 @@ describe('drafts', () => {
     await ask();
     await page.getByRole('button', { name: 'Quit' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toEqual([[true]]);
-    await page.evaluate(() => standIn.emit('window:confirmClose', { park: true }));
+    await page.evaluate(() => standIn.emit('window:confirmClose', { work: [], park: true }));
     await page
       .getByRole('alertdialog')
       .getByText(/agents? waits? for you\. The others go on/)

@@ -6,6 +6,7 @@ import type { AppConfig } from '../../src/lib/types/app-config.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import type { Thread, ThreadAddress } from '../../src/lib/types/thread.ts';
 import type { ThreadSearchHit } from '../../src/lib/types/thread-search.ts';
+import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { assistantAnswers } from './assistant-answers.ts';
 import { assistedWorld } from './assistant-fixtures.ts';
 import { diffOf, planUndo, runningFiles } from './changes-fixtures.ts';
@@ -149,6 +150,10 @@ export class StandIn {
       'app:getOpenThread': () => world.openThread ?? null,
       'app:getKeptTexts': () =>
         Object.fromEntries(Object.entries(world.keptTexts ?? {}).flatMap(([key, text]) => (text ? [[key, text]] : []))),
+      'app:listWork': () =>
+        world.threads
+          .filter(({ status }) => isUnderWay(status))
+          .map(({ id, title }) => ({ kind: 'agent', name: title, threadId: id, endsWith: 'app' })),
       'app:confirmClose': () => undefined,
       'app:declineClose': () => undefined,
       'app:parkWindow': () => undefined,

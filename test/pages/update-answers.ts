@@ -18,24 +18,13 @@ export function updateAnswers(standIn: StandIn): Handlers {
     'updater:blockers': () => ({
       version: '0.2.0',
       asked: false,
-      activeCount: 3,
-      projects: [
-        {
-          projectId: 'ledger-api',
-          projectName: 'ledger-api',
-          threadCount: 2,
-          threads: [
-            { threadId: 'cents', title: 'Round invoice totals', status: 'working' },
-            { threadId: 'drop', title: 'Drop the legacy column', status: 'working' },
-          ],
-        },
+      work: [
+        { kind: 'agent', name: 'Round invoice totals', projectName: 'ledger-api', endsWith: 'app' },
+        { kind: 'agent', name: 'Drop the legacy column', projectName: 'ledger-api', endsWith: 'app' },
+        { kind: 'dictation', name: 'Dictation', endsWith: 'window' },
+        { kind: 'command', name: 'npm run dev', endsWith: 'window' },
+        { kind: 'file', name: 'src/money.ts', endsWith: 'window' },
       ],
-      speech: { phase: 'recording' },
-      downloads: [],
-      localAiDownloads: [],
-      films: 0,
-      commands: ['npm run dev'],
-      files: ['src/money.ts'],
     }),
   };
 }

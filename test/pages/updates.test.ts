@@ -43,7 +43,11 @@ test.for(['dark', 'light'] as const)('an update is followed from its download to
 
   await tell({ state: 'waiting' });
   await page.evaluate(() =>
-    standIn.emit('updater:waiting', { threads: 2, downloads: 0, speech: 1, films: 0, commands: 0, files: 0 }),
+    standIn.emit('updater:waiting', [
+      { kind: 'agent', name: 'Round invoice totals', endsWith: 'app' },
+      { kind: 'agent', name: 'Drop the legacy column', endsWith: 'app' },
+      { kind: 'dictation', name: 'Dictation', endsWith: 'window' },
+    ]),
   );
   await page.getByText('Waits for 2 agents and your dictation.').waitFor();
   await picture('waits');

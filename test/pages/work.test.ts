@@ -87,7 +87,7 @@ describe('files', () => {
     await page.keyboard.press('Escape');
     await soon(() => find.count()).toBe(0);
 
-    const close = () => page.evaluate(() => standIn.emit('window:confirmClose', {}));
+    const close = () => page.evaluate(() => standIn.emit('window:confirmClose', { work: [] }));
     await close();
     await page.getByText('README.md is not saved. Quitting loses').waitFor();
     await page.keyboard.press('Enter');

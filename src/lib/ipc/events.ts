@@ -52,11 +52,12 @@ import type { SkillUpdateStatus } from '../types/tools/skill-market.ts';
 import type { TdlCleanupProgress, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { AuthoredWorkKind, Thread, ThreadAddress } from '../types/thread.ts';
 import type { ForeignRun } from '../types/thread-transfer.ts';
-import type { UpdateWaiting, UpdaterStatus } from '../types/updater.ts';
+import type { UpdaterStatus } from '../types/updater.ts';
 import type { McpOAuthEvent } from '../types/utility.ts';
 import type { VantleHostTrustRequest } from '../types/vantle.ts';
 import type { VerdaneStatus } from '../types/verdane.ts';
 import type { VideoEditGesture } from '../types/video.ts';
+import type { CloseRequest, Work } from '../types/work.ts';
 import type { AgentTabClaim } from '../types/browser/browser-agent.ts';
 import { channel, type CallOf } from './channel.ts';
 
@@ -165,7 +166,7 @@ export const appEvents = {
   'thread:foreignRunsChanged': channel<(runs: ForeignRun[]) => void>(),
   'threads:searchIntent': channel<(options: { query: string; requestId: number; results: unknown[] }) => void>(),
   'updater:status': channel<(updaterStatus: UpdaterStatus) => void>(),
-  'updater:waiting': channel<(waiting: UpdateWaiting) => void>(),
+  'updater:waiting': channel<(work: Work[]) => void>(),
   'utilities:changed': channel<() => void>(),
   /** Only the page whose `utilities:oauthAuthorize` waits opens the address. */
   'utilities:oauthEvent': channel<(event: McpOAuthEvent) => void>(),
@@ -176,7 +177,7 @@ export const appEvents = {
   'verdane:status': channel<(status: VerdaneStatus) => void>(),
   'video:gesture':
     channel<(projectId: string, threadId: string, directory: string, gesture: VideoEditGesture) => void>(),
-  'window:confirmClose': channel<(request: unknown) => void>(),
+  'window:confirmClose': channel<(request: CloseRequest) => void>(),
   'window:beforeQuit': channel<() => void>(),
   'window:beforePark': channel<() => void>(),
   'window:closeShortcut': channel<() => void>(),

@@ -5,6 +5,7 @@ import type { ProjectAction, ProjectActionInput } from '../types/project-action.
 import type { DatabaseCompaction, StorageAreaId, StorageClearance, StorageUsage } from '../types/storage-area.ts';
 import type { TdlCleanupExclusion, TdlCleanupState } from '../types/tdl-cleanup.ts';
 import type { ThreadAddress } from '../types/thread.ts';
+import type { Work } from '../types/work.ts';
 import { channel } from './channel.ts';
 
 export const invokeAppContract = {
@@ -23,6 +24,8 @@ export const invokeAppContract = {
   /** Makes this instance the one that begins planned work; false when that could not be written down. */
   'app:takeBackgroundRole': channel<() => boolean>(),
   'app:awaitFeatures': channel<() => void>(),
+  /** All that goes on, and that somebody would miss. */
+  'app:listWork': channel<() => Work[]>(),
   'app:getOpenThread': channel<() => ThreadAddress | null>(),
   /** What was typed before and is saved nowhere else, by the names that the page gave. */
   'app:getKeptTexts': channel<() => Record<string, string>>(),

@@ -43,4 +43,6 @@ export interface RunningTerminalCommand {
   source: TerminalSource;
   /** The program, then its arguments. */
   argv: string[];
+  /** The thread beside which the terminal stands. */
+  threadId?: string;
 }

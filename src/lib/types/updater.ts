@@ -1,3 +1,5 @@
+import type { Work } from './work.ts';
+
 export type UpdaterState = 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'waiting' | 'error';
 
 export interface UpdaterStatus {
@@ -15,39 +17,12 @@ export interface UpdaterStatus {
   errorMessage?: string;
 }
 
-/** What an install that waits is waiting for. */
-export interface UpdateWaiting {
-  threads: number;
-  downloads: number;
-  speech: number;
-  /** Pieces of work on films, as exports are. */
-  films: number;
-  /** Commands that run in terminals. */
-  commands: number;
-  /** Files that the window has not saved. */
-  files: number;
-}
-
-/** The same in detail, for the question whether to stop it all. */
+/** For the question whether to stop what an install waits for. */
 export interface UpdateBlockers {
   version: string;
   /** The person has asked for the install: it begins as soon as nothing is left. */
   asked: boolean;
-  activeCount: number;
-  projects: UpdateBlockingProject[];
-  speech: { phase: 'recording' | 'transcribing' } | null;
-  downloads: unknown[];
-  localAiDownloads: unknown[];
-  films: number;
-  commands: string[];
-  files: string[];
-}
-
-export interface UpdateBlockingProject {
-  projectId: string;
-  projectName: string;
-  threadCount: number;
-  threads: { threadId: string; title: string; status: string }[];
+  work: Work[];
 }
 
 /** The release notes of the running build. */

@@ -29,6 +29,7 @@ async function database(threads: Record<string, string | number>[] = []) {
   return opened;
 }
 
+const NOTHING = { now: () => [] };
 const inMs = (ms: number) => ({ nextDueAt: () => Date.now() + ms, cancelThread: async () => {} });
 const assistant = (ms: number, missed: unknown[] = [], armed = false) => ({
   ...inMs(ms),
@@ -51,8 +52,6 @@ test.each([
     null,
     false,
   ],
-  ['a film that is exported', { filmJobs: () => 1 }, 'film-running', false],
-  ['an agent that waits for an answer', { turns: () => 1 }, 'thread-running', false],
   ['a missed run', { assistantScheduler: assistant(9 * HOUR, [1]) }, 'run-due', true],
   ['a run in two minutes', { assistantScheduler: assistant(119_000) }, 'run-due', true],
   ['a run tomorrow', { assistantScheduler: assistant(24 * HOUR, [], true) }, 'schedule-armed', false],
@@ -71,27 +70,21 @@ test.each([
     'unreadable',
     false,
   ],
-])('%s', async (_name, services, reason, upcoming) => {
-  using opened = await database();
+])('%s', (_name, services, reason, upcoming) => {
   const state = Object.assign(createBootstrapState(), { backgroundLifecycle: { wakeLeadMs: 2 * MINUTE } }, services);
-  expect([residencyReason(state, opened), hasUpcomingWork(state, opened)]).toEqual([reason, upcoming]);
+  expect([residencyReason(state, NOTHING), hasUpcomingWork(state, NOTHING)]).toEqual([reason, upcoming]);
 });
 
-test('a thread at work keeps the app, and is counted', async () => {
+test('threads at work are counted', async () => {
   using opened = await database([
     { id: 'a', status: 'executing' },
     { id: 'b', status: 'planning' },
     { id: 'c', status: 'executing', archived: 1 },
     { id: 'd', status: 'completed' },
   ]);
-  expect(residencyReason(createBootstrapState(), opened)).toBe('thread-running');
   expect(await countWorkingThreads(opened)).toBe(2);
   await opened.close();
-  expect([
-    residencyReason(createBootstrapState(), opened),
-    await countWorkingThreads(opened),
-    await computeAttention(opened),
-  ]).toEqual([null, 0, false]);
+  expect([await countWorkingThreads(opened), await computeAttention(opened)]).toEqual([0, false]);
 });
 
 const helper = { id: 'w', status: 'working-paused', assignment_role: 'worker', coordinator_thread_id: 'c' };

@@ -1,9 +1,10 @@
 import { BUSY_THREAD_STATUSES, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { Database } from '../database/database.ts';
 import { readRows } from '../database/read-rows.ts';
-import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { Logger } from '../base/logger.ts';
+import { outlastsWindow } from '../../lib/workspace/work-words.ts';
 import type { WorkSchedulers } from '../core/work-schedulers.ts';
+import type { WorkUnderWay } from '../system/work-under-way.ts';
 import type { BootstrapState } from './boot-state.ts';
 
 const RETRY_HORIZON_MS = 6 * 3_600_000;
@@ -12,7 +13,7 @@ const MIN_WAKE_LEAD_MS = 60_000;
 export type ResidencyReason =
   | 'update-pending'
   | 'thread-running'
-  | 'film-running'
+  | 'work-running'
   | 'handoff-pending'
   | 'retry-pending'
   | 'run-due'
@@ -23,19 +24,16 @@ export type ResidencyReason =
 type WorkState = WorkSchedulers &
   Pick<BootstrapState, 'quitForUpdate'> & {
     backgroundLifecycle: { readonly wakeLeadMs: number } | null;
-    /** Exports of films and the like. */
-    filmJobs?: () => number;
-    /** Also of agents that wait for an answer, which their threads' status does not tell. */
-    turns?: () => number;
   };
+type Work = Pick<WorkUnderWay, 'now'>;
 
 /**
- * Why a process without a window must stay alive; null when it has nothing to preserve. Read from the database itself:
- * the answer decides whether a run may be cut short, so it must not lag behind one that has just begun.
+ * Why a process without a window must stay alive; null when it has nothing to preserve. Answered at once: it decides
+ * whether a run may be cut short, so it must not lag behind one that has just begun.
  */
-export function residencyReason(state: WorkState, database: Database): ResidencyReason | null {
+export function residencyReason(state: WorkState, work: Work): ResidencyReason | null {
   try {
-    return findReason(state, database, Date.now());
+    return findReason(state, work, Date.now());
   } catch (error) {
     Logger.error('Background residency check failed', error);
     return 'unreadable';
@@ -43,7 +41,7 @@ export function residencyReason(state: WorkState, database: Database): Residency
 }
 
 /** Whether work runs or falls due soon; it only words the tray's tooltip. */
-export function hasUpcomingWork(state: WorkState, database: Database): boolean {
+export function hasUpcomingWork(state: WorkState, work: Work): boolean {
   const { assistantScheduler, followUpService, retryScheduler } = state;
   const now = Date.now();
   try {
@@ -52,7 +50,7 @@ export function hasUpcomingWork(state: WorkState, database: Database): boolean {
       isWithin(assistantScheduler?.nextDueAt(now), now, wakeLead(state)) ||
       isWithin(followUpService?.nextDueAt(), now, MIN_WAKE_LEAD_MS) ||
       (retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS) ?? false) ||
-      hasActiveThread(database)
+      work.now().some(({ kind }) => kind === 'agent')
     );
   } catch (error) {
     Logger.error('Upcoming-work check failed', error);
@@ -97,11 +95,11 @@ function reachableThreadSql(alias: string): string {
       AND coordinator.archived = 0 AND coordinator.status NOT IN (${settled})))`;
 }
 
-function findReason(state: WorkState, database: Database, now: number): ResidencyReason | null {
+function findReason(state: WorkState, work: Work, now: number): ResidencyReason | null {
   const { assistantScheduler, followUpService } = state;
   if (state.quitForUpdate) return 'update-pending';
-  if (hasActiveThread(database) || state.turns?.()) return 'thread-running';
-  if (state.filmJobs?.()) return 'film-running';
+  const lasting = work.now().filter(outlastsWindow);
+  if (lasting.length > 0) return lasting.some(({ kind }) => kind === 'agent') ? 'thread-running' : 'work-running';
   if (state.handoffBus?.hasPendingHandoff()) return 'handoff-pending';
   if (state.retryScheduler?.hasPendingRetryBefore(now + RETRY_HORIZON_MS)) return 'retry-pending';
   if (assistantScheduler) {
@@ -116,10 +114,6 @@ function findReason(state: WorkState, database: Database, now: number): Residenc
   const followUpDue = followUpService?.nextDueAt();
   if (followUpDue == null) return null;
   return isWithin(followUpDue, now, wakeLead(state)) ? 'run-due' : 'schedule-armed';
-}
-
-function hasActiveThread(database: Database): boolean {
-  return database.isOpen() && new ThreadRepo(database).hasActive();
 }
 
 /** How far ahead a planned run counts as due. */

@@ -2,6 +2,8 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { APP_ID, APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { validateStringList } from '../../lib/validation.ts';
+import { endsWithApp } from '../../lib/workspace/work-words.ts';
 import type { External } from '../../shell/external.ts';
 import type { Shell } from '../../shell/index.ts';
 import { setLoginItem } from '../../shell/login-item.ts';
@@ -9,7 +11,6 @@ import { createNotifications } from '../../shell/notifications.ts';
 import type { SessionBus } from '../../shell/session-bus.ts';
 import { createTray } from '../../shell/tray.ts';
 import { isUnpackagedLaunch } from '../base/config-root.ts';
-import { unsavedAnswers } from '../chat/chat-engine/turns/unsaved-answers.ts';
 import { ExtraInstances } from '../instances/extra-instances.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { Logger } from '../base/logger.ts';
@@ -33,11 +34,7 @@ import type { ShutdownPipeline } from './shutdown.ts';
 import type { Splash } from './splash-window.ts';
 import { StartupUpdater } from './startup-updater.ts';
 import { WindowStateService } from './window-state-service.ts';
-import {
-  threadsInTurn,
-  workingSessionCount,
-  reconcileUnverifiedWork,
-} from '../chat/chat-engine/sessions/session-activity.ts';
+import { reconcileUnverifiedWork } from '../chat/chat-engine/sessions/session-activity.ts';
 import { silenceDrivers } from '../chat/chat-engine/lifecycle/engine-teardown.ts';
 import { terminateActiveConnections } from '../chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
 
@@ -79,7 +76,7 @@ export function createDesktopLife({
   returnsByItself,
 }: DesktopLifeOptions): DesktopLife {
   const { app, windows, dialogs } = shell;
-  const { database, storage, instances, openWith } = services;
+  const { database, storage, instances, openWith, work } = services;
   const { probe } = readLaunchOptions();
   const windowState = new WindowStateService(root);
   state.cleanShutdownStore = new CleanShutdownStore(root);
@@ -92,14 +89,10 @@ export function createDesktopLife({
     windows,
     ipc: services.ipc,
     quit: () => app.quit(),
-    attach(activity) {
-      activity.chatEngine = {
-        activeSessionCount: () => workingSessionCount(services.chatEngine),
-        reconcileUnverifiedWork: () => reconcileUnverifiedWork(services.chatEngine),
-        terminateActiveWork: () => terminateActiveConnections(services.chatEngine),
-      };
-      activity.setDownloadActivitySource({ inFlightDownloads: () => services.downloadsInFlight() });
-      activity.workingThreadReport = () => services.activeProjects();
+    work: {
+      list: () => work.list(),
+      settleUnverified: () => reconcileUnverifiedWork(services.chatEngine),
+      stop: () => terminateActiveConnections(services.chatEngine),
     },
   });
   pipeline.add('before', 'updates', () => updates.finishInstall());
@@ -108,13 +101,8 @@ export function createDesktopLife({
     pipeline,
     app,
     windows,
-    activeProjects: () => services.activeProjects(threadsInTurn(services.chatEngine)),
-    downloads: () => services.downloadsInFlight(),
-    terminalWork: () => updates.terminalWork(),
-    filmJobs: () => updates.filmJobs(),
-    unsavedAnswers: () => unsavedAnswers(services.chatEngine),
+    work,
     installQuit: updates.installQuit,
-    hasOtherLiveInstance: () => instances.hasOtherLiveInstance(),
     terminateActiveConnections: () => {
       // The turns are not stopped by their user: the next start says how they ended, and offers to go on.
       silenceDrivers(services.chatEngine);
@@ -209,16 +197,8 @@ export function createDesktopLife({
     quitApp: () => quit.quitApp(),
     computeAttention: () => computeAttention(database),
     countWorkingThreads: () => countWorkingThreads(database),
-    hasUpcomingWork: () => hasUpcomingWork(state, database),
-    residencyReason: () =>
-      residencyReason(
-        {
-          ...state,
-          filmJobs: () => updates.filmJobs(),
-          turns: () => threadsInTurn(services.chatEngine).size,
-        },
-        database,
-      ),
+    hasUpcomingWork: () => hasUpcomingWork(state, work),
+    residencyReason: () => residencyReason(state, work),
     persistWindowState: () => windowState.flush(),
     releaseWindowServices: services.releaseWindowServices,
     ...(!isUnpackagedLaunch() && {
@@ -250,11 +230,13 @@ export function createDesktopLife({
   ipc.handle('renderer:log', (_event, entry) => logFromPage(entry));
   ipc.handle('app:getOpenThread', async () => (await windowState.restore()).openThread);
   ipc.on('app:setOpenThread', (_event, thread) => windowState.setOpenThread(thread));
-  ipc.on('app:setUnsavedFiles', (_event, paths) => updates.setUnsavedFiles(paths));
+  let unsavedFiles: string[] = [];
+  ipc.on('app:setUnsavedFiles', (_event, paths) => void (unsavedFiles = validateStringList(paths, 'Unsaved files')));
+  work.add(() => (state.mainWindow ? unsavedFiles : []).map((name) => ({ kind: 'file', name, endsWith: 'window' })));
   ipc.on('app:notePresence', () => updates.notePresence());
   ipc.on('app:setTerminalFocus', (_event, focused) => mainWindow.setTerminalFocused(focused === true));
   app.makeWayBy(() => {
-    if (threadsInTurn(services.chatEngine).size > 0 || updates.filmJobs() > 0) return false;
+    if (work.now().some(endsWithApp)) return false;
     // Not within the answer that the other start waits for.
     setImmediate(() => quit.quitWithoutAsking());
     return true;

@@ -67,13 +67,12 @@ export async function installFeatures(core: Core, install: Install): Promise<Ins
   const design = await install('design studio', import('../design/install.ts'), (it) =>
     it.installDesign(core, utilities, browser, planning),
   );
-  const video =
-    design &&
-    (await install('video studio', import('../video/install.ts'), (it) =>
+  if (design)
+    await install('video studio', import('../video/install.ts'), (it) =>
       it.installVideo(core, { utilities, browser, design, speech }),
-    ));
+    );
   await install('clean-up', import('../tdl-cleanup/install.ts'), (it) => it.installTdlCleanup(core, design?.workRoots));
-  const features: InstalledFeatures = { language, terminals, speech, video };
+  const features: InstalledFeatures = { language, terminals };
   if (utilities) {
     features.market = await install('market', import('../market/install.ts'), (it) =>
       it.installMarket(core, utilities, github?.accountToken),

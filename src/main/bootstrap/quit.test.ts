@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import type { Work } from '../../lib/types/work.ts';
 import { FakeShell, type FakeWindow } from '../../shell/fake.ts';
 import type { BackgroundLifecycleService } from './background-lifecycle-service.ts';
 import { createBootstrapState } from './boot-state.ts';
@@ -7,7 +8,10 @@ import { QuitController, type QuitCollaborators } from './quit.ts';
 import { ShutdownPipeline } from './shutdown.ts';
 import { NOTHING_TO_LOSE } from './test-quit.ts';
 
-const PROJECT = { projectId: 'p', projectName: 'ledger', threadCount: 1, threads: [] };
+const WORK: Work[] = [
+  { kind: 'agent', name: 'Round the totals', projectName: 'ledger', endsWith: 'app' },
+  { kind: 'answer', name: 'Round the totals', projectName: 'ledger', endsWith: 'app' },
+];
 
 async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; window?: boolean } = {}) {
   const { parks = false, window: hasWindow = true, ...collaborators } = options;
@@ -31,7 +35,7 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
     pipeline,
     app: shell.app,
     windows: shell.windows,
-    activeProjects: () => [PROJECT],
+    work: { list: async () => WORK },
     terminateActiveConnections: async () => {
       steps.push('ended');
     },
@@ -50,52 +54,13 @@ async function setUp(options: Partial<QuitCollaborators> & { parks?: boolean; wi
   return { shell, state, quit, steps, window, asked };
 }
 
-const QUESTION = {
-  projects: [PROJECT],
-  files: [],
-  downloads: [],
-  localAiDownloads: [],
-  commands: [],
-  films: 0,
-  answers: 0,
-};
-const EMPTY = { projects: [], files: [], downloads: [], localAiDownloads: [], commands: [], films: 0, answers: 0 };
-
-const TERMINALS = {
-  terminalWork: async () => ({
-    localAiDownloads: [],
-    commands: [
-      { id: 's', source: 'user_terminal' as const, argv: ['vim', 'a'] },
-      { id: 'c', source: 'provider_login' as const, argv: ['npm', 'i'] },
-    ],
-  }),
-};
-
 test.each([
-  ['a close', {}, 'close', QUESTION],
-  ['a quit', {}, 'quit', QUESTION],
-  [
-    'a close beside another instance',
-    { hasOtherLiveInstance: () => true, downloads: () => ['file'] },
-    'close',
-    { ...EMPTY, downloads: ['file'] },
-  ],
-  ['a close that parks', { parks: true }, 'close', { ...EMPTY, park: true }],
-  ['a quit that parks', { parks: true }, 'quit', { ...EMPTY, park: true }],
-  ["the user's own quit command never parks", { parks: true }, 'quitApp', QUESTION],
-  [
-    'a close over terminals',
-    { ...TERMINALS, activeProjects: () => [] },
-    'close',
-    { ...EMPTY, commands: ['vim a', 'npm i'] },
-  ],
-  [
-    'a close that parks over terminals',
-    { ...TERMINALS, parks: true },
-    'close',
-    { ...EMPTY, park: true, commands: ['vim a'] },
-  ],
-  ['an update', { ...TERMINALS, parks: true, downloads: () => ['file'] }, 'update', { ...EMPTY, install: true }],
+  ['a close', {}, 'close', { work: WORK }],
+  ['a quit', {}, 'quit', { work: WORK }],
+  ['a close that parks', { parks: true }, 'close', { work: WORK, park: true }],
+  ['a quit that parks', { parks: true }, 'quit', { work: WORK, park: true }],
+  ["the user's own quit command never parks", { parks: true }, 'quitApp', { work: WORK }],
+  ['an update', { parks: true }, 'update', { work: WORK.slice(1), install: true }],
 ] as const)('%s asks the page', async (_name, options, road, question) => {
   const { shell, state, quit, window, asked } = await setUp(options);
   if (road === 'close') window?.close();

@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import type { CloseRequest } from '../../lib/types/work.ts';
 import type { App, VetoableEvent, Windows } from '../../shell/index.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import { Logger } from '../base/logger.ts';
-import type { TerminalWork } from '../updates/local-ai-downloads.ts';
-import type { ActiveThreadProject } from './active-threads.ts';
+import type { WorkUnderWay } from '../system/work-under-way.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { startKillWatchdog } from './kill-watchdog.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
@@ -15,26 +15,15 @@ const TEARDOWN_GRACE_MS = 8_000;
 const TEARDOWN_KILL_MS = 11_000;
 /** In this time pages send what they have not saved yet. */
 const PAGE_GRACE_MS = 200;
-const NO_TERMINAL_WORK: TerminalWork = { commands: [], localAiDownloads: [] };
 
 export interface QuitCollaborators {
   state: BootstrapState;
   app: Pick<App, 'onBeforeQuit' | 'quit' | 'exit'>;
   windows: Pick<Windows, 'all'>;
   pipeline: Pick<ShutdownPipeline, 'add' | 'run'>;
-  /** Projects with threads at work, most threads first. */
-  activeProjects(): ActiveThreadProject[];
+  work: Pick<WorkUnderWay, 'list'>;
   /** Ends every harness session that still works; a forced close asks for it. */
   terminateActiveConnections(): Promise<void>;
-  /** Work goes on there, so a quit here stops none. */
-  hasOtherLiveInstance(): boolean;
-  /** What a quit would cut off: files that the in-app browser loads, and what runs in terminals. */
-  downloads(): unknown[];
-  terminalWork(): Promise<TerminalWork>;
-  /** Answers that the disk had no room for yet. */
-  unsavedAnswers(): number;
-  /** Exports of films and the like; a file that is half written is lost. */
-  filmJobs(): number;
   /** The updater's side of a quit that installs. */
   installQuit: { pause(): void; declined(): void };
 }
@@ -109,38 +98,21 @@ export class QuitController {
   }
 
   async #requestCloseConfirmation({ park = false, install = false }): Promise<void> {
-    const { state, activeProjects, hasOtherLiveInstance, downloads, unsavedAnswers, filmJobs } = this.#with;
-    const { commands, localAiDownloads } = install ? NO_TERMINAL_WORK : await this.#terminalWork();
+    const { state, work } = this.#with;
+    const found = await work.list();
     if (state.quitCleanupStarted || state.quitConfirmed) return;
     if (!this.#hasLivePage()) {
       if (!park) this.quitWithoutAsking();
       return;
     }
-    const asksNothing = install || park;
-    const request = {
-      projects: asksNothing || hasOtherLiveInstance() ? [] : activeProjects(),
-      // Only the page knows its unsaved files.
-      files: [],
-      downloads: asksNothing ? [] : downloads(),
-      localAiDownloads: park ? [] : localAiDownloads,
-      // Installs and sign-ins go on without a window.
-      commands: commands.filter(({ source }) => !park || source !== 'provider_login').map(({ argv }) => argv.join(' ')),
-      films: asksNothing ? 0 : filmJobs(),
-      answers: park ? 0 : unsavedAnswers(),
+    const request: CloseRequest = {
+      // The update has waited for all else, or the person has chosen to stop it.
+      work: install ? found.filter(({ kind }) => kind === 'answer') : found,
       ...(park && { park }),
       ...(install && { install }),
     };
     // A page that is loading or gone can't answer, and holds nothing that could be lost.
     if (!sendToRenderer(state.mainWindow?.contents, 'window:confirmClose', request) && !park) this.quitWithoutAsking();
-  }
-
-  async #terminalWork(): Promise<TerminalWork> {
-    try {
-      return await this.#with.terminalWork();
-    } catch (error) {
-      Logger.error('A quit could not look into the terminals', error);
-      return NO_TERMINAL_WORK;
-    }
   }
 
   async #shutDown(): Promise<void> {

@@ -51,7 +51,7 @@ import { terminateQuitWorkers } from '../base/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
-import { type ActiveThreadProject, getActiveThreadProjects } from './active-threads.ts';
+import { WorkUnderWay } from '../system/work-under-way.ts';
 import { eraseFolder } from '../workspaces/project-deletion.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
@@ -81,6 +81,7 @@ import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
 import { readFilesAhead } from '../chat/chat-engine/threads/thread-paths.ts';
 import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
+import { agentWork } from '../chat/chat-engine/sessions/agent-work.ts';
 import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
 
 interface ServiceOptions {
@@ -110,8 +111,7 @@ export interface Services {
   isTrustedNavigation(url: string): boolean;
   /** Never rejects. */
   openExternal(url: string): Promise<void>;
-  activeProjects(threadsInTurn?: Iterable<string>): ActiveThreadProject[];
-  downloadsInFlight(): unknown[];
+  work: WorkUnderWay;
   /** The name that a page gave to what it offers for download. */
   localDownloadName(url: string): string | undefined;
   keyPressed(): void;
@@ -135,6 +135,7 @@ export function createServices({
 }: ServiceOptions): Services {
   const hooks = new CoreHooks();
   const localDownloads = new LocalDownloadNames();
+  const work = new WorkUnderWay();
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -257,6 +258,9 @@ export function createServices({
     state,
     windows: shell.windows,
     database,
+  work.add(() => agentWork(chatEngine));
+  work.add(() => agentProcesses.leftRunning());
+
     instances,
     eventBus,
     threadBroadcast,
@@ -373,6 +377,7 @@ export function createServices({
   });
   const handlerFunctions = createHandlerFunctions({
     projectManager,
+  gatedIpc.handle('app:listWork', () => work.list());
     threadManager,
     threadCreation,
     scopeRoots,
@@ -552,6 +557,7 @@ export function createServices({
     database,
     storage,
     chatEngine,
+        work,
     threadBroadcast,
     connectivity: recovery.connectivity,
     ipc,
@@ -559,8 +565,7 @@ export function createServices({
     instances,
     isTrustedNavigation: (url) => validator.isTrustedNavigation(url),
     openExternal,
-    activeProjects: (threadsInTurn) => getActiveThreadProjects(database, threadsInTurn),
-    downloadsInFlight: () => hooks.downloadsInFlight.flatMap((list) => list()),
+    work,
     localDownloadName: (url) => localDownloads.get(url),
     keyPressed: () => void hooks.keyPressed.run(),
     captureRegion: () => void hooks.regionWanted.run(),

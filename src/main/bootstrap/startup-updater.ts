@@ -1,7 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { RunningTerminalCommand } from '../../lib/types/terminal.ts';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
-import { validateStringList } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
 import { isUnpackagedLaunch } from '../base/config-root.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
@@ -12,8 +10,7 @@ import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { markBackgroundRelaunch } from '../updates/background-relaunch.ts';
 import type { Updater } from '../updates/create-updater.ts';
-import type { DictationActivity, InstallActivity } from '../updates/install-activity.ts';
-import { terminalWork, type TerminalWork } from '../updates/local-ai-downloads.ts';
+import type { InterruptedWork } from '../updates/install-gate.ts';
 import type { UpdaterService } from '../updates/updater-service.ts';
 import type { BootstrapState } from './boot-state.ts';
 import { WITHOUT_FOCUS } from './launch-options.ts';
@@ -32,18 +29,17 @@ interface StartupUpdaterOptions {
   quit(): void;
   windows?: Pick<Windows, 'all'>;
   ipc?: Pick<TrustedIpcMain, 'handle'>;
-  /** Attaches the work that an install would interrupt. */
-  attach?(activity: InstallActivity): void;
+  /** Absent where nothing could be under way. */
+  work?: InterruptedWork;
 }
+
+const NO_WORK: InterruptedWork = { list: async () => [], settleUnverified: async () => 0, stop: async () => {} };
 
 /** Features that an install waits for, or that work along with it; absent until they are there. */
 interface UpdateFeatures {
   language?: { readonly hasOpenDocuments: boolean } | undefined;
-  terminals?: { runningCommands(): Promise<RunningTerminalCommand[]>; holdsText(): boolean } | undefined;
+  terminals?: { holdsText(): boolean } | undefined;
   market?: { scheduleSkillCheck(options: { explicit: boolean }): Promise<void> } | undefined;
-  /** Loaded at its first use. */
-  speech?: { readonly loaded: { readonly dictation: DictationActivity } | undefined } | undefined;
-  video?: { readonly loaded: { studioService: { service: { jobs: { isBusy(): boolean } } } } | undefined } | undefined;
 }
 
 /** Starts the app's updater, which needs neither the database nor a page: it may be what mends them. */
@@ -52,7 +48,6 @@ export class StartupUpdater {
   #updater: Updater | undefined;
   #started: Promise<UpdaterService> | undefined;
   #features: UpdateFeatures = {};
-  #unsavedFiles: string[] = [];
   #presentAt = Date.now();
 
   constructor(options: StartupUpdaterOptions) {
@@ -73,24 +68,9 @@ export class StartupUpdater {
     this.#features = features;
   }
 
-  /** What the window has not saved; only the page knows. */
-  setUnsavedFiles(paths: unknown): void {
-    this.#unsavedFiles = validateStringList(paths, 'Unsaved files');
-  }
-
   /** Somebody works in the window. */
   notePresence(): void {
     this.#presentAt = Date.now();
-  }
-
-  /** An install, like any quit, would cut it off. */
-  async terminalWork(): Promise<TerminalWork> {
-    return terminalWork((await this.#features.terminals?.runningCommands()) ?? []);
-  }
-
-  /** Exports of films and the like. */
-  filmJobs(): number {
-    return this.#features.video?.loaded?.studioService.service.jobs.isBusy() ? 1 : 0;
   }
 
   /** While the app asks whether it may close for an install. */
@@ -146,7 +126,7 @@ export class StartupUpdater {
 
   async #create(): Promise<Updater> {
     const { createUpdater } = await import('../updates/create-updater.ts');
-    const { state, storage, version, programRoot, quit, windows, attach } = this.#options;
+    const { state, storage, version, programRoot, quit, windows, work = NO_WORK } = this.#options;
     const updater = createUpdater({
       storage,
       currentVersion: version,
@@ -155,14 +135,17 @@ export class StartupUpdater {
       installedFile: INSTALLED_FILE,
       quit,
       relaunch: () => queueAppRelaunch(WITHOUT_FOCUS),
+      work,
+      isStarting: () => !state.featuresReady && !state.startupRecovery && !state.startupServicesFailed,
+      isEditorOpen: () => this.#features.language?.hasOpenDocuments ?? false,
       hasOpenWindow: () => state.startupRecovery || (state.mainWindow?.isVisible() ?? false),
       // Whoever comes back wants to read what their commands have said, and to finish their line.
       isPersonPresent: () =>
         !state.startupRecovery &&
         (Date.now() - this.#presentAt < AWAY_MS || (this.#features.terminals?.holdsText() ?? false)),
       markBackgroundRelaunch: () => markBackgroundRelaunch(storage.root),
-      announceWaiting: (waiting) => {
-        for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', waiting);
+      announceWaiting: (interrupted) => {
+        for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', interrupted);
       },
     });
     const { service } = updater;
@@ -170,24 +153,7 @@ export class StartupUpdater {
       for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:status', status);
     });
     service.installs.attachUpdateQuitHooks(updateQuitHooks(state));
-    const { activity } = service;
-    activity.addActivitySource({
-      activeSessionCount: () => (state.featuresReady || state.startupRecovery || state.startupServicesFailed ? 0 : 1),
-    });
-    activity.editorIsActive = () => this.#features.language?.hasOpenDocuments ?? false;
-    const dictation = (): DictationActivity | undefined => this.#features.speech?.loaded?.dictation;
-    activity.dictation = {
-      recording: () => dictation()?.recording() ?? 0,
-      transcribing: () => dictation()?.transcribing() ?? 0,
-    };
-    activity.setLocalAiDownloadActivitySource({
-      inFlightDownloads: async () => (await this.terminalWork()).localAiDownloads,
-    });
-    activity.terminalCommands = async () => (await this.terminalWork()).commands.map(({ argv }) => argv.join(' '));
-    activity.filmJobs = () => this.filmJobs();
-    activity.unsavedFiles = () => (state.mainWindow ? this.#unsavedFiles : []);
     service.checkCycleHook = async (explicit) => this.#features.market?.scheduleSkillCheck({ explicit });
-    attach?.(activity);
     return updater;
   }
 }

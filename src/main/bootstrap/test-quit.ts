@@ -1,23 +1,8 @@
 import type { QuitCollaborators } from './quit.ts';
 
 /** For a quit that cuts nothing off. */
-export const NOTHING_TO_LOSE: Pick<
-  QuitCollaborators,
-  | 'activeProjects'
-  | 'terminateActiveConnections'
-  | 'hasOtherLiveInstance'
-  | 'downloads'
-  | 'terminalWork'
-  | 'filmJobs'
-  | 'unsavedAnswers'
-  | 'installQuit'
-> = {
-  activeProjects: () => [],
+export const NOTHING_TO_LOSE: Pick<QuitCollaborators, 'work' | 'terminateActiveConnections' | 'installQuit'> = {
+  work: { list: async () => [] },
   terminateActiveConnections: async () => {},
-  hasOtherLiveInstance: () => false,
-  downloads: () => [],
-  terminalWork: async () => ({ commands: [], localAiDownloads: [] }),
-  filmJobs: () => 0,
-  unsavedAnswers: () => 0,
   installQuit: { pause() {}, declined() {} },
 };

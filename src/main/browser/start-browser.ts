@@ -36,7 +36,9 @@ export async function startBrowser(
   hooks.settingsChanged.add((config) => browser.configuration.follow(config));
   hooks.threadDeleted.add((projectId, threadId) => browser.agentTabs.releaseThread(projectId, threadId));
   hooks.windowReleased.add(() => browser.lifecycle.release());
-  hooks.downloadsInFlight.push(() => browser.downloads.inFlight());
+  core.work.add(() =>
+    browser.downloads.inFlight().map(({ fileName }) => ({ kind: 'download', name: fileName, endsWith: 'app' })),
+  );
   const { state } = core.chatEngine;
   const { openPages: windowPages } = state;
   state.openPages = () => [

@@ -36,6 +36,7 @@ import type { BackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import type { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import type { ThreadBroadcast } from '../system/thread-broadcast.ts';
+import type { WorkUnderWay } from '../system/work-under-way.ts';
 import type { AgentSecretService } from '../utilities/agent-secret-service.ts';
 import type { AssignmentWorkerScopeService } from '../workspaces/assignment-worker-scope-service.ts';
 import type { ThreadScopeRootProvider } from '../workspaces/scope-root-resolver.ts';
@@ -135,6 +136,8 @@ export interface Core extends HandlerFunctions {
   readonly schedulers: WorkSchedulers;
 
   readonly hooks: CoreHooks;
+  /** Whoever does something that somebody would miss lists it here. */
+  readonly work: WorkUnderWay;
   /** A step whose phase has begun already runs at once. One that fails is logged. */
   readonly onStart: (phase: StartPhase, name: string, run: () => unknown) => void;
   readonly onQuit: (phase: QuitPhase, name: string, run: () => unknown) => void;

@@ -7,6 +7,8 @@ export class CoreHooks {
   readonly settingsChanged = new Hook<[config: AppConfig, patch: Partial<AppConfig>]>('settings changed');
   /** Its agents are ended and its rows are gone. */
   readonly threadDeleted = new Hook<[projectId: string, threadId: string]>('thread deleted');
+  /** Its agents and their commands are stopped, and its folder goes next, if it can: the time to end what writes there. */
+  readonly projectFolderLeaving = new Hook<[projectId: string]>('folder of a project being deleted');
   /** Before the project's threads and its row go: the time to end what still runs for it. */
   readonly projectDeleting = new Hook<[projectId: string]>('project being deleted');
   /** A thread, project or assistant went to the archive or came back. */
@@ -22,6 +24,4 @@ export class CoreHooks {
   readonly regionWanted = new Hook('region wanted');
   /** The app goes on without a window: the time to end what only the window showed, or to show it elsewhere. Not waited for. */
   readonly windowReleased = new Hook('window released');
-  /** Whoever loads files adds what answers those that a quit would cut off. */
-  readonly downloadsInFlight: (() => readonly unknown[])[] = [];
 }

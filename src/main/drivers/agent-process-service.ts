@@ -1,3 +1,4 @@
+import type { Work } from '../../lib/types/work.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../base/process-ownership.ts';
 import { type Log, Logger } from '../base/logger.ts';
@@ -10,6 +11,8 @@ import { killTree } from '../base/process-tree-stop.ts';
 const MIN_SCAN_INTERVAL_MS = 2_000;
 /** A harness's way to the app's tools, which ends with it: nothing that an agent started. */
 const GATEWAY_SCRIPT = /[\\/]gateway-script\.[jt]s"?$/;
+/** A shell that runs one command line, as an agent's. */
+const SHELL_LINE = /^(?:\S*\/)?(?:ba|da|z|fi)?sh\s(?:-\S+\s)*-\w*c\s/;
 const OTHER_SYSTEM = /\b(?:wsl|ssh)(?:\.exe)?\b/i;
 /** The process table tells ages in whole seconds. */
 const START_STEP_MS = 1_000;
@@ -164,6 +167,28 @@ export class AgentProcessService {
       if (commands.some(({ from, to = at }) => at >= from && at <= to + START_STEP_MS)) process.leftBy ??= threadId;
     }
     return isLeft();
+  }
+
+  /** The servers and the like that agents have left running, each by the command that somebody would know it by. */
+  async leftRunning(): Promise<Work[]> {
+    if (this.families.size === 0) return [];
+    await this.scan();
+    const left = [...this.families].flatMap(([scope, { roots, tracked }]) =>
+      [...roots.values(), ...tracked.values()].flatMap(({ pid, parentPid, command, isListed, leftBy }) => {
+        const threadId = isListed ? this.owners.get(scope)?.threadId : leftBy;
+        return threadId === undefined ? [] : [{ pid, parentPid, command, threadId }];
+      }),
+    );
+    type Left = (typeof left)[number];
+    const isWrapper = ({ pid, command }: Left): boolean =>
+      SHELL_LINE.test(command) && left.some(({ parentPid }) => parentPid === pid);
+    const isPartOfAnother = ({ parentPid }: Left): boolean => {
+      const parent = left.find(({ pid }) => pid === parentPid);
+      return parent !== undefined && (!isWrapper(parent) || isPartOfAnother(parent));
+    };
+    return left
+      .filter((process) => !isWrapper(process) && !isPartOfAnother(process))
+      .map(({ command, threadId }) => ({ kind: 'server', name: command, threadId, endsWith: 'app' }));
   }
 
   /** By its harnesses or one that threads share, also what those have let go of. */

@@ -41,7 +41,7 @@ export async function startLocalAi(core: Core, hasPtySession: (id: string) => bo
   const logs = new LocalAiLogs(join(configRoot, 'local-ai', 'logs'));
   const adoption = new ModelAdoption(join(configRoot, 'local-models'));
   const install = new RuntimeInstall(llama, (progress) => core.broadcast('localAi:installProgress', progress));
-  core.hooks.downloadsInFlight.push(() => (install.isRunning ? ['llama.cpp'] : []));
+  core.work.add(() => (install.isRunning ? [{ kind: 'download', name: 'llama.cpp', endsWith: 'app' }] : []));
   registerLocalAiIpc({ ipc, shell, external, logs, adoption, llama, install, hasPtySession });
   return {
     llama,

@@ -39,7 +39,7 @@ export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Pro
   });
   await service.initialize();
   service.onProgress((progress) => sendToRenderer(core.mainWindow()?.contents, 'search:progress', progress));
-  hooks.downloadsInFlight.push(() => service.downloadsInFlight);
+  core.work.add(() => service.downloadsInFlight.map((name) => ({ kind: 'download', name, endsWith: 'app' })));
   hooks.projectDeleted.add((projectId) => service.removeProject(projectId));
   hooks.archiveChanged.add(() => service.refreshArchiveVisibility());
   core.threadSearch.setIntentProvider((query, options) =>

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { speechTarget } from '../../lib/speech/speech-runtimes.ts';
 import { parseSpeechModelCatalog } from '../../lib/speech/speech-model-catalog.ts';
 import type { SpeechSettings } from '../../lib/types/app-config.ts';
+import type { Work } from '../../lib/types/work.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
@@ -72,7 +73,14 @@ export async function startSpeech(
   hooks.settingsChanged.add((config, patch) => {
     if (patch.sound) applyUnload(config.sound);
   });
-  hooks.downloadsInFlight.push(() => service.downloads.active);
+  core.work.add(() => [
+    ...service.downloads.active.map((name): Work => ({ kind: 'download', name, endsWith: 'app' })),
+    ...Array.from({ length: service.dictation.recording() + service.dictation.transcribing() }, (): Work => ({
+      kind: 'dictation',
+      name: 'Dictation',
+      endsWith: 'window',
+    })),
+  ]);
   registerSpeechIpc({
     ipc,
     shell,

@@ -8,6 +8,7 @@ import type { ProjectEnvService } from '../secrets/project-env-service.ts';
 import type { Vantles } from '../vantles/vantles.ts';
 import { PtyService } from './pty-service.ts';
 import type { SpawnPty } from './pty-session.ts';
+import { terminalWork } from './terminal-work.ts';
 import { registerUnavailablePtyHandlers } from './unavailable-pty.ts';
 
 /** Shells and commands in the dock. Undefined where this machine can't load what terminals need. */
@@ -42,6 +43,7 @@ export function installTerminals(
   });
   chatEngine.units.processes.setPtyStopAnnouncer((pid) => terminals.announceStop(pid));
   terminals.register(ipc);
+  core.work.add(async () => terminalWork(await terminals.runningCommands()));
   core.hooks.windowReleased.add(() => terminals.releaseWindow());
   core.onQuit('sessions', 'terminals', () => terminals.destroyAll());
   return terminals;

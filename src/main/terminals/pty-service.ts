@@ -170,10 +170,10 @@ export class PtyService {
         )
       : undefined;
     return sessions.flatMap((session) => {
-      const { id, source, argv, script } = session.facts;
+      const { id, source, argv, script, threadId } = session.facts;
       const known = argv ?? (script === undefined ? undefined : wordsOf(script));
       const commands = known ? [known] : table ? typedCommands(session, table) : [];
-      return commands.map((command) => ({ id, source, argv: [...command] }));
+      return commands.map((command) => ({ id, source, argv: [...command], ...(threadId && { threadId }) }));
     });
   }
 
@@ -290,7 +290,7 @@ export class PtyService {
     ensureActive();
     const process = this.#spawn(shell, loginArguments(shell), { ...size, cwd, env: { ...environment, ...own } });
     this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, shell, cwd);
-    return this.#commit({ id, source: 'user_terminal', projectId, cwd, shell }, process);
+    return this.#commit({ id, source: 'user_terminal', projectId, threadId, cwd, shell }, process);
   }
 
   async #createActionSession(
@@ -318,7 +318,7 @@ export class PtyService {
       env: { ...environment, ...kept, ...own },
     });
     this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, script, cwd);
-    return this.#commit({ id, source: 'project_action', projectId, cwd, shell, script }, process);
+    return this.#commit({ id, source: 'project_action', projectId, threadId, cwd, shell, script }, process);
   }
 
   async #createCommandSession(
@@ -387,6 +387,7 @@ export class PtyService {
           id,
           source: 'vantle_terminal',
           projectId,
+          threadId,
           cwd: remoteCwd,
           shell: 'ssh',
           vantleId,

@@ -28,6 +28,7 @@ export interface SessionFacts {
   source: TerminalSource;
   /** Empty for commands and for the plain shell of another machine. */
   projectId: string;
+  threadId?: string;
   cwd: string;
   shell: string;
   /** Of a command that the app prepared: the program, then its arguments. */

@@ -1,7 +1,8 @@
-import type { UpdaterStatus, UpdateWaiting } from '../../lib/types/updater.ts';
 import { errorText } from '../../lib/error-text.ts';
+import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import type { Work } from '../../lib/types/work.ts';
+import { endsWithApp } from '../../lib/workspace/work-words.ts';
 import { Logger } from '../base/logger.ts';
-import type { InstallActivity } from './install-activity.ts';
 import {
   allowsAutomaticInstall,
   describeSuppression,
@@ -29,15 +30,28 @@ interface UpdateQuitHooks {
   end(): void;
 }
 
+/** All that goes on; an install would interrupt some of it. */
+export interface InterruptedWork {
+  list(): Promise<Work[]>;
+  /** Ends what only seems to run: it would hold an install back for ever. */
+  settleUnverified(): Promise<unknown>;
+  /** As well as it can. */
+  stop(): Promise<void>;
+}
+
 export interface InstallGateOptions {
   client: UpdateClient;
   records: InstallRecords;
-  activity: InstallActivity;
+  work: InterruptedWork;
+  /** The app's services are not all there yet. */
+  isStarting(): boolean;
+  /** Whoever edits there decides themselves. */
+  isEditorOpen(): boolean;
   platform: NodeJS.Platform;
   status(): UpdaterStatus;
   updateState(patch: Partial<UpdaterStatus>): void;
   /** Tells every window what an install waits for. */
-  announceWaiting(waiting: UpdateWaiting): void;
+  announceWaiting(work: Work[]): void;
   hasOpenWindow(): boolean;
   /** Somebody works in the window, or would miss what stands in it. */
   isPersonPresent(): boolean;
@@ -141,7 +155,7 @@ export class InstallGate {
   /** Nobody asked for the install, and somebody would lose what they type. */
   #isHeldByPerson(): boolean {
     const { hasOpenWindow, isPersonPresent } = this.#with;
-    return !this.#approved && !this.inBackground && hasOpenWindow() && isPersonPresent();
+    return !this.#approved && hasOpenWindow() && isPersonPresent();
   }
 
   async #evaluate(): Promise<void> {
@@ -150,12 +164,20 @@ export class InstallGate {
     if (this.#poll && this.#with.status().state === 'downloaded' && this.#isHeldByPerson()) return;
     this.#deciding = true;
     try {
-      await this.#with.activity.reconcileUnverifiedWork();
-      const waiting = await this.#with.activity.count();
-      if (this.#pending) this.#decide(waiting);
+      const { work } = this.#with;
+      await work
+        .settleUnverified()
+        .catch((error: unknown) => Logger.error('Updater: failed to reconcile active work', error));
+      const interrupted = await this.interrupted();
+      if (this.#pending) this.#decide(interrupted);
     } finally {
       this.#deciding = false;
     }
+  }
+
+  /** What an install would cut off now. */
+  async interrupted(): Promise<Work[]> {
+    return (await this.#with.work.list()).filter(endsWithApp);
   }
 
   /** Stops the work that an install waits for, and installs. */
@@ -163,7 +185,9 @@ export class InstallGate {
     if (!this.#pending) return;
     this.#pending = false;
     this.#stopPolling();
-    await this.#with.activity.terminateActiveWork();
+    await this.#with.work
+      .stop()
+      .catch((error: unknown) => Logger.error('Updater: could not stop active work before installing', error));
     this.dispatch();
   }
 
@@ -244,11 +268,11 @@ export class InstallGate {
     return true;
   }
 
-  #decide(waiting: UpdateWaiting): void {
-    const { activity, client, records, updateState, announceWaiting } = this.#with;
+  #decide(work: Work[]): void {
+    const { client, records, updateState, announceWaiting, isStarting, isEditorOpen } = this.#with;
     const isAutomatic = !this.#approved && !this.inBackground;
     if (isAutomatic && !this.#recovering && !this.#permitsTarget()) return;
-    if (!this.#approved && activity.editorIsActive()) {
+    if (!this.#approved && isEditorOpen()) {
       this.#pending = false;
       this.#stopPolling();
       updateState({ state: 'downloaded', blockedReason: EDITOR_IS_OPEN });
@@ -257,8 +281,7 @@ export class InstallGate {
       client.installOnQuit?.();
       return;
     }
-    if (this.#recovering && isAutomatic) waiting.threads += 1;
-    const interruptsNothing = Object.values(waiting).every((amount) => amount === 0);
+    const interruptsNothing = work.length === 0 && !isStarting() && !(this.#recovering && isAutomatic);
     if (interruptsNothing && !this.#isHeldByPerson()) {
       this.dispatch();
       return;
@@ -274,7 +297,7 @@ export class InstallGate {
       return;
     }
     updateState({ state: 'waiting', blockedReason: undefined, errorMessage: undefined });
-    announceWaiting(waiting);
+    announceWaiting(work);
   }
 
   /** False holds the update: it failed to install before, and is left to the user. */

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { UpdateWaiting } from '../../lib/types/updater.ts';
+import type { Work } from '../../lib/types/work.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { consumeBackgroundRelaunchMarker, markBackgroundRelaunch } from './background-relaunch.ts';
 import { InstallRecords } from './install-records.ts';
@@ -75,9 +75,10 @@ let root: string;
 let storage: StorageEngine;
 let records: InstallRecords;
 let client: ScriptedClient;
-let working: number;
+let work: Work[];
+let isEditorOpen: boolean;
 let present: boolean;
-let announced: UpdateWaiting[];
+let announced: Work[][];
 let dropped: boolean[];
 
 beforeAll(async () => {
@@ -89,7 +90,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'reroruv-updater-'));
   storage = new StorageEngine({ root });
   records = new InstallRecords(storage);
-  [working, present, announced, dropped] = [0, false, [], []];
+  [work, isEditorOpen, present, announced, dropped] = [[], false, false, [], []];
   return () => rmSync(root, { recursive: true, force: true });
 });
 
@@ -109,6 +110,9 @@ function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
     platform: 'darwin',
     arch: 'x64',
     checkTimeoutMs: 200,
+    work: { list: async () => work, settleUnverified: async () => 0, stop: async () => void (work = []) },
+    isStarting: () => false,
+    isEditorOpen: () => isEditorOpen,
     announceWaiting: (waiting) => announced.push(waiting),
     hasOpenWindow: () => present,
     isPersonPresent: () => present,
@@ -116,59 +120,51 @@ function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
     purgeStaging: async (dropPendingPayload) => void dropped.push(dropPendingPayload),
     delays: { pollMs: 20, watchdogMs, transferMs: [10, 10] },
   });
-  updater.activity.chatEngine = {
-    activeSessionCount: () => working,
-    terminateActiveWork: async () => void (working = 0),
-  };
   return updater;
 }
 
 const until = (updater: UpdaterService) => expect.poll(() => updater.status);
 
+const AGENT: Work = { kind: 'agent', name: 'Round the totals', endsWith: 'app' };
+const VIM: Work = { kind: 'command', name: 'vim notes.txt', endsWith: 'window' };
+
 test('an update waits for work and installs when that ends; a forced one stops it first', async () => {
   for (const forced of [false, true]) {
-    working = 2;
-    let films = 1;
+    work = [AGENT, VIM, { ...AGENT, endsWith: 'nothing' }];
     const updater = launch();
-    let commands = ['vim notes.txt'];
-    updater.activity.filmJobs = () => films;
-    updater.activity.terminalCommands = async () => commands;
-    updater.activity.unsavedFiles = () => commands;
     await updater.checkForUpdates();
     await until(updater).toMatchObject({ state: 'waiting', availableVersion: '2.0.0', downloadProgress: 100 });
-    expect(announced.at(-1)).toEqual({ threads: 2, downloads: 0, speech: 0, films: 1, commands: 1, files: 1 });
-    expect(await updater.blockers()).toMatchObject({ version: '2.0.0', activeCount: 5, commands, files: commands });
+    expect(announced.at(-1)).toEqual([AGENT, VIM]);
+    expect(await updater.blockers()).toEqual({ version: '2.0.0', asked: false, work: [AGENT, VIM] });
     expect(client.installs).toEqual([]);
     if (forced) {
       await updater.forceInstall();
     } else {
-      working = 0;
-      await expect
-        .poll(() => announced.at(-1))
-        .toEqual({ threads: 0, downloads: 0, speech: 0, films: 1, commands: 1, files: 1 });
-      films = 0;
-      await expect.poll(() => announced.at(-1)).toMatchObject({ films: 0, commands: 1 });
-      commands = [];
+      work = [VIM];
+      await expect.poll(() => announced.at(-1)).toEqual([VIM]);
+      work = [];
     }
     await expect.poll(() => client.installs).toEqual([{ silent: false, relaunch: false }]);
-    expect(working).toBe(0);
+    expect(work).toEqual([]);
     await updater.stop();
   }
 });
 
 test('an update that nobody asked for waits until the person leaves, installs it or quits', async () => {
-  for (const way of ['leaves', 'installs', 'quits'] as const) {
-    [working, present] = [1, true];
+  for (const way of ['leaves', 'installs', 'asks at the icon', 'quits'] as const) {
+    [work, present] = [[AGENT], true];
     const updater = launch();
-    await updater.checkForUpdates();
+    // Also one that was looked for from the menu of the icon.
+    await (way === 'asks at the icon' ? updater.updateInBackground() : updater.checkForUpdates());
     await until(updater).toMatchObject({ state: 'waiting' });
-    working = 0;
+    work = [];
     await until(updater).toMatchObject({ state: 'downloaded', availableVersion: '2.0.0' });
     // Several looks later the app is still there.
     await pause(100);
     expect(client.installs).toEqual([]);
     if (way === 'leaves') present = false;
     if (way === 'installs') await updater.retryInstall();
+    if (way === 'asks at the icon') await updater.updateInBackground();
     if (way !== 'quits') await expect.poll(() => client.installs.length).toBe(1);
     await updater.stop();
     expect(client.installsOnQuit).toBe(true);
@@ -177,7 +173,7 @@ test('an update that nobody asked for waits until the person leaves, installs it
   // One that is withdrawn meanwhile is not installed by the next quit.
   for (const state of ['downloaded', 'waiting'] as const) {
     await records.clearDispatch();
-    working = state === 'waiting' ? 1 : 0;
+    work = state === 'waiting' ? [AGENT] : [];
     const updater = launch();
     await updater.checkForUpdates();
     await until(updater).toMatchObject({ state });
@@ -203,8 +199,8 @@ test('nothing is loaded for a place that can’t be written, until it can', asyn
 });
 
 test('an open editor holds an update until the user installs it', async () => {
+  isEditorOpen = true;
   const updater = launch();
-  updater.activity.editorIsActive = () => true;
   await updater.checkForUpdates();
   await until(updater).toMatchObject({
     state: 'downloaded',

@@ -7,7 +7,6 @@ import { Logger } from '../base/logger.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { updateDownloadSources } from './download-sources.ts';
 import type { GitHubReleases } from './github-releases.ts';
-import { InstallActivity } from './install-activity.ts';
 import { InstallGate, type InstallGateOptions } from './install-gate.ts';
 import { InstallRecords } from './install-records.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
@@ -24,7 +23,15 @@ const CHANGELOG_MAX_NOTES_CHARS = 20_000;
 
 export interface UpdaterOptions extends Pick<
   InstallGateOptions,
-  'announceWaiting' | 'hasOpenWindow' | 'isPersonPresent' | 'markBackgroundRelaunch' | 'purgeStaging' | 'delays'
+  | 'work'
+  | 'isStarting'
+  | 'isEditorOpen'
+  | 'announceWaiting'
+  | 'hasOpenWindow'
+  | 'isPersonPresent'
+  | 'markBackgroundRelaunch'
+  | 'purgeStaging'
+  | 'delays'
 > {
   storage: Pick<StorageEngine, 'getConfig' | 'read' | 'write' | 'remove'>;
   client: UpdateClient;
@@ -42,7 +49,6 @@ export interface UpdaterOptions extends Pick<
 
 /** Keeps the app itself up to date: finds a newer version, loads it, and has it installed when nothing is interrupted. */
 export class UpdaterService {
-  readonly activity = new InstallActivity();
   readonly installs: InstallGate;
   /** Runs as each check begins. */
   checkCycleHook: ((explicit: boolean) => Promise<void>) | undefined;
@@ -65,23 +71,16 @@ export class UpdaterService {
     this.#records = new InstallRecords(options.storage);
     const canAutoUpdate = shippedBuild && client.canUpdate && !('windowsStore' in process && process.windowsStore);
     this.#status = { canAutoUpdate, state: 'idle', currentVersion };
-    const { announceWaiting, hasOpenWindow, isPersonPresent, markBackgroundRelaunch, purgeStaging, delays } = options;
     this.installs = new InstallGate({
-      client,
+      ...options,
       platform,
       records: this.#records,
-      activity: this.activity,
       status: () => this.#status,
       updateState: (patch) => this.#updateState(patch),
-      announceWaiting,
-      hasOpenWindow,
-      isPersonPresent,
-      markBackgroundRelaunch,
       purgeStaging: async (dropPendingPayload) => {
         if (dropPendingPayload) await this.#records.clearCachedUpdate();
-        await purgeStaging(dropPendingPayload);
+        await options.purgeStaging(dropPendingPayload);
       },
-      ...(delays && { delays }),
     });
     client.onReport = (report) => void this.#follow(report);
   }
@@ -168,10 +167,14 @@ export class UpdaterService {
     if (this.#status.state === 'downloaded' && !this.installs.isDispatched) this.installs.dispatch();
   }
 
-  /** Checks, loads and installs without a further question, and starts again as it was. */
+  /**
+   * Checks, loads, installs without a further question, and starts again as it was; who works in the window is not
+   * interrupted. One that is ready is asked for by name.
+   */
   async updateInBackground(): Promise<void> {
     this.installs.inBackground = true;
-    if (this.#status.state === 'downloaded') await this.installs.request({ approved: false });
+    const { state, blockedReason } = this.#status;
+    if (state === 'downloaded') await this.installs.request({ approved: blockedReason === undefined });
     else await this.checkForUpdates(true);
   }
 
@@ -181,7 +184,7 @@ export class UpdaterService {
 
   async blockers(): Promise<UpdateBlockers> {
     const { availableVersion: version = '' } = this.#status;
-    return { version, asked: this.installs.isApproved, ...(await this.activity.describe()) };
+    return { version, asked: this.installs.isApproved, work: await this.installs.interrupted() };
   }
 
   /** The update that lies complete on this machine, if there is one. */

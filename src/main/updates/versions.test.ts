@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { digestMatches } from './digests.ts';
-import { referenceFromArgv } from './local-ai-downloads.ts';
 import { artifactVersion, compareVersions } from './versions.ts';
 
 test.for([
@@ -29,11 +28,3 @@ test('a digest is the same in hexadecimal and base64, and an empty one matches n
   expect(digestMatches(bytes.toString('hex'), `00${bytes.toString('hex').slice(2)}`)).toBe(false);
   expect(digestMatches('', '')).toBe(false);
 });
-
-test.for([
-  ['llama-server -hf owner/repo:Q5_K_M --port 1', 'owner/repo:Q5_K_M'],
-  ['mlx_lm.server --model=owner/repo', 'owner/repo'],
-  ['mlx_lm.server --model models/my/own/folder', ''],
-  ['mlx_lm.server --model /models/qwen', ''],
-  ['llama-server -m weights.gguf -hf', ''],
-] as const)('%s fetches "%s"', ([command, reference]) => expect(referenceFromArgv(command.split(' '))).toBe(reference));

@@ -1,9 +1,8 @@
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import { isUnderWay } from '../../lib/workspace/thread-status.ts';
+import { deletionWords } from '../../lib/workspace/work-words.ts';
 import { assistantsOf, isTask } from '../assistants/assistants.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { runningBeside, theyRun } from '../terminal/running-commands.ts';
 import { count } from '../ui/count.ts';
 import { inWords } from '../ui/times.ts';
 
@@ -11,20 +10,16 @@ import { inWords } from '../ui/times.ts';
 export async function endingWork(workspace: Workspace, threads: readonly Thread[]): Promise<string[]> {
   const { api } = workspace;
   const leads = threads.filter(({ assignmentRole }) => assignmentRole === 'coordinator');
-  const [commands, planned, plans] = await Promise.all([
-    runningBeside(
-      workspace,
-      threads.map(({ id }) => id),
-    ),
+  const ids = new Set<string | undefined>(threads.map(({ id }) => id));
+  const [work, planned, plans] = await Promise.all([
+    api.invoke('app:listWork').catch(() => []),
     plannedTimes(workspace, threads),
     Promise.all(leads.map(({ projectId, id }) => api.invoke('assignment:getActive', projectId, id).catch(() => null))),
   ]);
-  const working = threads.filter((thread) => isUnderWay(workspace.threads.shown(thread).status)).length;
   const open = plans.flatMap((plan) => plan?.content.tasks.filter(({ status }) => status !== 'completed') ?? []).length;
   const [next] = planned;
   return [
-    working > 0 && `${working === 1 ? 'An agent is' : `${working} agents are`} at work there: that is stopped.`,
-    commands.length > 0 && `${theyRun(commands)} in its terminals: that is stopped.`,
+    ...deletionWords(work.filter(({ threadId }) => ids.has(threadId))),
     next !== undefined && `More work is planned there ${inWords(next, Date.now())}: that is called off.`,
     open > 0 && `${count(open, 'task')} of its Assignment ${open === 1 ? 'is' : 'are'} not done.`,
   ].filter((sentence) => sentence !== false);

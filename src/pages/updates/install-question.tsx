@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
-import type { UpdateBlockers } from '../../lib/types/updater.ts';
-import { theyRun } from '../terminal/running-commands.ts';
+import type { Work } from '../../lib/types/work.ts';
+import { agentsByProject, otherWork } from '../../lib/workspace/work-words.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -26,7 +26,7 @@ function Question() {
   const answer = useAnswer('blockers', () => workspace.api.invoke('updater:blockers'), change);
   if (!answer) return null;
   const { value: blockers, failure } = answer;
-  const isFree = blockers?.activeCount === 0;
+  const isFree = blockers?.work.length === 0;
   const save = (): void => void workspace.folders.saveAll().then(() => setSaves((count) => count + 1));
   return (
     <Confirm
@@ -43,30 +43,25 @@ function Question() {
         : blockers?.asked
           ? 'The app restarts by itself as soon as this has ended:'
           : 'This is still in the way:'}
-      {blockers ? <InTheWay blockers={blockers} save={save} /> : <p>{failure}</p>}
+      {blockers ? <InTheWay work={blockers.work} save={save} /> : <p>{failure}</p>}
     </Confirm>
   );
 }
 
-function InTheWay({
-  blockers: { projects, speech, downloads, localAiDownloads, films, commands, files },
-  save,
-}: {
-  blockers: UpdateBlockers;
-  save: () => void;
-}) {
+function InTheWay({ work, save }: { work: readonly Work[]; save: () => void }) {
+  const answers = work.filter(({ kind }) => kind === 'answer').length;
+  const files = work.filter(({ kind }) => kind === 'file').map(({ name }) => name);
   return (
     <ul className="in-the-way">
-      {projects.map(({ projectId, projectName, threads }) => (
-        <li key={projectId}>
-          <b>{projectName}</b>: {threads.map(({ title }) => title || 'New thread').join(', ')}
+      {agentsByProject(work).map(([project, agents]) => (
+        <li key={project}>
+          <b>{project}</b>: {agents.map(({ name }) => name || 'New thread').join(', ')}
         </li>
       ))}
-      {speech && <li>{speech.phase === 'recording' ? 'Your dictation' : 'The text of your dictation'}</li>}
-      {downloads.length > 0 && <li>{count(downloads.length, 'download')}</li>}
-      {localAiDownloads.length > 0 && <li>{count(localAiDownloads.length, 'model')} being downloaded</li>}
-      {films > 0 && <li>Work on a film</li>}
-      {commands.length > 0 && <li>{theyRun(commands)} in a terminal</li>}
+      {otherWork(work).map((phrase) => (
+        <li key={phrase}>{phrase}</li>
+      ))}
+      {answers > 0 && <li>{count(answers, 'answer is', 'answers are')} not saved yet</li>}
       {files.length > 0 && (
         <li>
           {someOf(files)} {files.length === 1 ? 'is' : 'are'} not saved{' '}

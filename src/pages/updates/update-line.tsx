@@ -1,7 +1,8 @@
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import { updateWords } from '../../lib/workspace/work-words.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { updatesOf, workInTheWay } from './updates.ts';
+import { updatesOf } from './updates.ts';
 import './updates.css';
 
 /** Tells of a newer version where the reader is sure to see it, and leads to what can be done about it. */
@@ -15,7 +16,7 @@ export function UpdateLine() {
     available: 'is out',
     downloading: `${status.downloadProgress ?? 0}%`,
     downloaded: 'is ready',
-    waiting: `waits for ${workInTheWay(waiting)}`,
+    waiting: `waits for ${updateWords(waiting)}`,
     error: 'failed',
     idle: 'installs',
     checking: 'is out',

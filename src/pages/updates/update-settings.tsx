@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { APP_NAME, DOWNLOAD_URL } from '../../lib/brand.ts';
 import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import { updateWords } from '../../lib/workspace/work-words.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { SettingsAt } from '../settings/setting-field.tsx';
 import { Setting } from '../settings/setting.tsx';
@@ -8,7 +9,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Scale } from '../ui/scale.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { type Updates, updatesOf, workInTheWay } from './updates.ts';
+import { type Updates, updatesOf } from './updates.ts';
 import './updates.css';
 
 export function UpdateSettings() {
@@ -85,7 +86,7 @@ function Progress({ updates, status }: { updates: Updates; status: UpdaterStatus
       );
     case 'waiting':
       return (
-        <Setting name={name} note={`Waits for ${workInTheWay(waiting)}.`}>
+        <Setting name={name} note={`Waits for ${updateWords(waiting)}.`}>
           {act('Install now…', () => updates.asks.set(true))}
         </Setting>
       );

@@ -1,15 +1,16 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { UpdaterStatus, UpdateWaiting } from '../../lib/types/updater.ts';
+import type { UpdaterStatus } from '../../lib/types/updater.ts';
+import type { Work } from '../../lib/types/work.ts';
 import type { Notices } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
-import { count } from '../ui/count.ts';
 
 /** How the app itself is being kept up to date. */
 export class Updates {
   /** Null until the updater has started. */
   readonly status = new Store<UpdaterStatus | null>(null);
-  readonly waiting = new Store<UpdateWaiting | null>(null);
+  /** What an install waits for. */
+  readonly waiting = new Store<readonly Work[]>([]);
   /** The question whether to stop what an install waits for. */
   readonly asks = new Store(false);
   /** Somebody has asked since the last look, and may read that there is nothing new. */
@@ -21,7 +22,7 @@ export class Updates {
     this.#api = api;
     this.#notices = notices;
     api.on('updater:status', (status) => this.#follow(status));
-    api.on('updater:waiting', (waiting) => this.waiting.set(waiting));
+    api.on('updater:waiting', (work) => this.waiting.set(work));
     api.invoke('updater:getStatus').then(
       (status) => this.#follow(status),
       // Without an updater there is nothing to tell.
@@ -50,17 +51,3 @@ export class Updates {
 }
 
 export const updatesOf = perWorkspace(({ api, notices }) => new Updates(api, notices));
-
-/** What the install waits for, as the end of a sentence. */
-export function workInTheWay(waiting: UpdateWaiting | null): string {
-  const { threads = 0, downloads = 0, speech = 0, films = 0, commands = 0, files = 0 } = waiting ?? {};
-  const parts = [
-    threads && count(threads, 'agent'),
-    speech && 'your dictation',
-    downloads && count(downloads, 'download'),
-    films && 'work on a film',
-    commands && `${count(commands, 'command')} in a terminal`,
-    files && count(files, 'unsaved file'),
-  ].filter(Boolean);
-  return parts.join(' and ') || 'running work';
-}

@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
-import { BUSY_THREAD_STATUSES, canMarkThreadUnread } from '../../../lib/workspace/thread-status.ts';
+import {
+  BUSY_THREAD_STATUSES,
+  canMarkThreadUnread,
+  isUnderWay,
+  THREAD_STATUSES,
+} from '../../../lib/workspace/thread-status.ts';
 import type {
   Row,
   SqlValue,
@@ -53,6 +58,12 @@ export interface ThreadDatabase extends StatementExecutor {
     options?: WorkerReadOptions,
   ): Promise<WorkerQueryResult<T>>;
   executeViaWorker(sql: string, params?: SqlValue[]): Promise<WorkerWriteResult>;
+}
+
+export interface ThreadUnderWay {
+  thread: Thread;
+  projectName: string;
+  ownerPid: number | null;
 }
 
 /** Two windows may show one composer. */
@@ -372,9 +383,13 @@ export class ThreadRepo {
     return mergeThreadSearchResults(titles.rows, messages?.rows ?? [], query, limit);
   }
 
-  /** The threads whose turn is running now. */
-  listActive(): Thread[] {
-    return this.#database.all(`SELECT * FROM threads WHERE ${BUSY_SQL}`, ...BUSY_THREAD_STATUSES).map(rowToThread);
+  /** The threads that have a turn, and these, each with the process that runs its turn as far as that is known. */
+  listUnderWay(others: readonly string[]): ThreadUnderWay[] {
+    return this.#database.all(UNDER_WAY_SQL, JSON.stringify(others)).map((row) => ({
+      thread: rowToThread(row),
+      projectName: String(row['project_name'] ?? row['project_id']),
+      ownerPid: typeof row['owner_pid'] === 'number' ? row['owner_pid'] : null,
+    }));
   }
 
   hasActive(): boolean {
@@ -456,6 +471,12 @@ export class ThreadRepo {
   }
 }
 
+const UNDER_WAY_SQL = `SELECT threads.*, projects.name AS project_name, active_turns.owner_pid FROM threads
+  LEFT JOIN projects ON projects.id = threads.project_id
+  LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
+  WHERE threads.status IN (${THREAD_STATUSES.filter(isUnderWay)
+    .map((status) => `'${status}'`)
+    .join(', ')}) OR threads.id IN (SELECT value FROM json_each(?))`;
 const BUSY_SQL = `status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`;
 
 function optionalText(value: SqlValue | undefined): string | undefined {

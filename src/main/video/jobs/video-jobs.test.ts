@@ -35,7 +35,7 @@ it('runs one job at a time, tells how each ended, and keeps the last ones', asyn
   expect(jobs.list('p', 't').map(({ operation }) => operation)).toHaveLength(32);
   expect(jobs.list('p', 't')[0]?.operation).toBe('job 1');
   jobs.start('p', 't', 'export', '/', untilAborted);
-  await jobs.forgetThread('p', 't');
+  await jobs.forget('p', 't');
   expect([jobs.isBusy(), jobs.list('p', 't')]).toEqual([false, []]);
   expect(services.unregister).toHaveBeenCalledTimes(37);
 });

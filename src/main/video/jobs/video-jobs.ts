@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { errorText } from '../../../lib/error-text.ts';
 import type { VideoJobRecord } from '../../../lib/types/video.ts';
+import type { Work } from '../../../lib/types/work.ts';
 import { appServiceRegistry, type AppServiceRegistry } from '../../system/app-service-registry.ts';
 import type { VideoJobContext } from '../media/inspect-video.ts';
 
@@ -33,6 +34,17 @@ export class VideoJobs {
 
   isBusy(): boolean {
     return [...this.#jobs.values()].some(({ record }) => record.state === 'running');
+  }
+
+  work(): Work[] {
+    return [...this.#jobs.values()]
+      .filter(({ record }) => record.state === 'running')
+      .map(({ record: { film, operation, threadId } }) => ({
+        kind: 'film',
+        name: film ?? operation,
+        threadId,
+        endsWith: 'app',
+      }));
   }
 
   /** Answers the job as it begins. */
@@ -76,10 +88,10 @@ export class VideoJobs {
     job.controller.abort(new Error('Video job cancelled'));
   }
 
-  /** Cancels the thread's jobs, and settles when they have tidied up. */
-  async forgetThread(projectId: string, threadId: string): Promise<void> {
+  /** Cancels the jobs of the project or of one thread, and settles when they have tidied up. */
+  async forget(projectId: string, threadId?: string): Promise<void> {
     const jobs = [...this.#jobs.values()].filter(
-      ({ record }) => record.projectId === projectId && record.threadId === threadId,
+      ({ record }) => record.projectId === projectId && (threadId === undefined || record.threadId === threadId),
     );
     await endJobs(jobs);
     for (const { record } of jobs) this.#jobs.delete(record.id);

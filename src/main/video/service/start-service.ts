@@ -17,7 +17,9 @@ export function startStudioService(video: Video): StudioService {
   const service = new VideoStudioService(video);
   const { execute, exportFilm } = videoOperations(service);
   serveVideo(service, exportFilm);
-  video.core.hooks.threadDeleted.add((projectId, threadId) => service.jobs.forgetThread(projectId, threadId));
+  video.core.work.add(() => service.jobs.work());
+  video.core.hooks.threadDeleted.add((projectId, threadId) => service.jobs.forget(projectId, threadId));
+  video.core.hooks.projectFolderLeaving.add((projectId) => service.jobs.forget(projectId));
   video.core.onQuit('services', 'video jobs', () => service.dispose());
   return { service, operations: VIDEO_STUDIO_TOOLS, execute };
 }

@@ -22,11 +22,6 @@ export function threadsInTurn({ sessionRegistry }: ChatEngine): Set<string> {
   return new Set(sessions.map(({ threadId }) => threadId));
 }
 
-/** What an update must wait for. */
-export function workingSessionCount({ sessionStatuses }: ChatEngine): number {
-  return [...sessionStatuses.values()].filter(({ state }) => state === 'working').length;
-}
-
 /** A card of the session, or one of its thread, waits for a person. */
 export function sessionAwaitsUserInput(host: ChatEngine, sessionId: string): boolean {
   return cardsOf(host, sessionId).length > 0;

@@ -5,7 +5,7 @@ import type { ScriptedTurn } from '../scripted-driver.ts';
 import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
 import type { CommandTurnOptions, HarnessCommand } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
-import { workingSessionCount } from '../sessions/session-activity.ts';
+import { agentWork } from '../sessions/agent-work.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
@@ -349,7 +349,7 @@ test('a stop that a full disk does not take down leaves nobody at work, and hold
   await engine.abort(TEST_PROJECT, 't');
   expect(engine.units['turns-steer'].isHolding('t')).toBe(false);
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([thread.unread(), workingSessionCount(engine)]).toEqual([['m1 stopped'], 0]);
+  expect([thread.unread(), agentWork(engine)]).toEqual([['m1 stopped'], []]);
 });
 
 test('a stop leaves waiting words in the conversation, marked, until their writer sends them', async () => {

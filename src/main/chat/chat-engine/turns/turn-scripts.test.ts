@@ -13,7 +13,7 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import type { TestEngine } from '../test-engine.ts';
 import { advanceClock } from '../test-clock.ts';
 import { attachRetryScheduler } from '../waits/retry-scheduling.ts';
-import { unsavedAnswers } from './unsaved-answers.ts';
+import { agentWork } from '../sessions/agent-work.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
@@ -557,10 +557,8 @@ describe('what the user does meanwhile', () => {
     await say(engine, 'thread', 'Tell me all');
     engine.database.run('PRAGMA max_page_count = 1');
     await pass(60_000);
-    expect([[...engine.sessionStatuses.values()].map(({ note }) => note), unsavedAnswers(engine)]).toEqual([
-      ['The answer is not saved yet'],
-      1,
-    ]);
+    expect([...engine.sessionStatuses.values()].map(({ note }) => note)).toEqual(['The answer is not saved yet']);
+    expect(agentWork(engine)).toMatchObject([{ kind: 'agent' }, { kind: 'answer', endsWith: 'app' }]);
     engine.database.run('PRAGMA max_page_count = 1000000');
     await rest(running, 'thread', 'completed');
     const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');

@@ -35,10 +35,6 @@ export async function storeOnceThereIsRoom<T>(
   }
 }
 
-/** How many answers a quit would lose. */
-export function unsavedAnswers(host: ChatEngine): number {
-  return [...host.sessionStatuses.keys()].filter((sessionId) => isUnsaved(host, sessionId)).length;
-}
-
-const isUnsaved = ({ sessionStatuses }: ChatEngine, sessionId: string): boolean =>
+/** A quit would lose the session's last answer. */
+export const isUnsaved = ({ sessionStatuses }: ChatEngine, sessionId: string): boolean =>
   sessionStatuses.get(sessionId)?.note === NOTE;

@@ -1,0 +1,56 @@
+import type { Work } from '../../../../lib/types/work.ts';
+import { drivesPiOnVantle, isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { isThreadBusyStatus, isUnderWay } from '../../../../lib/workspace/thread-status.ts';
+import { ThreadRepo, type ThreadUnderWay } from '../../../database/repositories/thread-repo.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { isUnsaved } from '../turns/unsaved-answers.ts';
+import { threadsInTurn } from './session-activity.ts';
+
+/** The turns of all threads, side chats that answer, and answers that the disk had no room for yet. */
+export function agentWork(host: ChatEngine): Work[] {
+  const { database, sessionRegistry, sessionStatuses, state } = host;
+  if (!database.isOpen()) return [];
+  const inTurn = threadsInTurn(host);
+  const chats = [...state.temporaryChats.values()].filter(
+    ({ sessionId }) => sessionStatuses.get(sessionId)?.state === 'working',
+  );
+  const unsaved = [...sessionStatuses.keys()]
+    .filter((sessionId) => isUnsaved(host, sessionId))
+    .flatMap((sessionId) => sessionRegistry.get(sessionId) ?? []);
+  const threads = new ThreadRepo(database).listUnderWay([
+    ...inTurn,
+    ...[...chats, ...unsaved].map(({ threadId }) => threadId),
+  ]);
+  const beside = (kind: 'agent' | 'answer', found: { threadId: string }[]): Work[] =>
+    found.flatMap(({ threadId }) =>
+      threads
+        .filter(({ thread }) => thread.id === threadId)
+        .map((thread) => ({ kind, ...named(thread), endsWith: 'app' })),
+    );
+  return [
+    ...threads
+      .filter(({ thread }) => isUnderWay(thread.status) || inTurn.has(thread.id))
+      .map((found) => turnOf(host, found, inTurn.has(found.thread.id))),
+    ...beside('agent', chats),
+    ...beside('answer', unsaved),
+  ];
+}
+
+const named = ({ thread: { id, title }, projectName }: ThreadUnderWay) => ({ name: title, threadId: id, projectName });
+
+/** What other instances run is known from the database alone. */
+function turnOf({ state: { instances } }: ChatEngine, found: ThreadUnderWay, isInTurn: boolean): Work {
+  const {
+    thread: { status, settings },
+    ownerPid,
+  } = found;
+  const isAtWork = isInTurn || isThreadBusyStatus(status);
+  const isElsewhere = isRemoteVantleId(settings?.vantleId) && !drivesPiOnVantle(settings);
+  // One that has just begun may have no owner yet; beside other instances it has one from the start.
+  const isOwn = isInTurn || (ownerPid === null ? !instances.hasOtherLiveInstance() : ownerPid === process.pid);
+  return {
+    kind: isAtWork ? 'agent' : 'waiting',
+    ...named(found),
+    endsWith: isAtWork && isOwn && !isElsewhere ? 'app' : 'nothing',
+  };
+}
