@@ -46,6 +46,7 @@ import { createBackgroundIo } from '../system/background-io.ts';
 import type { ConnectivityService } from '../system/connectivity-service.ts';
 import { allProfiles } from '../instances/extra-instances.ts';
 import type { InstanceRegistry } from '../instances/instance-registry.ts';
+import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
 import { terminateQuitWorkers } from '../base/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
@@ -139,7 +140,10 @@ export function createServices({
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
-  const database = new Database(databasePath, { pricing: upgradePricing(root, prices) });
+  const database = new Database(databasePath, {
+    pricing: upgradePricing(root, prices),
+    program: { version: shell.app.version, file: INSTALLED_FILE },
+  });
   pipeline.add('storage', 'database', () => database.close());
   pipeline.add('workers', 'jobs on threads of their own', () => terminateQuitWorkers());
   const usage = createUsageServices({ storage, database, prices, pipeline });

@@ -14,9 +14,10 @@ declare module 'node:sqlite' {
 
 export const MEMORY_PATH = ':memory:';
 
-/** A new file keeps the vacuum mode it has when its first page is written, so `auto_vacuum` stands first. */
+/** A file keeps the vacuum mode it has when its first page is written. Set again, it would write to a file that is only looked at. */
+const NEW_FILE_PRAGMAS = 'PRAGMA auto_vacuum = INCREMENTAL;';
+
 const WRITER_PRAGMAS = `
-PRAGMA auto_vacuum = INCREMENTAL;
 PRAGMA journal_mode = WAL;
 PRAGMA wal_autocheckpoint = 1000;
 PRAGMA journal_size_limit = 67108864;
@@ -35,7 +36,11 @@ PRAGMA mmap_size = 268435456;
 export function openDatabaseFile(path: string, { readOnly = false } = {}): DatabaseSync {
   const handle = new DatabaseSync(path, { readOnly, timeout: 5000 });
   try {
-    handle.exec(readOnly ? PRAGMAS : WRITER_PRAGMAS + PRAGMAS);
+    if (!readOnly) {
+      const isNew = handle.prepare('PRAGMA page_count').get()?.page_count === 0;
+      handle.exec((isNew ? NEW_FILE_PRAGMAS : '') + WRITER_PRAGMAS);
+    }
+    handle.exec(PRAGMAS);
   } catch (error) {
     handle.close();
     throw error;

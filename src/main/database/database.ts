@@ -29,6 +29,7 @@ import { DatabaseWrites } from './database-writes.ts';
 import { AgentMessageSearchMirror } from './message-search-mirror.ts';
 import { fts, integrity } from './maintenance-operations.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
+import type { MigrationContext, Program } from './migrations/schema-upgrade.ts';
 import { describeOpenFailure } from './open-failure.ts';
 import { DamagedDatabaseError, isDamage, isDiskFull } from './sqlite-errors.ts';
 import type { LedgerStep, UsagePricing } from './usage-ledger-repairs.ts';
@@ -40,6 +41,8 @@ export interface DatabaseOptions {
   createWorker?: CreateWorker;
   /** Prices for the usage of older files. */
   pricing?: UsagePricing;
+  /** Noted in files that this one creates or upgrades, for older ones that are started later. */
+  program?: Program;
 }
 
 export interface DatabaseWatcher {
@@ -59,7 +62,7 @@ export const DAMAGE_MARK = '-damaged';
 export class Database implements StatementExecutor {
   readonly #path: string;
   readonly #logger: Log;
-  readonly #pricing: UsagePricing | undefined;
+  readonly #upgrade: Pick<MigrationContext, 'pricing' | 'program'>;
   readonly #connection: DatabaseConnection;
   readonly #maintenance: DatabaseMaintenance;
   readonly #asyncReads: DatabaseAsyncReads;
@@ -74,11 +77,11 @@ export class Database implements StatementExecutor {
 
   constructor(
     path = join(getConfigRoot(), 'reroruv.db'),
-    { logger = Logger, createWorker, pricing }: DatabaseOptions = {},
+    { logger = Logger, createWorker, ...upgrade }: DatabaseOptions = {},
   ) {
     this.#path = path;
     this.#logger = logger;
-    this.#pricing = pricing;
+    this.#upgrade = upgrade;
     this.#connection = new DatabaseConnection(path, logger, (error) => this.#noteFailure(error));
     this.#maintenance = new DatabaseMaintenance(path, logger, createWorker);
     this.#asyncReads = new DatabaseAsyncReads(path, logger, (error) => this.#noteDamage(error), createWorker);
@@ -319,7 +322,7 @@ export class Database implements StatementExecutor {
       this.#connection.open();
       const { ledgerMigrations } = applyDatabaseSchema(this.#connection.raw(), {
         logger: this.#logger,
-        pricing: this.#pricing,
+        ...this.#upgrade,
       });
       this.#lookIntoDamage();
       return ledgerMigrations;

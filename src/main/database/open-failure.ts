@@ -4,6 +4,7 @@ import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { listBackups } from './backups.ts';
 import { isDamage, sqliteCode } from './sqlite-errors.ts';
+import { NewerDataError } from './migrations/schema-upgrade.ts';
 
 const SQLITE_BUSY = 5;
 const SQLITE_READONLY = 8;
@@ -13,6 +14,7 @@ const SQLITE_CANTOPEN = 14;
 
 /** Says what a person can do about a database that does not open. */
 export function describeOpenFailure(error: unknown, path: string, backupDir: string): Error {
+  if (error instanceof NewerDataError) return error;
   return new Error(`${advice(error, path, backupDir)} (${errorText(error)})`, { cause: error });
 }
 

@@ -8,6 +8,7 @@ import { BrowserMissingError } from '../../../shell/index.ts';
 import { getConfigRoot } from '../../base/config-root.ts';
 import { CorruptFileError } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
+import { NewerDataError } from '../../database/migrations/schema-upgrade.ts';
 import { isDiskFull } from '../../database/sqlite-errors.ts';
 import type { InstanceRegistry } from '../../instances/instance-registry.ts';
 import { findNewestWholeBackup, isDamagedDatabase, replaceDatabase, rescueDatabase } from './database-recovery.ts';
@@ -40,6 +41,7 @@ export function describeFatalProblem(error: unknown): FatalProblem {
   const text = errorText(error);
   if (error instanceof BrowserMissingError)
     return { message: `${APP_NAME} could not open its window.`, detail: text, noUpdateHelps: true };
+  if (error instanceof NewerDataError) return { message: `Your data needs a newer ${APP_NAME}.`, detail: text };
   const cause = error instanceof Error && error.cause ? error.cause : error;
   switch (isDiskFull(cause) ? 'ENOSPC' : errorCode(cause)) {
     case 'EACCES':

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -182,6 +182,31 @@ it.each(DATABASE_MIGRATIONS.map(({ version }) => version - 1))(
     upgraded.close();
   },
 );
+
+it("leaves a newer version's file as it is, and says by what to open it", async () => {
+  const newer = join(folder, 'Newer.AppImage');
+  writeFileSync(newer, '');
+  createFile(
+    CURRENT_VERSION + 1,
+    `INSERT INTO db_meta VALUES ('schema_program', '{"version":"9.1.0","file":"${newer}","more":1}')`,
+  );
+  const before = readFileSync(path);
+  await expect(upgrade()).rejects.toThrow(
+    `Version 9.1.0 of Reroruv has upgraded your data, and this one is older. Start ${newer}, or`,
+  );
+  expect(readFileSync(path)).toEqual(before);
+
+  // Or one that is upgraded by a newer instance while this one is at it.
+  rmSync(path);
+  createFile(CURRENT_VERSION - 2);
+  using sibling = new DatabaseSync(path);
+  const info = (message: unknown) => {
+    if (message === 'Database schema migrated')
+      sibling.exec("UPDATE db_meta SET value = '999' WHERE key = 'schema_version'");
+  };
+  const database = new Database(path, { logger: { ...logger, info }, program: { version: '1.0.0' } });
+  await expect(database.init()).rejects.toThrow('Version 1.0.0 of Reroruv has upgraded');
+});
 
 it('carries the content of a file from before the version gate over', async () => {
   createFile(

@@ -1,4 +1,7 @@
+import { existsSync } from 'node:fs';
 import type { DatabaseSync } from 'node:sqlite';
+import { APP_NAME } from '../../../lib/brand.ts';
+import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import type { Log } from '../../base/logger.ts';
 import { executorOver } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
@@ -9,6 +12,26 @@ import { tableExists } from './migration-helpers.ts';
 export interface MigrationContext {
   logger: Log;
   pricing?: UsagePricing;
+  program?: Program | undefined;
+}
+
+/** An installed app. */
+export interface Program {
+  version: string;
+  /** What it is started by, if that is one file. */
+  file?: string | undefined;
+}
+
+/** Only the version that upgraded the file, or one after it, knows what it holds. */
+export class NewerDataError extends Error {
+  constructor(newer: Program | undefined, own: Program | undefined) {
+    const { version, file } = newer ?? {};
+    const start = file !== undefined && file !== own?.file && existsSync(file) ? `Start ${file}, or update` : 'Update';
+    super(
+      `${version === undefined ? 'A newer version' : `Version ${version}`} of ${APP_NAME} has upgraded your data, and this one is older. ` +
+        `${start} this one. Nothing was changed.`,
+    );
+  }
 }
 
 export interface Migration {
@@ -25,6 +48,8 @@ export const CURRENT_VERSION = DATABASE_MIGRATIONS.at(-1)!.version;
 
 /** Stands while a ledger step has not succeeded, so that the next start tries again. */
 const LEDGER_PENDING_KEY = 'usage_ledger_pending';
+/** What brought the file to its version. */
+const PROGRAM_KEY = 'schema_program';
 
 export interface SchemaUpgrade {
   appliedVersions: number[];
@@ -45,24 +70,29 @@ export function readSchemaVersion(connection: DatabaseSync): number | null {
 export function applyDatabaseSchema(connection: DatabaseSync, context: MigrationContext): SchemaUpgrade {
   const { logger } = context;
   const stored = readSchemaVersion(connection);
+  let appliedVersions: number[] = [];
   if (stored === null) {
-    const created = executorOver(connection).transaction(() => createSchema(connection));
+    const created = executorOver(connection).transaction(() => createSchema(connection, context));
     if (created) logger.info('Database schema created', { version: CURRENT_VERSION });
   } else if (stored < CURRENT_VERSION) {
-    return upgradeSchema(connection, stored, context);
+    appliedVersions = upgradeSchema(connection, stored, context);
   }
-  return { appliedVersions: [], ledgerMigrations: pendingLedgerSteps(connection) };
+  // Looked at last: an instance of a newer version may have been at the file at the same moment.
+  if ((readSchemaVersion(connection) ?? 0) > CURRENT_VERSION) {
+    throw new NewerDataError(readProgram(connection), context.program);
+  }
+  return { appliedVersions, ledgerMigrations: pendingLedgerSteps(connection) };
 }
 
 /** False when another instance, started at the same moment, was first. */
-function createSchema(connection: DatabaseSync): boolean {
+function createSchema(connection: DatabaseSync, { program }: MigrationContext): boolean {
   if (readSchemaVersion(connection) !== null) return false;
   connection.exec(DATABASE_SCHEMA_SQL + DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL);
-  setMetaValue(connection, 'schema_version', String(CURRENT_VERSION));
+  setVersion(connection, CURRENT_VERSION, program);
   return true;
 }
 
-function upgradeSchema(connection: DatabaseSync, stored: number, context: MigrationContext): SchemaUpgrade {
+function upgradeSchema(connection: DatabaseSync, stored: number, context: MigrationContext): number[] {
   const appliedVersions: number[] = [];
   for (const migration of DATABASE_MIGRATIONS.filter(({ version }) => version > stored)) {
     const applied = executorOver(connection).transaction(() => applyMigration(connection, migration, context));
@@ -71,14 +101,14 @@ function upgradeSchema(connection: DatabaseSync, stored: number, context: Migrat
     context.logger.info('Database schema migrated', { version: migration.version, summary: migration.summary });
   }
   context.logger.info('Database schema upgraded', { fromVersion: stored, toVersion: CURRENT_VERSION });
-  return { appliedVersions, ledgerMigrations: pendingLedgerSteps(connection) };
+  return appliedVersions;
 }
 
 function applyMigration(connection: DatabaseSync, migration: Migration, context: MigrationContext): boolean {
   // Read again under the write lock: another instance may have upgraded the file meanwhile.
   if ((readSchemaVersion(connection) ?? 0) >= migration.version) return false;
   migration.apply(connection, context);
-  setMetaValue(connection, 'schema_version', String(migration.version));
+  setVersion(connection, migration.version, context.program);
   if (migration.ledgerSteps) setMetaValue(connection, LEDGER_PENDING_KEY, '1');
   return true;
 }
@@ -97,6 +127,17 @@ export async function runLedgerMigrations(
   if (steps.length === 0) return;
   for (const step of steps) await step(host, connection);
   await host.execute(`DELETE FROM db_meta WHERE key = '${LEDGER_PENDING_KEY}'`);
+}
+
+function setVersion(connection: DatabaseSync, version: number, program: Program | undefined): void {
+  setMetaValue(connection, 'schema_version', String(version));
+  if (program) setMetaValue(connection, PROGRAM_KEY, JSON.stringify(program));
+}
+
+function readProgram(connection: DatabaseSync): Program | undefined {
+  const { version, file } = parseRecord(metaValue(connection, PROGRAM_KEY) ?? '') ?? {};
+  if (typeof version !== 'string') return undefined;
+  return { version, file: typeof file === 'string' ? file : undefined };
 }
 
 function metaValue(connection: DatabaseSync, key: string): string | undefined {
