@@ -16,13 +16,17 @@ export const isWhollyUndone = (turn: TurnCheckpointSummary): boolean =>
 export const countStanding = (turn: TurnCheckpointSummary): number =>
   turn.changes.filter(({ path }) => !isUndone(turn, path)).length;
 
-/** `9 files, still writing`, `9 files, 2 undone`, `9 files, 1 more without undo`. */
+/** `9 files, still writing`, `9 files, 2 undone, 1 more without undo`. */
 export function stateOf(turn: TurnCheckpointSummary): string {
   const { changes, notKept = [] } = turn;
   const undone = changes.length - countStanding(turn);
-  const files = count(changes.length, 'file');
-  if (isRunning(turn)) return `${files}, still writing`;
-  if (undone) return undone === changes.length ? `${files}, undone` : `${files}, ${undone} undone`;
-  if (changes.length === 0) return `${count(notKept.length, 'file')} without undo`;
-  return notKept.length > 0 ? `${files}, ${notKept.length} more without undo` : files;
+  if (changes.length === 0 && notKept.length > 0) return `${count(notKept.length, 'file')} without undo`;
+  return [
+    count(changes.length, 'file'),
+    isRunning(turn) && 'still writing',
+    undone > 0 && (undone === changes.length ? 'undone' : `${undone} undone`),
+    notKept.length > 0 && `${notKept.length} more without undo`,
+  ]
+    .filter(Boolean)
+    .join(', ');
 }
