@@ -262,14 +262,12 @@ export async function markActive(
       stopReason,
     });
   } catch (error) {
-    const text = boundCheckpointFailure(`${fallback} ${errorText(error)}`);
-    const settled: TurnCheckpoint = { ...record, status, failure: text, ...(stopReason && { stopReason }) };
-    await store.saveEnded(cutToChanges(settled));
-    return settled;
+    const text = `${fallback} ${errorText(error)}`;
+    return endUncaptured(store, record, { status, failure: text, ...(stopReason && { stopReason }) });
   }
 }
 
-export async function markFailed(
+export function markFailed(
   store: CheckpointStore,
   projectId: string,
   threadId: string,
@@ -278,15 +276,26 @@ export async function markFailed(
 ): Promise<TurnCheckpoint> {
   assertId(projectId);
   assertId(threadId);
-  const record = await store.require(projectId, threadId, turnId);
-  const failed: TurnCheckpoint = {
-    ...record,
-    status: 'failed',
-    failure: boundCheckpointFailure(failure),
-    completedAt: record.completedAt ?? Date.now(),
-  };
-  await store.saveEnded(record.status === 'active' ? cutToChanges(failed) : failed);
-  return failed;
+  return endUncaptured(store, { projectId, threadId, id: turnId }, { status: 'failed', failure });
+}
+
+/** Without looking at the files. */
+function endUncaptured(
+  store: CheckpointStore,
+  { projectId, threadId, id }: Pick<TurnCheckpoint, 'projectId' | 'threadId' | 'id'>,
+  { failure, ...end }: Pick<TurnCheckpoint, 'status' | 'stopReason'> & { failure: string },
+): Promise<TurnCheckpoint> {
+  return store.withBlobLock(projectId, async () => {
+    const record = await store.require(projectId, threadId, id);
+    const ended: TurnCheckpoint = {
+      ...record,
+      ...end,
+      failure: boundCheckpointFailure(failure),
+      completedAt: record.completedAt ?? Date.now(),
+    };
+    await store.saveEnded(record.status === 'active' ? cutToChanges(ended) : ended);
+    return ended;
+  });
 }
 
 export interface SettleOptions {
