@@ -66,7 +66,7 @@ function show(page: Page, label: string, days: number): Promise<number> {
     async ([name, bars]) => {
       const began = performance.now();
       [...document.querySelectorAll<HTMLElement>('[role=radio]')].find((each) => each.textContent === name)?.click();
-      while (document.querySelector('.days .bars')?.children.length !== bars)
+      while (document.querySelector('.days-chart .bars')?.children.length !== bars)
         await new Promise((resolve) => requestAnimationFrame(resolve));
       await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
       return performance.now() - began;
@@ -84,7 +84,7 @@ const app = await RunningApp.start(home);
 await app.page.getByRole('button', { name: /^Open a folder/ }).waitFor();
 await app.page.keyboard.press('Control+,');
 await app.page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Usage' }).click();
-await app.page.locator('.days').waitFor();
+await app.page.locator('.days-chart').waitFor();
 const month: number[] = [];
 const year: number[] = [];
 for (let round = 0; round < ROUNDS; round++) {
