@@ -1,10 +1,7 @@
-import { relative } from 'node:path';
-import { toPosixPath } from '../../lib/path-text.ts';
 import type { Database } from '../database/database.ts';
 
-/** What is a thread's own in a repository that others work in, too. */
+/** What is a thread's own in a project that others work in, too. */
 export interface OwnWork {
-  /** By the path in the repository. */
   changed(path: string): boolean;
   /** Whether it was at work then. */
   worked(at: number): boolean;
@@ -15,8 +12,6 @@ export type ReadOwnWork = (threadId: string) => Promise<OwnWork>;
 interface TurnRow {
   began: number;
   ended: number | null;
-  root: string;
-  repository: string | null;
   paths: string;
 }
 
@@ -25,8 +20,7 @@ const CLOCK_MS = 1_000;
 
 const TURNS = `WITH RECURSIVE crew (id) AS (VALUES (?) UNION
     SELECT threads.id FROM threads JOIN crew ON threads.coordinator_thread_id = crew.id)
-  SELECT created_at AS began, json_extract(data, '$.completedAt') AS ended, json_extract(data, '$.before.projectRoot') AS root,
-    json_extract(data, '$.before.git.repositoryRoot') AS repository,
+  SELECT created_at AS began, json_extract(data, '$.completedAt') AS ended,
     (SELECT json_group_array(json_extract(value, '$.path')) FROM json_each(data, '$.changes')) AS paths
   FROM turn_checkpoints WHERE thread_id IN (SELECT id FROM crew)`;
 
@@ -36,13 +30,8 @@ export const createOwnWorkReader =
   async (threadId) => {
     const { ok, rows, error } = await database.queryViaWorker<TurnRow>(TURNS, [threadId], 0);
     if (!ok) throw new Error(error ?? 'The turns of the run could not be read');
-    const changed = new Set(
-      rows.flatMap(({ root, repository, paths }) => {
-        const folder = repository ? toPosixPath(relative(repository, root)) : '';
-        // The query makes a list of texts.
-        return (JSON.parse(paths) as string[]).map((path) => (folder ? `${folder}/${path}` : path));
-      }),
-    );
+    // The query makes lists of texts.
+    const changed = new Set(rows.flatMap(({ paths }) => JSON.parse(paths) as string[]));
     return {
       changed: (path) => changed.has(path),
       worked: (at) => rows.some(({ began, ended }) => at >= began - CLOCK_MS && at <= (ended ?? Infinity) + CLOCK_MS),

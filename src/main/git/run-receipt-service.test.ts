@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -29,9 +29,11 @@ const git = (...args: string[]) =>
   }).trim();
 
 it('shows what a run committed, left uncommitted and ran', async () => {
+  const project = join(folder, 'app');
+  await mkdir(project);
   git('init', '-qb', 'main');
-  await writeFile(join(folder, 'a b.txt'), 'one\ntwo\nthree\n');
-  await writeFile(join(folder, 'theirs.txt'), '');
+  await writeFile(join(project, 'a b.txt'), 'one\ntwo\nthree\n');
+  await writeFile(join(project, 'theirs.txt'), '');
   git('add', '.');
   git('commit', '-qm', 'Before', '--date=2020-01-01T00:00:00Z');
   const before = git('rev-parse', 'HEAD');
@@ -45,7 +47,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
   using database = await testDatabase();
   const turn = {
     completedAt: Date.now() + 60_000,
-    before: { projectRoot: folder, git: { repositoryRoot: folder } },
+    before: { projectRoot: project, git: { repositoryRoot: folder } },
     changes: [{ path: 'ä.txt' }],
   };
   database.run(
@@ -57,7 +59,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     git: receiptGit,
     threads: store,
     bases: new RunBaseRecorder(store),
-    resolveRoot: async () => folder,
+    resolveRoot: async () => project,
     checks: async () => [{ command: 'npm test', outcome: 'passed' }],
     ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
@@ -71,12 +73,12 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     scope: { name: 'Default' },
   });
 
-  git('mv', 'a b.txt', 'ä.txt');
+  git('mv', 'app/a b.txt', 'app/ä.txt');
   git('commit', '-qm', 'Move it');
   git('commit', '-qm', 'By somebody else', '--allow-empty', '--date=2021-01-01T00:00:00Z');
-  await writeFile(join(folder, 'theirs.txt'), 'by somebody else');
-  await writeFile(join(folder, 'ä.txt'), 'one\ntwo\nthree\nfour\n');
-  await writeFile(join(folder, 'untracked'), '');
+  await writeFile(join(project, 'theirs.txt'), 'by somebody else');
+  await writeFile(join(project, 'ä.txt'), 'one\ntwo\nthree\nfour\n');
+  await writeFile(join(project, 'untracked'), '');
   expect(await receipts.read(request)).toMatchObject({
     baseSha: before,
     headSha: git('rev-parse', 'HEAD'),

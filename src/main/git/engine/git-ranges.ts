@@ -18,11 +18,11 @@ const STATUSES: Readonly<Record<string, ReceiptFileStatus>> = {
 /** Runs git in a checkout and answers what it printed. */
 export type RunGit = (...args: string[]) => Promise<string>;
 
-/** What changed from one revision to another or, without a second, in the working tree. */
+/** What changed in a folder from one revision to another or, without a second, in the working tree. */
 export async function rangeFiles(git: RunGit, from: string, to?: string): Promise<GitRangeFile[]> {
   const revisions = to === undefined ? [from] : [from, to];
   const [statuses, counts] = await Promise.all(
-    ['--name-status', '--numstat'].map((form) => git('diff', form, '-M', '-z', ...revisions, '--')),
+    ['--name-status', '--numstat'].map((form) => git('diff', form, '-M', '-z', '--relative', ...revisions, '--')),
   );
   return mergeRangeReads(parseNameStatus(statuses ?? ''), parseNumstat(counts ?? ''));
 }
