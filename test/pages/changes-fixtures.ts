@@ -143,7 +143,7 @@ const change = (
   binary: false,
   additions,
   deletions,
-  ...(kind !== 'deleted' && { afterHash: `hash of ${path}`, afterSize: 100 }),
+  ...(kind !== 'deleted' && { afterSize: 100 }),
 });
 
 const files = [

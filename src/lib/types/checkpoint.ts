@@ -189,10 +189,6 @@ export interface TurnCheckpoint {
 
 export interface CheckpointChangeSummary {
   path: string;
-  /** A change without sources was only detected, not proven to be the turn's. */
-  sources?: ToolSource[];
-  beforeHash?: string;
-  afterHash?: string;
   kind: CheckpointChangeKind;
   binary: boolean;
   beforeSize?: number;

@@ -849,7 +849,7 @@ test('summaries and differences tell what a card shows', async () => {
     id: done.id,
     label: 'Do it',
     changes: [
-      { path: 'a.txt', additions: 1, deletions: 1, sources: [] },
+      { path: 'a.txt', additions: 1, deletions: 1 },
       { path: 'bin', binary: true, beforeSize: 2 },
     ],
   });

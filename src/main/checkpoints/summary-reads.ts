@@ -7,10 +7,10 @@ import { assertId, summarizeCheckpointRows } from '../database/checkpoint-summar
 const CHECKPOINT_LIST_DEFAULT_ROWS = 200;
 const CHECKPOINT_LIST_MAX_ROWS = 1_000;
 
-/** Without the file maps, which make a row large and only heal one that lists no changes. */
+/** Without what proves the changes and the file maps, which make a row large; these only heal one that lists no changes. */
 const SUMMARY_ROW = `SELECT turn_id, CASE
     WHEN json_extract(data, '$.status') = 'active' OR json_extract(data, '$.changeFilterApplied') = 1 OR json_array_length(data, '$.changes') > 0
-    THEN json_replace(data, '$.before.files', json('{}'), '$.after.files', json('{}'), '$.before.uncoveredPaths', json('[]'))
+    THEN json_remove(data, '$.before.files', '$.after.files', '$.before.uncoveredPaths', '$.toolSources', '$.changeSourceRefs')
     ELSE data END AS data
   FROM turn_checkpoints WHERE project_id = ? AND thread_id = ?`;
 

@@ -150,13 +150,9 @@ function summarizeChange(
   record: TurnCheckpoint,
   { path, kind, before, after }: CheckpointChange,
 ): CheckpointChangeSummary {
-  const sources = sourcesOfPath(record, path);
   const stats = ownValue(record.lineStats, path);
   return {
     path,
-    ...(sources && { sources }),
-    ...(before && { beforeHash: before.hash }),
-    ...(after && { afterHash: after.hash }),
     kind,
     binary: after?.binary ?? before?.binary ?? false,
     ...(before && { beforeSize: before.size }),

@@ -43,11 +43,10 @@ function joined(parts: readonly TurnCheckpointSummary[]): TurnCheckpointSummary 
 }
 
 function followed(earlier: CheckpointChangeSummary, later: CheckpointChangeSummary): CheckpointChangeSummary {
-  const { beforeHash: _, beforeSize: __, ...rest } = later;
-  const { beforeHash, beforeSize, additions = 0, deletions = 0 } = earlier;
+  const { beforeSize: _, ...rest } = later;
+  const { beforeSize, additions = 0, deletions = 0 } = earlier;
   return {
     ...rest,
-    ...(beforeHash !== undefined && { beforeHash }),
     ...(beforeSize !== undefined && { beforeSize }),
     kind: later.kind === 'deleted' ? 'deleted' : earlier.kind === 'created' ? 'created' : 'modified',
     additions: additions + (later.additions ?? 0),

@@ -55,10 +55,7 @@ export async function activeTurnChangeSummary(
     BATCH,
     (path) => liveChange(projectRoot, path, files[path]),
   );
-  const changes = found.flatMap((change): CheckpointChangeSummary[] => {
-    const by = change && sources.get(change.path);
-    return change ? [{ ...change, ...(by?.length && { sources: [...by] }) }] : [];
-  });
+  const changes = found.filter((change) => change !== undefined);
   if (changes.length === 0) return null;
   const { id, label, createdAt } = checkpoint;
   return {

@@ -28,7 +28,7 @@ test("what a command wrote without naming it is its own turn's, also beside anot
     threadId: 'builder',
   });
   const live = await running.engine.units['threads-title'].activeTurnChangeSummary(TEST_PROJECT, 'builder');
-  expect(live?.changes).toMatchObject([{ path: 'built.txt', kind: 'created', sources: [{ tool: 'bash' }] }]);
+  expect(live?.changes).toMatchObject([{ path: 'built.txt', kind: 'created' }]);
 
   const built = await finish(builder);
   const edited = await finish(editor);
