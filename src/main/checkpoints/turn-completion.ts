@@ -24,6 +24,7 @@ import {
   boundCheckpointFailure,
   comparePaths,
   fileAt,
+  isFolderPath,
   isSameFile,
   parseCheckpoint,
   sourcesOfPath,
@@ -35,7 +36,7 @@ import { partKept, writtenUnseen } from './not-kept.ts';
 import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 import { withSaved } from './saved-meanwhile.ts';
-import { changedFolders } from './turn-folders.ts';
+import { changedFolders, isOlderFolder } from './turn-folders.ts';
 import { LAST_WORK_MS } from './turn-pulse.ts';
 import { withMoved } from './user-restores.ts';
 
@@ -106,7 +107,9 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const blobs = store.blobs(projectId);
   const { found, lost } = await withSaved(blobs, running, opening, after, request.options);
   const differenceFrom = (before: CheckpointSnapshot) =>
-    tracker.calculateChanges(before, after).filter(({ path }) => !isExcludedRelativePath(path));
+    tracker
+      .calculateChanges(before, after)
+      .filter((change) => !isExcludedRelativePath(change.path) && !isOlderFolder(before, change));
   const changed = differenceFrom(found);
   const options = request.options ?? (await storedAttribution(store, running, changed));
   const evidence = new TurnEvidence(running, options);
@@ -132,10 +135,11 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const unnamed = kept
     .filter(
       (change) =>
-        !evidence.names(change) ||
-        others.has(change.path) ||
-        lost.has(change.path) ||
-        running.unnamedPaths?.includes(change.path),
+        !isEmptyFolder(change) &&
+        (!evidence.names(change) ||
+          others.has(change.path) ||
+          lost.has(change.path) ||
+          running.unnamedPaths?.includes(change.path)),
     )
     .map(({ path }) => path);
   const lostVersions = unnamed.filter((path) => lost.has(path));
@@ -208,6 +212,10 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   // When others are credited with everything, the record still keeps what it would take to find the turn's own again.
   return cutToChanges(record, changes.length > 0 ? changes : difference);
 }
+
+/** Nobody loses anything with one. */
+const isEmptyFolder = ({ path, before, after }: CheckpointChange): boolean =>
+  isFolderPath(path) && !(before ?? after)?.unkept;
 
 /** What somebody else has changed meanwhile, whether or not the turn did so, too. */
 async function othersPaths(

@@ -1,33 +1,38 @@
+import { lstatSync } from 'node:fs';
+import { join } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+import { folderAround, foldersOf, isFolderPath } from '../database/checkpoint-summary.ts';
 import { FOLDER, kindAt, readStatuses } from '../git/file-status.ts';
 
+/** The file system's clock lags behind. */
+const CLOCK_STEP_MS = 20;
+
 /** The folders that a turn has made or that went with what it deleted. None of them is listed: they follow their files. */
-export function changedFolders(
-  { projectRoot, files }: CheckpointSnapshot,
-  changes: readonly CheckpointChange[],
-): string[] {
+export function changedFolders(before: CheckpointSnapshot, changes: readonly CheckpointChange[]): string[] {
   const made = new Set<string>();
   const gone = new Set<string>();
   for (const { path, kind } of changes) {
     const folders = kind === 'created' ? made : kind === 'deleted' ? gone : undefined;
-    for (let folder = folderOf(path); folder !== '' && folders?.has(folder) === false; folder = folderOf(folder))
+    for (
+      let folder = folderAround(path);
+      folder !== '' && folders?.has(folder) === false;
+      folder = folderAround(folder)
+    )
       folders.add(folder);
   }
-  let last = '';
-  for (const path in files) {
-    if (made.size === 0) break;
-    const parent = folderOf(path);
-    if (parent === last) continue;
-    last = parent;
-    for (let folder = parent; folder !== ''; folder = folderOf(folder)) made.delete(folder);
-    made.delete(path);
-  }
+  const created = made.size > 0 ? made.difference(foldersOf(before)) : made;
   const deleted = [...gone];
-  const statuses = readStatuses(projectRoot, deleted);
-  return [...made, ...deleted.filter((_, index) => kindAt(statuses, index) !== FOLDER)].toSorted();
+  const statuses = readStatuses(before.projectRoot, deleted);
+  return [...created, ...deleted.filter((_, index) => kindAt(statuses, index) !== FOLDER)].toSorted();
 }
 
-/** Ends in `/`; empty for the root. */
-function folderOf(path: string): string {
-  return path.slice(0, path.lastIndexOf('/', path.length - 2) + 1);
+/** Whether an empty folder that seems to be new is older than the turn: only what builds make had been in it. */
+export function isOlderFolder(
+  { projectRoot, createdAt }: CheckpointSnapshot,
+  { path, kind }: CheckpointChange,
+): boolean {
+  if (kind !== 'created' || !isFolderPath(path)) return false;
+  const bornAt = lstatSync(join(projectRoot, path), { throwIfNoEntry: false })?.birthtimeMs;
+  // Some disks don't know.
+  return Boolean(bornAt) && Number(bornAt) < createdAt - CLOCK_STEP_MS;
 }

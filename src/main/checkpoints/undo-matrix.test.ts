@@ -206,6 +206,15 @@ const CASES: Case[] = [
   },
   { name: 'folders created', had: (p) => p.write('a'), did: (p) => p.write('new/deep/file') },
   { name: 'an empty folder', had: (p) => fs.mkdirSync(p.at('empty')), did: (p) => p.remove('empty') },
+  {
+    name: 'empty folders created',
+    had: (p) => p.write('old/a'),
+    did(place) {
+      fs.mkdirSync(place.at('new/deep'), { recursive: true });
+      fs.mkdirSync(place.at('old/empty'));
+    },
+  },
+  { name: 'a folder emptied', had: (p) => p.write('folder/a'), did: (p) => p.remove('folder/a') },
 
   { name: 'the right to run', had: (p) => p.write('a', 'x', 0o644), did: (p) => fs.chmodSync(p.at('a'), 0o755) },
   { name: 'a script', had: (p) => p.write('run.sh', 'x', 0o755), did: (p) => p.remove('run.sh') },
@@ -298,6 +307,16 @@ test('a tool that writes where packages are installed is told of', async () => {
   const options = { precisePaths: new Set(['node_modules/left-pad/index.js', tooLong]) };
   const done = await manager.completeTurn({ ...at, turnId, status: 'completed', options });
   expect(toldOf(done)).toEqual(['modified node_modules/left-pad/index.js: made']);
+});
+
+test('a folder that only held what a program made is not new because that went', async () => {
+  const place = new Place(join(folder, 'cleaned'));
+  place.write('tools/__pycache__/a.pyc');
+  const at = { projectId: 'cleaned', threadId: 't', projectPath: place.path };
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+  place.remove('tools/__pycache__');
+  expect((await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} })).changes).toEqual([]);
 });
 
 const toldOf = ({ notKept = [] }: TurnCheckpoint): string[] =>

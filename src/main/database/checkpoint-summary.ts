@@ -41,19 +41,36 @@ export function diffCheckpointFiles(before: CheckpointSnapshot, after: Checkpoin
   }
   const added = Object.keys(after.files).filter((path) => !fileAt(before, path));
   const existed = added.length > 0 ? uncoveredTest(before) : () => false;
+  const folders = added.some(isFolderPath) ? foldersOf(before) : new Set<string>();
   for (const path of added) {
     const file = fileAt(after, path);
-    if (!file || existed(path) || (isFolderPath(path) && !isNewFolder(file, before))) continue;
+    if (!file || existed(path) || (isFolderPath(path) && !isNewFolder(file, folders))) continue;
     changes.push({ path, kind: skipped.before.has(path) ? 'modified' : 'created', after: file });
   }
   return changes.toSorted((left, right) => comparePaths(left.path, right.path));
 }
 
-/** Whether it matters that a folder is there now into which nobody looks: it may only have become too large for that. */
-function isNewFolder({ path, unkept }: CheckpointFile, before: CheckpointSnapshot): boolean {
-  return (
-    (unkept === 'ignored' || unkept === 'limit') && !Object.keys(before.files).some((file) => file.startsWith(path))
-  );
+/** It may only have become empty, or too large for anybody to look into it. What builds make is nobody's work. */
+function isNewFolder({ path, unkept }: CheckpointFile, folders: ReadonlySet<string>): boolean {
+  return (unkept === undefined || unkept === 'ignored' || unkept === 'limit') && !folders.has(path);
+}
+
+/** All folders of a snapshot, each ending in `/`. */
+export function foldersOf({ files }: Pick<CheckpointSnapshot, 'files'>): ReadonlySet<string> {
+  const folders = new Set<string>();
+  for (const path in files)
+    for (
+      let folder = isFolderPath(path) ? path : folderAround(path);
+      folder !== '' && !folders.has(folder);
+      folder = folderAround(folder)
+    )
+      folders.add(folder);
+  return folders;
+}
+
+/** Ends in `/`; empty for the root. */
+export function folderAround(path: string): string {
+  return path.slice(0, path.lastIndexOf('/', path.length - 2) + 1);
 }
 
 /** Content and rights; what is known by a sign alone has none of the two. */

@@ -57,8 +57,9 @@ export function FileDiff({
 }
 
 function insteadOfText({ path, binary, contentUnavailable, before, after, further }: CheckpointFileDiff): string {
+  if (path.endsWith('/')) return 'This folder is empty.';
   if (binary) return 'This file is no text.';
   if (contentUnavailable) return 'The text of this file is not kept.';
-  if (!before && !after) return path.endsWith('/') ? 'This folder is empty.' : 'The file is empty.';
+  if (!before && !after) return 'The file is empty.';
   return before === after && !further ? 'Only the rights of this file changed.' : '';
 }
