@@ -51,8 +51,8 @@ import { Logger } from '../base/logger.ts';
 import { terminateQuitWorkers } from '../base/quit-workers.ts';
 import { ResourcePressureSampler } from '../system/resource-pressure.ts';
 import { ThreadBroadcast } from '../system/thread-broadcast.ts';
-import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { WorkUnderWay } from '../system/work-under-way.ts';
+import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { eraseFolder } from '../workspaces/project-deletion.ts';
 import { bootDataGate } from './boot-gate.ts';
 import type { BootstrapState } from './boot-state.ts';
@@ -81,8 +81,8 @@ import { threadsLeftBehind } from './threads-left-behind.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
 import { readFilesAhead } from '../chat/chat-engine/threads/thread-paths.ts';
-import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
 import { agentWork } from '../chat/chat-engine/sessions/agent-work.ts';
+import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
 import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
 
 interface ServiceOptions {
@@ -135,8 +135,8 @@ export function createServices({
   features,
 }: ServiceOptions): Services {
   const hooks = new CoreHooks();
-  const localDownloads = new LocalDownloadNames();
   const work = new WorkUnderWay();
+  const localDownloads = new LocalDownloadNames();
   const storage = new StorageEngine({ root, trackStep: trackStartupStep });
   const databasePath = join(root, 'reroruv.db');
   const prices = new ModelPrices();
@@ -168,6 +168,7 @@ export function createServices({
       projectManager,
       scopeManager,
       hooks,
+      work,
       later: {
         get threadManager() {
           return threadManager;
@@ -257,14 +258,14 @@ export function createServices({
     pipeline,
   });
 
+  work.add(() => agentWork(chatEngine));
+  work.add(() => agentProcesses.leftRunning());
+
   const instanceServices = createInstanceServices({
     root,
     state,
     windows: shell.windows,
     database,
-  work.add(() => agentWork(chatEngine));
-  work.add(() => agentProcesses.leftRunning());
-
     instances,
     eventBus,
     threadBroadcast,
@@ -314,6 +315,9 @@ export function createServices({
     threadManager,
     hooks,
     featuresInstalled: features.installed,
+    work,
+    agentProcesses,
+    stopTurn: (...turn) => chatEngine.abort(...turn),
     pipeline,
   });
   const unfinishedDeletions = new UnfinishedDeletions({
@@ -373,6 +377,7 @@ export function createServices({
     vantleGate: () => chatEngine.state.vantleGate,
   });
   ipc.handle('app:awaitFeatures', () => boot.ready);
+  gatedIpc.handle('app:listWork', () => work.list());
   const directoryPreviewService = new DirectoryPreviewService();
   pipeline.add('services', 'served folders', () => directoryPreviewService.dispose());
   const editorService = new EditorService({
@@ -381,7 +386,6 @@ export function createServices({
   });
   const handlerFunctions = createHandlerFunctions({
     projectManager,
-  gatedIpc.handle('app:listWork', () => work.list());
     threadManager,
     threadCreation,
     scopeRoots,
@@ -419,6 +423,7 @@ export function createServices({
     projectManager,
     projectDeletion,
     projectFilesService,
+    work,
     scopeManager,
     scopeWorktrees,
     scopeConfirmations,
@@ -552,6 +557,7 @@ export function createServices({
         resourcePressure,
         schedulers: state,
         hooks,
+        work,
         onStart: (...step) => boot.add(...step),
         onQuit: (...step) => pipeline.add(...step),
         atFirstUse: (...feature) => features.atFirstUse(...feature),
@@ -561,7 +567,6 @@ export function createServices({
     database,
     storage,
     chatEngine,
-        work,
     threadBroadcast,
     connectivity: recovery.connectivity,
     ipc,

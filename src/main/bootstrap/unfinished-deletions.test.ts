@@ -79,6 +79,7 @@ test('what was being deleted when the app died is hidden from the start and then
             threadManager,
             scopeManager: new ScopeManager(database, log),
             projectFilesService: { disposeProject() {} },
+            stopWork: async () => {},
             onDeleting: async () => {},
             onDeleted: async () => {},
             onFreedSpace() {},

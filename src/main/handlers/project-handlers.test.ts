@@ -1,3 +1,4 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -5,6 +6,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InvokeChannel } from '../../lib/ipc/contracts.ts';
 import { DEFAULT_CONFIG } from '../../lib/settings/settings.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
+import type { Thread } from '../../lib/types/thread.ts';
+import type { Work } from '../../lib/types/work.ts';
 import type { OpenDialogOptions, Shell } from '../../shell/index.ts';
 import { Database } from '../database/database.ts';
 import { ProjectManager } from '../projects/project-manager.ts';
@@ -48,6 +51,10 @@ async function start(databasePath = ':memory:') {
   const granted: string[] = [];
   const copied: Uint8Array[] = [];
   const followed: string[][] = [];
+  const threads: Thread[] = [];
+  const work: Work[] = [];
+  /** Who writes in the folder of a project that is being deleted. */
+  const writers: (() => void)[] = [];
   let config: AppConfig = {
     ...DEFAULT_CONFIG,
     agentBehaviorPrompt: '',
@@ -90,8 +97,9 @@ async function start(databasePath = ':memory:') {
     scopeWorktrees: { followProject: async (...moved: string[]) => void followed.push(moved) },
     database,
     openWith: new OpenWithService(),
+    work: { list: async () => work },
     threadManager: {
-      listThreads: async () => [],
+      listThreads: async (projectId: string) => threads.filter((thread) => thread.projectId === projectId),
       getThreadCapacity: () => Promise.reject(new Error('not asked here')),
       deleteAllThreadsInProject: async () => ({ swept: 0, unresolved: 0 }),
       scopeThreads: { scopeOwnedThreads: async () => [] },
@@ -101,7 +109,14 @@ async function start(databasePath = ':memory:') {
   const progress: string[] = [];
   const projectDeletion = new ProjectDeletionQueue((job) =>
     deleteProjectCascade(
-      { ...context, backgroundIo, onDeleting: async () => {}, onDeleted: async () => {}, onFreedSpace() {} },
+      {
+        ...context,
+        backgroundIo,
+        stopWork: async () => writers.forEach((stop) => stop()),
+        onDeleting: async () => {},
+        onDeleted: async () => {},
+        onFreedSpace() {},
+      },
       job,
       (report) => void progress.push(report.status === 'progress' ? report.phase : report.status),
     ),
@@ -112,7 +127,20 @@ async function start(databasePath = ':memory:') {
   // oxlint-disable-next-line typescript/no-explicit-any
   const invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<any> =>
     handlers.get(channel)?.({}, ...args);
-  return { database, invoke, answers, asked, granted, copied, followed, progress, scopeManager };
+  return {
+    database,
+    invoke,
+    answers,
+    asked,
+    granted,
+    copied,
+    followed,
+    threads,
+    work,
+    writers,
+    progress,
+    scopeManager,
+  };
 }
 
 async function folder(name: string): Promise<string> {
@@ -213,7 +241,15 @@ test('a project whose folder was moved is missed, and found where it lies now', 
   expect(await app.invoke('project:listBranches')).toEqual({ [other.id]: expect.any(String) });
   await expect(app.invoke('project:update', id, { path: other.path })).rejects.toThrow('already exists (Other)');
   await expect(app.invoke('project:update', id, { path: join(home, 'gone') })).rejects.toThrow('gone is not there');
+  // One that waits for its user would go on where the folder was; so would an assistant's task.
+  const at = { archived: false, workingDirectory: path, boundScope: { projectId: id, scopeBucketId: 'default' } };
+  app.threads.push({ ...at, id: 't', projectId: 'assistant' } as Thread);
+  app.work.push({ kind: 'waiting', name: 'Count the till', threadId: 't', endsWith: 'nothing' });
+  await expect(app.invoke('project:update', id, { path: moved })).rejects.toThrow(
+    '“Count the till” is at work in the project’s folder, so nothing was changed. Stop it first',
+  );
   expect(app.followed).toEqual([]);
+  app.work.length = 0;
   expect(await app.invoke('project:update', id, { path: moved })).toMatchObject({ path: moved });
   expect([await app.invoke('project:listMissing'), app.followed]).toEqual([[], [[id, path]]]);
 });
@@ -239,6 +275,12 @@ test('deleting a project can erase its folder, and refuses before it has erased 
   expect(await readdir(home)).toContain('shop');
 
   app.scopeManager.detachManagedRoot(id, bucket.id);
+  let written = 0;
+  const writing = setInterval(() => {
+    mkdirSync(path, { recursive: true });
+    writeFileSync(join(path, `${(written += 1)}`), '');
+  });
+  app.writers.push(() => clearInterval(writing));
   const deletion = app.invoke('project:delete', id, true);
   expect(await app.invoke('project:pendingDeletions')).toEqual([id]);
   await Promise.all([deletion, app.invoke('project:delete', id)]);

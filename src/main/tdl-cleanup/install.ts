@@ -5,12 +5,13 @@ import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { TdlCleanupRepo } from '../database/repositories/tdl-cleanup-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { WorkRootStore } from '../design/roots/work-roots.ts';
+import { workInScope } from '../workspaces/work-in-project.ts';
 import { registerTdlCleanupHandlers } from './tdl-cleanup-handlers.ts';
 import { TdlCleanupService } from './tdl-cleanup-service.ts';
 
 /** Clears old files out of the scratch folders. */
 export function installTdlCleanup(core: Core, workRoots: WorkRootStore | undefined): void {
-  const { configRoot, storage, database, chatEngine, scopeManager, worktreeHealth, instances } = core;
+  const { configRoot, storage, database, scopeManager, worktreeHealth, instances } = core;
   const projects = new ProjectRepo(database);
   const threads = new ThreadRepo(database);
   const tdlCleanup = new TdlCleanupService({
@@ -28,8 +29,7 @@ export function installTdlCleanup(core: Core, workRoots: WorkRootStore | undefin
         const { category } = await worktreeHealth(projectId, scopeBucketId);
         return category === 'healthy' ? getScopeRootPath(projectId, directoryName) : undefined;
       },
-      hasActiveProcesses: (projectId, scopeBucketId) =>
-        chatEngine.units.processes.hasActiveProcessesInScope(projectId, scopeBucketId),
+      hasActiveProcesses: async (...scope) => (await workInScope(core, ...scope)).length > 0,
       threadTitles: (ids) => threads.listTitlesViaWorker(ids),
       assistantTaskIds: (ids) => threads.listAssistantTaskIdsViaWorker(ids),
       async assistantNames() {

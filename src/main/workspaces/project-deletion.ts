@@ -26,6 +26,8 @@ export interface ProjectDeletionServices {
     ): Promise<{ swept: number; unresolved: number }>;
   };
   projectFilesService: { disposeProject(projectId: string): void };
+  /** Ends what goes on there, before its folder goes. */
+  stopWork: (project: Project) => Promise<void>;
   /** Before the threads go. */
   onDeleting: (projectId: string) => Promise<void>;
   onDeleted: (projectId: string) => Promise<void>;
@@ -74,7 +76,10 @@ export async function deleteProjectCascade(
 
   if (deleteFolder) {
     enter('folder');
-    await eraseProjectFolder(services, project);
+    if (project?.source !== 'local' || !isAbsolute(project.path))
+      throw new Error('This project has no local folder on disk to delete');
+    // Whoever writes there would fill it again.
+    await eraseFolder(services, project.path, project.id, () => services.stopWork(project));
   }
 
   enter('browsers');
@@ -115,17 +120,12 @@ export async function purgeTrees(
   }
 }
 
-async function eraseProjectFolder(services: FolderErasure, project: Project | undefined): Promise<void> {
-  if (project?.source !== 'local' || !isAbsolute(project.path))
-    throw new Error('This project has no local folder on disk to delete');
-  await eraseFolder(services, project.path, project.id);
-}
-
 /** Refuses a folder in which other projects lie, archived ones too. */
 export async function eraseFolder(
   { backgroundIo, configRoot, projectManager, log }: FolderErasure,
   path: string,
   projectId?: string,
+  stopWork?: () => Promise<void>,
 ): Promise<void> {
   const target = resolve(path);
   await assertErasableProjectFolder(target, configRoot);
@@ -136,6 +136,7 @@ export async function eraseFolder(
       `The folder can't be deleted: other projects lie in it (${names}). Delete those first, or keep the folder.`,
     );
   }
+  await stopWork?.();
   if ((await purgeTrees(backgroundIo, [target], true, log)).length > 0)
     throw new Error('The project folder could not be deleted');
 }

@@ -1,30 +1,29 @@
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
-import type { Thread } from '../../lib/types/thread.ts';
+import { placeRefusal } from '../../lib/workspace/work-words.ts';
 import { moveProjectRows } from '../database/moved-project.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
+import { type ProjectWork, workInProject } from './work-in-project.ts';
 
-export interface ProjectMoveServices {
+export interface ProjectMoveServices extends ProjectWork {
   projectManager: {
     checkNewFolder(project: Project): Promise<void>;
     updateProject(projectId: string, input: UpdateProjectInput): Promise<Project>;
   };
-  threadManager: { listThreads(projectId: string): Promise<readonly Thread[]> };
   scopeWorktrees: { followProject(projectId: string, from: string): Promise<void> };
   database: Parameters<typeof moveProjectRows>[0];
 }
 
 /** The project's folder lies elsewhere now: its work trees, its threads and what they hold follow. */
 export async function moveProject(
-  { projectManager, threadManager, scopeWorktrees, database }: ProjectMoveServices,
+  services: ProjectMoveServices,
   before: Project,
   input: UpdateProjectInput & { path: string },
 ): Promise<Project> {
+  const { projectManager, scopeWorktrees, database } = services;
   const { id, path: from } = before;
-  const busy = (await threadManager.listThreads(id)).find(
-    ({ status, workingDirectory }) => workingDirectory === from && isThreadBusyStatus(status),
-  );
-  if (busy)
-    throw new Error(`“${busy.title}” is at work in the project’s folder, so nothing was changed. Stop it first`);
+  // A turn that waits would go on where the folder was.
+  const work = await workInProject(services, id, ({ workingDirectory }) => workingDirectory === from);
+  const refusal = placeRefusal(work, 'the project’s folder');
+  if (refusal) throw new Error(refusal);
   await projectManager.checkNewFolder({ ...before, path: input.path });
   await moveProjectRows(database, id, from, input.path);
   const project = await projectManager.updateProject(id, input);

@@ -16,8 +16,6 @@ type WorkFacts = Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' |
 const OWN_FOLDER_GONE =
   'The folder that this turn works in is gone. End the turn now; the thread goes on in the project’s folder.';
 
-const NO_WORK: WorkFacts = { dirtyFiles: [], unpushedCommits: 0, hasActiveProcesses: false };
-
 /** What is about to happen, once everything about it has been looked at. */
 interface Removal {
   bucket: ScopeBucket;
@@ -100,7 +98,7 @@ export async function runDestructive(
         'The user did not approve this, so nothing was removed. Do not try again unless they ask for it.',
       );
   }
-  await requireIdleForDestructive(host, bucket, context);
+  await requireIdleForDestructive(host, call, bucket, context);
   const outcome = await removal.carryOut();
   const isOwnFolderGone =
     losesCheckout && bucket.id === context.scopeBucketId && isManagedScopeRoot(bucket.root) && outcome.merged !== false;
@@ -170,7 +168,12 @@ async function inspectDeletion(
   const threadCount = await countThreads(host, target);
   const { confirmationId, ...facts } = isManaged
     ? await measure(host, call, 'delete-scope', target, threadId)
-    : { ...NO_WORK, confirmationId: '' };
+    : {
+        dirtyFiles: [],
+        unpushedCommits: 0,
+        hasActiveProcesses: call.threads === 'delete' && (await host.worktrees.isAtWork(target, threadId)),
+        confirmationId: '',
+      };
   const fate = call.threads === 'delete' ? 'delete' : 'move';
   const settle = (): Promise<void> => settleThreads(host.options.scopeThreads, target, fate, threadId);
   return {
@@ -248,14 +251,13 @@ async function measure(
 /** The user may have taken minutes to answer. */
 async function requireIdleForDestructive(
   { worktrees }: ScopeToolHost,
+  { threads }: ScopeToolCall,
   { id, name, root }: ScopeBucket,
   { projectId, threadId }: ScopeToolContext,
 ): Promise<void> {
-  if (
-    !isManagedScopeRoot(root) ||
-    !(await worktrees.lifecycleSnapshot({ projectId, scopeBucketId: id }, threadId)).hasActiveProcesses
-  )
-    return;
+  // Without a checkout only threads can go with the scope.
+  if (!isManagedScopeRoot(root) && threads !== 'delete') return;
+  if (!(await worktrees.isAtWork({ projectId, scopeBucketId: id }, threadId))) return;
   throw new Error(
     `The scope “${name}” gained live processes since it was inspected, so nothing was removed. Stop them and try again.`,
   );

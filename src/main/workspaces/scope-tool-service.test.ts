@@ -27,7 +27,7 @@ async function start() {
       manager.updateThread(projectId, threadId, { scopeBucketId }, { duringTurn: true }),
   };
   const fixture = await worktreeFixture({
-    activeProcesses: { hasActiveProcessesFor: () => state.hasProcesses },
+    workIn: () => (state.hasProcesses ? [{ kind: 'server', name: 'npm run dev', endsWith: 'app' }] : []),
     onBoardChanged: (target) => followed.push(moveThreadFolders({ scopes, scopeRoots, threads: folders }, target)),
     scopeThreads,
   });

@@ -1,7 +1,9 @@
 import { errorText } from '../../../lib/error-text.ts';
-import type { ProjectDeletionProgress } from '../../../lib/types/project.ts';
+import type { Project, ProjectDeletionProgress } from '../../../lib/types/project.ts';
+import { isTurn } from '../../../lib/workspace/work-words.ts';
 import type { Shell } from '../../../shell/index.ts';
 import type { CoreHooks } from '../../core/hooks.ts';
+import type { AgentProcessService } from '../../drivers/agent-process-service.ts';
 import type { Database } from '../../database/database.ts';
 import type { ProjectFilesService } from '../../editor/project-files-service.ts';
 import type { ProjectManager } from '../../projects/project-manager.ts';
@@ -10,9 +12,11 @@ import type { ScopeManager } from '../../threads/scope-manager.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import { broadcastDeletionProgress } from '../../handlers/project-handlers.ts';
 import type { BackgroundIo } from '../../system/background-io.ts';
+import type { WorkUnderWay } from '../../system/work-under-way.ts';
 import { DatabaseSpaceReclaimer } from '../../workspaces/database-space-reclaimer.ts';
 import { deleteProjectCascade } from '../../workspaces/project-deletion.ts';
 import { ProjectDeletionQueue } from '../../workspaces/project-deletion-queue.ts';
+import { workInProject } from '../../workspaces/work-in-project.ts';
 import type { ShutdownPipeline } from '../shutdown.ts';
 
 interface ProjectDeletionOptions {
@@ -27,6 +31,9 @@ interface ProjectDeletionOptions {
   threadManager: ThreadManager;
   hooks: CoreHooks;
   featuresInstalled: Promise<void>;
+  work: WorkUnderWay;
+  agentProcesses: Pick<AgentProcessService, 'endProcessesIn'>;
+  stopTurn(projectId: string, threadId: string): Promise<void>;
   pipeline: ShutdownPipeline;
 }
 
@@ -43,6 +50,9 @@ export function createProjectDeletion({
   threadManager,
   hooks,
   featuresInstalled,
+  work,
+  agentProcesses,
+  stopTurn,
   pipeline,
 }: ProjectDeletionOptions): { projectDeletion: ProjectDeletionQueue; reclaimer: DatabaseSpaceReclaimer } {
   const reclaimer = new DatabaseSpaceReclaimer({
@@ -56,6 +66,15 @@ export function createProjectDeletion({
     projectFilesService,
     scopeManager,
     threadManager,
+    async stopWork({ id, path }: Project) {
+      const turns = (await workInProject({ work, threadManager }, id, () => true)).filter(isTurn);
+      for (const threadId of new Set(turns.map((turn) => turn.threadId ?? ''))) {
+        const thread = threadManager.findThread(threadId);
+        if (thread) await stopTurn(thread.projectId, threadId);
+      }
+      await agentProcesses.endProcessesIn(path);
+      await hooks.projectFolderLeaving.run(id);
+    },
     onDeleting: (projectId: string) => featuresInstalled.then(() => hooks.projectDeleting.run(projectId)),
     onDeleted: (projectId: string) => hooks.projectDeleted.run(projectId),
     onFreedSpace: () => reclaimer.noteFreedSpace(),

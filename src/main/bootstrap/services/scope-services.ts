@@ -33,6 +33,8 @@ import { ScopeRootResolver, scopeRootProvider } from '../../workspaces/scope-roo
 import type { ThreadScopeRootProvider } from '../../workspaces/scope-root-resolver.ts';
 import { moveThreadFolders } from '../../workspaces/scope-thread-folders.ts';
 import { ScopeToolService } from '../../workspaces/scope-tool-service.ts';
+import { workInScope } from '../../workspaces/work-in-project.ts';
+import type { WorkUnderWay } from '../../system/work-under-way.ts';
 import { PermissionPolicy } from '../../drivers/permissions/permission-policy.ts';
 
 interface ScopeServiceOptions {
@@ -41,6 +43,7 @@ interface ScopeServiceOptions {
   projectManager: ProjectManager;
   scopeManager: ScopeManager;
   hooks: Pick<CoreHooks, 'projectDeleting'>;
+  work: WorkUnderWay;
   /** These need the scopes' folders themselves, and are made after. */
   later: {
     readonly threadManager: ThreadManager;
@@ -69,6 +72,7 @@ export function createScopeServices({
   projectManager,
   scopeManager,
   hooks,
+  work,
   later,
 }: ScopeServiceOptions): ScopeServices {
   const announce = ({ projectId, scopeBucketId }: ScopeTarget): void => {
@@ -126,9 +130,7 @@ export function createScopeServices({
   };
   const scopeWorktrees = new ScopeWorktreeService(scopeManager, projectManager, {
     scopeThreads,
-    activeProcesses: {
-      hasActiveProcessesFor: (...scope) => later.chatEngine.units.processes.hasActiveProcessesInScope(...scope),
-    },
+    workIn: (...scope) => workInScope({ work, threadManager: later.threadManager }, ...scope),
     watchProcess: (...started) => later.agentProcesses.watchProcess(undefined, ...started),
     endProcessesIn: (folder) => later.agentProcesses.endProcessesIn(folder),
     allowsPrograms: (...request) => projectTrust.request(...request),

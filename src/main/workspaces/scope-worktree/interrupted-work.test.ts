@@ -45,7 +45,7 @@ function killIn(
         endProcessesIn: async () => reach('removal'),
         onBoardChanged() {},
         allowsPrograms: async () => true,
-        activeProcesses: { hasActiveProcessesFor: () => false },
+        workIn: () => [],
         scopeThreads: {
           scopeOwnedThreads: async () => [],
           countThreadsInScope: async () => 0,

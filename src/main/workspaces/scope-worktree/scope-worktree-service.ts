@@ -35,7 +35,7 @@ import { ScopeWorktreeHealthInspector } from './worktree-health-inspector.ts';
 import { requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost, WorktreeProjects } from './worktree-host.ts';
 import { WorktreeLifecycle } from './worktree-lifecycle.ts';
-import type { ActiveProcesses, LeavingThreads } from './worktree-lifecycle.ts';
+import type { LeavingThreads } from './worktree-lifecycle.ts';
 import { readDirtyFiles } from './worktree-measure.ts';
 import { WorktreeMerge } from './worktree-merge.ts';
 import type { ScopeThreads } from './scope-threads.ts';
@@ -44,7 +44,7 @@ import { propagateEnvironment, remainingSetup, runEnvironmentAndSetup } from './
 const MEND_AFTER_MS = 30_000;
 
 export interface ScopeWorktreeOptions {
-  activeProcesses: ActiveProcesses;
+  workIn: WorktreeHost['workIn'];
   scopeThreads: ScopeThreads;
   watchProcess: WorktreeHost['watchProcess'];
   endProcessesIn: WorktreeHost['endProcessesIn'];
@@ -74,14 +74,7 @@ export class ScopeWorktreeService {
   constructor(
     scopes: ScopeManager,
     projects: WorktreeProjects,
-    {
-      activeProcesses,
-      scopeThreads,
-      watchProcess,
-      endProcessesIn,
-      onBoardChanged,
-      allowsPrograms,
-    }: ScopeWorktreeOptions,
+    { workIn, scopeThreads, watchProcess, endProcessesIn, onBoardChanged, allowsPrograms }: ScopeWorktreeOptions,
   ) {
     this.#allowsPrograms = allowsPrograms;
     this.#onBoardChanged = (target) => {
@@ -94,6 +87,7 @@ export class ScopeWorktreeService {
     this.#host = {
       projects,
       scopeThreads,
+      workIn,
       watchProcess,
       endProcessesIn,
       scratchMoved: this.scratchMoved,
@@ -110,11 +104,8 @@ export class ScopeWorktreeService {
       },
     };
     this.#inspector = new ScopeWorktreeHealthInspector(this.#host);
-    this.#lifecycle = new WorktreeLifecycle(this.#host, activeProcesses);
-    this.#merge = new WorktreeMerge(this.#host, {
-      health: (target) => this.health(target),
-      hasActiveProcesses: (...asked) => this.#lifecycle.hasActiveProcesses(...asked),
-    });
+    this.#lifecycle = new WorktreeLifecycle(this.#host);
+    this.#merge = new WorktreeMerge(this.#host, { health: (target) => this.health(target) });
   }
 
   /** Mends what was left half done. Never rejects. */
@@ -246,6 +237,11 @@ export class ScopeWorktreeService {
   async repair(target: ScopeTarget): Promise<ScopeWorktreeHealth> {
     const runsPrograms = await this.#mayRunPrograms(target.projectId);
     return this.#enqueue(target.projectId, () => this.#inspector.repair(target, runsPrograms));
+  }
+
+  /** Whether somebody is at work for the scope; the thread whose agent asks doesn't count. */
+  async isAtWork({ projectId, scopeBucketId }: ScopeTarget, askedBy?: string): Promise<boolean> {
+    return (await this.#host.workIn(projectId, scopeBucketId, askedBy)).length > 0;
   }
 
   /** What removing the scope's checkout would discard. `askedBy` is the thread whose agent asks, if one does. */

@@ -63,7 +63,7 @@ function makeTemplate(): { folder: string; pullRequestHead: string } {
 
 /** Scopes without threads or processes. */
 const NOBODY_ELSE: ScopeWorktreeOptions = {
-  activeProcesses: { hasActiveProcessesFor: () => false },
+  workIn: () => [],
   scopeThreads: {
     scopeOwnedThreads: async () => [],
     moveThreadIntoScope: async () => {},

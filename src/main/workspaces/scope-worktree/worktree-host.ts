@@ -2,6 +2,7 @@ import type { WorkMove } from '../../../lib/types/design.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
+import type { Work } from '../../../lib/types/work.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import type { Hook } from '../../base/hook.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
@@ -22,6 +23,8 @@ export interface WorktreeHost {
   scopes: WorktreeBoards;
   projects: WorktreeProjects;
   scopeThreads: ScopeThreads;
+  /** What would lose its folder with the scope's. The thread whose agent asks doesn't count. */
+  workIn: (projectId: string, scopeBucketId: string, askedBy?: string) => readonly Work[] | Promise<readonly Work[]>;
   /** Setup commands may run for long: whoever is told ends them with the app, or after its crash. */
   watchProcess: (pid: number, command: string, cwd: string) => void;
   /** What agents left running in a checkout ends with it. */

@@ -1,17 +1,18 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import type { Work } from '../../../lib/types/work.ts';
 import type { ScopeThreads } from './scope-threads.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './worktree-fixture.ts';
 
 vi.setConfig(GIT_TEST_TIMEOUT);
 
+const SERVER: Work = { kind: 'server', name: 'npm run dev', endsWith: 'app' };
 const STALE = 'Confirmation token is stale; run preflight again';
 
 test('detaching takes the checkout away and keeps scope and branch, but no work that the user did not see', async () => {
   let isBusy = false;
-  await using fixture = await worktreeFixture({ activeProcesses: { hasActiveProcessesFor: () => isBusy } });
+  await using fixture = await worktreeFixture({ workIn: () => (isBusy ? [SERVER] : []) });
   const { repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const { target, path } = await create('Work');
   git(repo, 'config', 'status.showUntrackedFiles', 'no');
@@ -181,15 +182,15 @@ test('a scope goes with its checkout and, if wanted, its branch; its threads are
 
 test('a scope is merged into the project or another scope, and conflicts remove nothing', async () => {
   const threads: string[] = [];
-  let status: ThreadStatus = 'executing';
+  let work: Work[] = [SERVER, { kind: 'agent', name: 'Busy', endsWith: 'app' }];
   const scopeThreads: ScopeThreads = {
-    scopeOwnedThreads: async () => [{ id: 't', title: 'Busy', status }],
+    scopeOwnedThreads: async () => [{ id: 't' }],
     countThreadsInScope: async () => 2,
     deleteThreadsInScope: async () => void threads.push('deleted'),
     moveThreadsOutOfScope: async () => void threads.push('moved'),
     moveThreadIntoScope: async () => {},
   };
-  await using fixture = await worktreeFixture({ scopeThreads, activeProcesses: { hasActiveProcessesFor: () => true } });
+  await using fixture = await worktreeFixture({ scopeThreads, workIn: () => work });
   const { repo, git, commit, service, create, rootOf } = fixture;
   const project = { projectId: 'p', scopeBucketId: 'default' };
   const done = await create('Done');
@@ -228,7 +229,7 @@ test('a scope is merged into the project or another scope, and conflicts remove 
     service.confirmMerge(done.target, project, 'merge-move-to-default', early.confirmationId),
   ).rejects.toThrow('“Busy” is at work in this scope');
   expect([existsSync(join(repo, 'b.txt')), (await service.health(done.target)).category]).toEqual([false, 'healthy']);
-  status = 'completed';
+  work = [SERVER];
   const { confirmationId } = await service.mergePreflight(done.target, project, 'merge-move-to-default');
   expect(await service.confirmMerge(done.target, project, 'merge-move-to-default', confirmationId)).toEqual({
     merged: true,

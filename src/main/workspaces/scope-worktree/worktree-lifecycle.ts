@@ -17,11 +17,6 @@ import { filesAtStake, holdsMore, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
 
-export interface ActiveProcesses {
-  /** Whether somebody is at work there; the thread whose agent asks doesn't count. */
-  hasActiveProcessesFor(projectId: string, scopeBucketId: string, askedBy?: string): boolean | Promise<boolean>;
-}
-
 const TOKEN_LIFETIME_MS = 600_000;
 const REPOSITORY_REQUIRED = 'The project’s local repository is required to remove its managed worktree checkout';
 
@@ -68,12 +63,10 @@ interface LifecycleRecord {
 /** Everything that can destroy work in a managed checkout: measured first, then confirmed with the token of that measurement. */
 export class WorktreeLifecycle {
   readonly #host: WorktreeHost;
-  readonly #activeProcesses: ActiveProcesses;
   readonly #preflights = new Confirmations<LifecycleRecord>();
 
-  constructor(host: WorktreeHost, activeProcesses: ActiveProcesses) {
+  constructor(host: WorktreeHost) {
     this.#host = host;
-    this.#activeProcesses = activeProcesses;
   }
 
   async snapshot(target: ScopeTarget, askedBy?: string): Promise<ScopeLifecycleSnapshot> {
@@ -214,10 +207,6 @@ export class WorktreeLifecycle {
     return withNote(this.#host, { id: projectId, path: repoPath }, step, work);
   }
 
-  hasActiveProcesses({ projectId, scopeBucketId }: ScopeTarget, askedBy?: string): boolean | Promise<boolean> {
-    return this.#activeProcesses.hasActiveProcessesFor(projectId, scopeBucketId, askedBy);
-  }
-
   /** Of one worktree, or of all that a project has. */
   async #measure(
     { projectId }: ScopeTarget,
@@ -254,7 +243,7 @@ export class WorktreeLifecycle {
     askedBy: string | undefined,
   ): Promise<ScopeMeasurement> {
     const work = await measureWork(path, descriptor.branch, repoPath);
-    return { ...work, isBusy: await this.hasActiveProcesses({ projectId, scopeBucketId: bucket.id }, askedBy) };
+    return { ...work, isBusy: (await this.#host.workIn(projectId, bucket.id, askedBy)).length > 0 };
   }
 
   #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord {

@@ -9,6 +9,7 @@ import {
   type ScopeMergePreflight,
   STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
+import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { withNote } from './interrupted-work.ts';
 import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
@@ -17,12 +18,11 @@ import type { WorktreeHost } from './worktree-host.ts';
 import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
 import { filesAtStake, holdsMoreChanges, measureWork } from './worktree-measure.ts';
 import type { WorkMeasurement } from './worktree-measure.ts';
-import { requireThreadsAtRest, settleThreads } from './scope-threads.ts';
+import { settleThreads } from './scope-threads.ts';
 import { removeWorktreeCheckout } from './worktree-removal.ts';
 
 export interface WorktreeMergeOptions {
   health(target: ScopeTarget): Promise<ScopeWorktreeHealth>;
-  hasActiveProcesses(target: ScopeTarget, askedBy?: string): boolean | Promise<boolean>;
 }
 
 interface MergeRecord {
@@ -60,7 +60,7 @@ export class WorktreeMerge {
     const repoPath = await localProjectPath(this.#host.projects, target.projectId);
     const { branch: targetBranch, path: targetPath } = await resolveMergeTargetRoot(this.#host, mergeTarget, repoPath);
     const work = await measureWork(sourcePath, descriptor.branch, repoPath);
-    const hasActiveProcesses = await this.#options.hasActiveProcesses(target, askedBy);
+    const hasActiveProcesses = (await this.#host.workIn(target.projectId, target.scopeBucketId, askedBy)).length > 0;
     return {
       sourceProjectId: target.projectId,
       sourceScopeBucketId: target.scopeBucketId,
@@ -108,11 +108,14 @@ export class WorktreeMerge {
     }
     // Uncommitted work is not merged, and is lost with the checkout.
     if (mode !== 'merge-keep') {
-      const isNewlyBusy = !confirmed.hasActiveProcesses && (await this.#options.hasActiveProcesses(target, askedBy));
+      const work = await this.#host.workIn(target.projectId, target.scopeBucketId, askedBy);
+      const isNewlyBusy = !confirmed.hasActiveProcesses && work.length > 0;
       if (isNewlyBusy || holdsMoreChanges(await measureWork(sourcePath, branch, repoPath), confirmed.work))
         throw new Error(STALE_CONFIRMATION);
+      // A thread that has a turn would refuse to leave.
+      const refusal = mode === 'merge-move-to-default' && placeRefusal(work, 'this scope');
+      if (refusal) throw new Error(refusal);
     }
-    if (mode === 'merge-move-to-default') await requireThreadsAtRest(this.#host.scopeThreads, target, askedBy);
 
     const isUpToDate = (await countNewCommits(into.path, branch)) === 0;
     const conflicted = await mergeBranch(into.path, branch);

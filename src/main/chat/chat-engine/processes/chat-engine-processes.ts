@@ -1,9 +1,5 @@
 import { errorText } from '../../../../lib/error-text.ts';
 import type { ThreadProcess } from '../../../../lib/types/task-manager.ts';
-import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
-import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
-import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
-import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import { startAgentProcess } from './agent-process-start.ts';
 import { ORPHAN_SWEEP_INTERVAL_MS } from '../engine-limits.ts';
@@ -73,30 +69,6 @@ export class ChatEngineProcesses extends EngineUnit {
   async killThreadProcesses(projectId: string, threadId: string): Promise<void> {
     validateIds(projectId, threadId);
     await this.host.state.agentProcesses.killThread(projectId, threadId);
-  }
-
-  /**
-   * Whether something would lose its folder with the scope's; without a scope, with the project's. That is a turn of any
-   * instance, or what an agent has left running. The thread whose agent asks doesn't count.
-   */
-  async hasActiveProcessesInScope(projectId: string, scopeBucketId?: string, askedBy?: string): Promise<boolean> {
-    validateEntityId(projectId, 'Project ID');
-    const {
-      threadManager,
-      state: { agentProcesses },
-    } = this.host;
-    const listed = await Promise.all([projectId, ASSISTANT_SPACE_ID].map((each) => threadManager.listThreads(each)));
-    const threads = listed.flat().filter((thread) => {
-      const place = resolveThreadBoundScope(thread) ?? thread;
-      if (thread.archived || thread.id === askedBy || place.projectId !== projectId) return false;
-      return scopeBucketId === undefined || (place.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === scopeBucketId;
-    });
-    if (threads.some(({ status }) => isThreadBusyStatus(status) || status === 'awaiting_approval')) return true;
-    for (const [index, thread] of threads.entries()) {
-      const processes = await agentProcesses.list(thread.projectId, thread.id, index === 0);
-      if (processes.length > 0) return true;
-    }
-    return false;
   }
 
   /** At start, before any harness runs. */
