@@ -24,6 +24,7 @@ import { withoutOlderFiles } from './older-files.ts';
 const MAX_DIFF_WINDOW_BYTES = 262_144;
 const DIFF_WINDOW_CONTEXT_BYTES = 8_192;
 const TOO_LARGE = 'it was too large to be recorded';
+const IN_ITS_WAY = 'something else stands in its way';
 
 /** To which end of a turn its files go: an undo leads to `before`, a redo to `after`. */
 export type Side = 'before' | 'after';
@@ -162,6 +163,17 @@ export function waysOf(
 export const isAt = (now: Standing, file: CheckpointFile | undefined): boolean =>
   typeof now === 'string' ? now !== 'other' && !file : file !== undefined && isSameFile(now, file);
 
+/** Why a file can't go to the other side of its turn, as far as it tells by itself. */
+export function refusalOf(
+  { kind, before, after }: CheckpointChange,
+  now: Standing,
+  [from, to]: ReturnType<typeof waysOf>,
+): string | undefined {
+  if (kind === 'modified' && !(before && after)) return TOO_LARGE;
+  if (isAt(now, from) || isAt(now, to)) return undefined;
+  return now === 'folder' || now === 'other' ? IN_ITS_WAY : CHANGED_SINCE;
+}
+
 /** Brings the changed files to one side of the turn. One that is as neither side left it keeps all as they are, or is left alone. */
 export async function restore(
   store: CheckpointStore,
@@ -180,6 +192,7 @@ export async function restore(
   const present: Record<string, CheckpointFile> = Object.create(null);
   const wanted: Record<string, CheckpointFile> = Object.create(null);
   const restored = new Set<string>();
+  const replaced = { ...record.replaced };
   const comparedAt = Date.now();
   const found = await tracker.describe(
     projectRoot,
@@ -187,19 +200,16 @@ export async function restore(
   );
   for (const [index, change] of changes.entries()) {
     const { path } = change;
-    const [expected, target] = waysOf(record, change, side);
-    const refuse = (why: string, reason: string) => {
-      if (!leave) throw new Error(`Refusing to ${verb} ${path}: ${why}`);
-      leave(path, reason);
-    };
-    if (change.kind === 'modified' && !(change.before && change.after)) {
-      refuse(TOO_LARGE, TOO_LARGE);
-      continue;
-    }
+    const ways = waysOf(record, change, side);
+    const target = ways[1];
     const now = found[index] ?? 'absent';
+    const refusal = refusalOf(change, now, ways);
+    if (refusal) {
+      if (!leave) throw new Error(`Refusing to ${verb} ${path}: ${refusal === TOO_LARGE ? TOO_LARGE : complaint}`);
+      leave(path, refusal);
+    }
     // So it may lie there since a restore that the app did not live to finish.
-    if (isAt(now, target)) restored.add(path);
-    else if (!isAt(now, expected)) refuse(complaint, CHANGED_SINCE);
+    else if (isAt(now, target)) restored.add(path);
     else {
       if (typeof now === 'object') present[path] = now;
       if (target) wanted[path] = target;
@@ -222,30 +232,34 @@ export async function restore(
     comparedAt,
     folders: record.folders,
     begin: () => store.noteRestore({ projectId, threadId, turnId, side, paths, pid: process.pid, at: Date.now() }),
-    restored(path: string) {
+    restored(path, file) {
       restored.add(path);
-      store.userRestores.note(projectRoot, path, wanted[path]);
+      store.userRestores.note(projectRoot, path, file);
+      const target = wanted[path];
+      if (file && target && !isSameFile(file, target)) replaced[path] = { ...replaced[path], [side]: file };
     },
     ...(leave && { refused: (path: string, error: unknown) => leave(path, reasonOf(error)) }),
   };
+  /** From another disk, a large file comes back as a new one. */
+  const ended = () => afterRestore(Object.keys(replaced).length > 0 ? { ...record, replaced } : record, side, restored);
   try {
     if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, progress);
     else await tracker.restoreAfter(at(present), at(wanted), undefined, progress);
   } catch (error) {
     // What was put back before the failure must not count as a change of the user's.
-    if (restored.size > 0) await store.saveRestored(afterRestore(record, side, restored), side, restored);
+    if (restored.size > 0) await store.saveRestored(ended(), side, restored);
     else await store.forgetRestore(turnId);
     throw error;
   }
-  const updated = afterRestore(record, side, restored);
+  const updated = ended();
   await store.saveRestored(updated, side, restored);
   await store.keepUserRestores(projectId, projectRoot);
   return updated;
 }
 
 /** As it stands behind the name of the file. */
-function reasonOf(error: unknown): string {
-  if (error instanceof CheckpointSafetyError) return 'something else stands in its way';
+export function reasonOf(error: unknown): string {
+  if (error instanceof CheckpointSafetyError) return IN_ITS_WAY;
   const text = systemFailuresInWords(errorText(error));
   return text.startsWith('Checkpoint blob is unavailable') ? 'its content is not kept any more' : text;
 }

@@ -12,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
@@ -39,12 +39,19 @@ afterEach(() => {
 
 const at = (path: string) => join(root, 'project', path);
 const read = (path: string) => (existsSync(at(path)) ? readFileSync(at(path), 'utf8') : undefined);
-function write(files: Record<string, string>): void {
-  for (const [path, text] of Object.entries(files)) writeFileSync(at(path), text);
+/** What has no text goes. */
+function write(files: Record<string, string | undefined>): void {
+  for (const [path, text] of Object.entries(files)) {
+    if (text === undefined) rmSync(at(path), { recursive: true, force: true });
+    else {
+      mkdirSync(dirname(at(path)), { recursive: true });
+      writeFileSync(at(path), text);
+    }
+  }
 }
 
 /** One time that the agent was at work for a message. */
-async function work(sourceMessageId: string, files: Record<string, string>): Promise<string> {
+async function work(sourceMessageId: string, files: Record<string, string | undefined>): Promise<string> {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId });
   write(files);
@@ -63,6 +70,20 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['a', 'mine', undefined]);
   expect((await manager.undoTurn('p', 't', last, 'after')).paths).toEqual(['a.txt', 'c.txt']);
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
+});
+
+test('what something stands in the way of is named before anybody undoes it', async () => {
+  write({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'folder/d.txt': 'd' });
+  const turn = await work('message', { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': undefined, folder: undefined });
+  write({ 'b.txt': undefined, 'b.txt/mine': 'mine', 'c.txt/mine': 'mine', folder: 'mine' });
+  const reason = 'something else stands in its way';
+  const done = {
+    paths: ['a.txt'],
+    left: ['b.txt', 'c.txt', 'folder/d.txt'].map((path) => ({ path, reason })),
+  };
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject(done);
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);
+  expect(['a.txt', 'b.txt/mine', 'c.txt/mine', 'folder'].map(read)).toEqual(['a', 'mine', 'mine', 'mine']);
 });
 
 test('what is saved in the middle of an undo stays', async () => {
@@ -121,22 +142,26 @@ test('a version that an undo replaced outlives the late work of its turn, and a 
 });
 
 const OTHER_DISK = '/dev/shm';
-test.skipIf(!existsSync(OTHER_DISK))('a large file from another disk overwrites nothing behind a link', async () => {
-  const disk = mkdtempSync(join(OTHER_DISK, 'undo-'));
-  try {
-    vi.stubEnv('RERORUV_CONFIG_ROOT', disk);
-    const video = 'v'.repeat(17 * 1024 ** 2);
-    const turn = await work('message', { 'video.mp4': video });
-    await manager.undoTurn('p', 't', turn, 'before');
-    writeFileSync(join(root, 'mine'), 'mine');
-    symlinkSync(join(root, 'mine'), at('video.mp4'));
-    await manager.undoTurn('p', 't', turn, 'after', { anyway: true });
-    expect(readFileSync(join(root, 'mine'), 'utf8')).toBe('mine');
-    expect(read('video.mp4')?.length).toBe(video.length);
-  } finally {
-    rmSync(disk, { recursive: true });
-  }
-});
+test.skipIf(!existsSync(OTHER_DISK))(
+  'a large file goes to another disk and back, and overwrites nothing there',
+  async () => {
+    const disk = mkdtempSync(join(OTHER_DISK, 'undo-'));
+    try {
+      vi.stubEnv('RERORUV_CONFIG_ROOT', disk);
+      const video = 'v'.repeat(17 * 1024 ** 2);
+      const turn = await work('message', { 'video.mp4': video });
+      for (const side of ['before', 'after', 'before'] as const)
+        expect(await manager.undoTurn('p', 't', turn, side)).toEqual({ paths: ['video.mp4'], left: [] });
+      writeFileSync(join(root, 'mine'), 'mine');
+      symlinkSync(join(root, 'mine'), at('video.mp4'));
+      await manager.undoTurn('p', 't', turn, 'after', { anyway: true });
+      expect(readFileSync(join(root, 'mine'), 'utf8')).toBe('mine');
+      expect(read('video.mp4')?.length).toBe(video.length);
+    } finally {
+      rmSync(disk, { recursive: true });
+    }
+  },
+);
 
 test('a large file that one turn deletes comes back although another has ended meanwhile', async () => {
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });

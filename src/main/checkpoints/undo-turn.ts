@@ -6,9 +6,18 @@ import {
   type UndoPlan,
   type UndoRequest,
 } from '../../lib/types/turn-undo.ts';
-import { isAt, requireFolder, requireRecord, restore, waysOf, type Side } from './checkpoint-rollback.ts';
+import {
+  isAt,
+  reasonOf,
+  refusalOf,
+  requireFolder,
+  requireRecord,
+  restore,
+  waysOf,
+  type Side,
+} from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import type { Standing } from '../git/change-tracking-service.ts';
+import type { RestoreStep } from '../git/project-restore.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
@@ -22,13 +31,19 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
   const [projectId, , , side, { paths } = {}] = turn;
   return store.withBlobLock(projectId, async () => {
     const { parts, ready, left } = await lookAt(store, ...turn);
+    const folder = parts[0]?.before.projectRoot;
+    const hindrances = folder && (await store.tracker(projectId).hindrances(folder, [...ready.values()]));
+    for (const [path, error] of hindrances || []) {
+      ready.delete(path);
+      left.set(path, { path, reason: reasonOf(error) });
+    }
     const ofReady = (found: (part: TurnCheckpoint) => readonly string[] | undefined) =>
       side === 'before'
         ? [...new Set(parts.flatMap((part) => found(part) ?? []))].filter((path) => ready.has(path))
         : [];
     const shared = ofReady(({ sharedPaths }) => sharedPaths);
     return {
-      paths: [...ready],
+      paths: [...ready.keys()],
       left: [...left.values()],
       shared,
       others: await othersAtWork(store, parts, shared),
@@ -53,14 +68,15 @@ export function undoTurn(store: CheckpointStore, ...turn: TurnToMove): Promise<U
         left.set(path, { path, reason: anyway && reason === CHANGED_SINCE ? NOT_KEPT : reason });
       });
     }
-    return { paths: [...ready], left: [...left.values()] };
+    return { paths: [...ready.keys()], left: [...left.values()] };
   });
 }
 
 interface Look {
   /** In the order in which they go back, or come again. */
   parts: TurnCheckpoint[];
-  ready: Set<string>;
+  /** Through all parts. */
+  ready: Map<string, RestoreStep>;
   left: Map<string, LeftFile>;
 }
 
@@ -74,9 +90,8 @@ async function lookAt(
 ): Promise<Look> {
   const wanted = paths && new Set(paths);
   const parts: TurnCheckpoint[] = [];
-  const ready = new Set<string>();
-  const left = new Map<string, LeftFile>();
-  const standing = new Map<string, Standing>();
+  const ready: Look['ready'] = new Map();
+  const left: Look['left'] = new Map();
   const tracker = store.tracker(projectId);
   for (const stored of await partsOf(store, projectId, threadId, turnId, side)) {
     const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
@@ -92,14 +107,16 @@ async function lookAt(
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
-      const [from, to] = waysOf(part, change, side);
-      const now = standing.get(path) ?? found[index] ?? 'absent';
-      if (anyway || isAt(now, from) || isAt(now, to)) {
-        ready.add(path);
-        standing.set(path, to ?? 'absent');
-      } else {
+      const ways = waysOf(part, change, side);
+      const earlier = ready.get(path);
+      const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
+      const reason = refusalOf(change, now, ways);
+      if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
-        left.set(path, { path, reason: CHANGED_SINCE });
+        left.set(path, { path, reason });
+      } else {
+        const present = earlier ? earlier.present : typeof now === 'object' ? now : undefined;
+        ready.set(path, { path, present, wanted: ways[1] });
       }
     }
   }
@@ -135,7 +152,7 @@ async function partsOf(
 function openChanges(
   { changes, rolledBackPaths }: TurnCheckpoint,
   side: Side,
-  wanted: ReadonlySet<string> | undefined,
+  wanted: Pick<ReadonlySet<string>, 'has'> | undefined,
 ): CheckpointChange[] {
   const undone = new Set(rolledBackPaths);
   return changes.filter(({ path }) => undone.has(path) === (side === 'after') && (!wanted || wanted.has(path)));

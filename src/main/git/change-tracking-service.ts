@@ -35,7 +35,7 @@ import {
 import { alignLists, withMissing } from './list-alignment.ts';
 import { excludedTest, OWN_FOLDERS, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
 import type { ProjectListing } from './project-listing.ts';
-import { ProjectRestore, type RestoreProgress, resolveTrackedPath } from './project-restore.ts';
+import { ProjectRestore, type RestoreProgress, type RestoreStep, resolveTrackedPath } from './project-restore.ts';
 import { withinIgnoredBounds } from './ignored-bounds.ts';
 
 export { CheckpointSafetyError } from './checkpoint-errors.ts';
@@ -396,11 +396,22 @@ export class ChangeTrackingService {
         present: change[side === 'before' ? 'after' : 'before'],
       };
     });
-    const contents = {
-      read: (hash: string) => this.#requireBlob(hash),
-      placeAside: (hash: string) => this.#blobs.placeAside?.(hash),
-    };
-    await new ProjectRestore(root, contents).run(steps, progress);
+    await this.#restoreIn(root).run(steps, progress);
+  }
+
+  /** What a restore would refuse now, each with the reason. */
+  async hindrances(projectPath: string, steps: readonly RestoreStep[]): Promise<ReadonlyMap<string, unknown>> {
+    const moves = steps.filter(({ present, wanted }) =>
+      present && wanted ? !isSameFile(present, wanted) : present !== wanted,
+    );
+    return this.#restoreIn(await resolveProjectRoot(projectPath)).hindrances(moves);
+  }
+
+  #restoreIn(root: string): ProjectRestore {
+    return new ProjectRestore(root, {
+      read: (hash) => this.#requireBlob(hash),
+      placeAside: (hash) => this.#blobs.placeAside?.(hash),
+    });
   }
 
   async #requireBlob(hash: string): Promise<Uint8Array> {

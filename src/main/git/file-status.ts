@@ -82,6 +82,9 @@ function statusByBytes(path: string): Stats | undefined {
 class RealFolders {
   readonly #root: string;
   readonly #known = new Map<string, boolean>([['', true]]);
+  /** Of each disk, whether it takes "a" for "A". */
+  readonly #ignoresCase = new Map<number, boolean>();
+  readonly #names = new Map<string, ReadonlySet<string>>();
 
   constructor(root: string) {
     this.#root = root;
@@ -110,6 +113,25 @@ class RealFolders {
 
   #read(path: string): Stats | undefined {
     const place = `${this.#root}/${path}`;
-    return lstatSync(place, { throwIfNoEntry: false }) ?? (path.includes('\uFFFD') ? statusByBytes(place) : undefined);
+    const status =
+      lstatSync(place, { throwIfNoEntry: false }) ?? (path.includes('\uFFFD') ? statusByBytes(place) : undefined);
+    return status && this.#isCalled(place, status) ? status : undefined;
+  }
+
+  /** Where case is ignored, what got a new name would still seem to be there by the old one. */
+  #isCalled(place: string, { dev, ino }: Pick<Stats, 'dev' | 'ino'>): boolean {
+    if (this.#ignoresCase.get(dev) === false) return true;
+    const end = place.lastIndexOf('/') + 1;
+    const [folder, name] = [place.slice(0, end), place.slice(end)];
+    if (!this.#ignoresCase.has(dev)) {
+      const other = name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase();
+      if (other === name) return true;
+      this.#ignoresCase.set(dev, lstatSync(folder + other, { throwIfNoEntry: false })?.ino === ino);
+      return this.#isCalled(place, { dev, ino });
+    }
+    // Some disks write accents in another way than they were given.
+    const names = this.#names.get(folder) ?? new Set(readdirSync(folder).map((each) => each.normalize()));
+    this.#names.set(folder, names);
+    return names.has(name.normalize());
   }
 }

@@ -20,6 +20,8 @@ import { isInside } from '../base/contained-path.ts';
 import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
+import { signOf } from './file-capture.ts';
+import { ABSENT, kindAt, readStatuses } from './file-status.ts';
 import { WorkSlices } from './project-listing.ts';
 
 /** The absolute path of a file that is named by its path in the project. */
@@ -39,7 +41,8 @@ export interface RestoreProgress {
   comparedAt?: number;
   /** Awaited before anything is written. */
   begin(): Promise<void>;
-  restored(path: string): void;
+  /** With the file that stands there now, if any. */
+  restored(path: string, file?: CheckpointFile): void;
   /** Takes what can't be put back, and the rest is. Without it, one refusal leaves everything as it is. */
   refused?(path: string, reason: unknown): void;
   /** These go once they are empty. */
@@ -83,29 +86,36 @@ export class ProjectRestore {
     this.#contents = contents;
   }
 
+  /** What can't be done of these steps, and why. Nothing is changed. */
+  async hindrances(steps: readonly RestoreStep[]): Promise<ReadonlyMap<string, unknown>> {
+    const found = new Map<string, unknown>();
+    await this.#settle(steps, (path, reason) => found.set(path, reason));
+    return found;
+  }
+
   async run(steps: readonly RestoreStep[], progress?: RestoreProgress): Promise<void> {
-    this.#steps = steps.map((step) => ({ ...step, target: resolveTrackedPath(this.#root, step.path) }));
-    await this.#settle(progress);
+    await this.#settle(steps, progress?.refused?.bind(progress));
+    const folders = new Set(progress?.folders?.map((folder) => resolveTrackedPath(this.#root, folder)));
     try {
       await progress?.begin();
       // All that takes room comes first, so that a full disk leaves everything as it is.
-      for (const step of this.#steps) await this.#stage(step);
-      this.#folders.clear();
+      for (const step of this.#steps) await this.#stage(step, folders);
       const removals = [...this.#removals.values()].toReversed();
       for (const { path, target, present } of removals) {
         if (isSavedSince(target, path, progress)) continue;
         await this.#remove(target, present);
         progress?.restored(path);
       }
-      for (const step of this.#steps) {
-        if (!step.wanted || isSavedSince(step.target, step.path, progress)) continue;
-        await this.#place(step, step.wanted);
-        progress?.restored(step.path);
-      }
-      const folders = new Set(progress?.folders?.map((folder) => resolveTrackedPath(this.#root, folder)));
+      // One of them may come back by a name that differs in case alone.
       for (const emptied of new Set(removals.map(({ target }) => dirname(target))))
         for (let folder = emptied; folders.has(folder); folder = dirname(folder))
           if (!(await succeeds(rmdir(folder)))) break;
+      this.#folders.clear();
+      for (const step of this.#steps) {
+        if (!step.wanted || isSavedSince(step.target, step.path, progress)) continue;
+        const file = await this.#place(step, step.wanted);
+        progress?.restored(step.path, file);
+      }
     } finally {
       for (const temporary of this.#staged.values()) await rm(temporary, { force: true }).catch(() => undefined);
     }
@@ -115,7 +125,8 @@ export class ProjectRestore {
   }
 
   /** Leaves only steps that can be taken. Without one of them, others may become impossible. */
-  async #settle(progress: RestoreProgress | undefined): Promise<void> {
+  async #settle(steps: readonly RestoreStep[], refused: RestoreProgress['refused']): Promise<void> {
+    this.#steps = steps.map((step) => ({ ...step, target: resolveTrackedPath(this.#root, step.path) }));
     for (let isSettled = false; !isSettled;) {
       this.#removals = new Map(this.#steps.filter(({ wanted }) => !wanted).map((step) => [step.target, step]));
       const possible: PlacedStep[] = [];
@@ -125,8 +136,8 @@ export class ProjectRestore {
           await this.#assertPossible(step);
           possible.push(step);
         } catch (error) {
-          if (!progress?.refused) throw error;
-          progress.refused(step.path, error);
+          if (!refused) throw error;
+          refused(step.path, error);
         }
       }
       isSettled = possible.length === this.#steps.length;
@@ -134,11 +145,14 @@ export class ProjectRestore {
     }
   }
 
-  async #assertPossible({ target, wanted, path }: PlacedStep): Promise<void> {
+  async #assertPossible({ target, wanted, present, path }: PlacedStep): Promise<void> {
     const folder = await this.#folderAbove(target);
-    const entry = statusOf(target);
+    // Behind a link that goes stands nothing of the project's.
+    const entry = folder === dirname(target) ? statusOf(target) : undefined;
     if (entry?.isDirectory() && !isFolderPath(path) && (!wanted || (await this.#holdsOthers(target))))
       throw new CheckpointSafetyError(`Refusing to ${wanted ? 'overwrite' : 'remove'} directory: ${target}`);
+    if (entry && wanted && !present && this.#isCalledOtherwise(path, target))
+      throw new CheckpointSafetyError(`Refusing to overwrite a file that differs in case: ${target}`);
     if ((entry || wanted) && !this.#open.has(folder)) {
       accessSync(folder, constants.W_OK);
       this.#open.add(folder);
@@ -146,6 +160,15 @@ export class ProjectRestore {
     if (!wanted || isFolderPath(path)) return;
     if (!wanted.unkept) await this.#contents.read(wanted.hash);
     else if (!(await this.#largeSource(wanted.hash))) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
+  }
+
+  /** Where case is ignored, something else may stand at a place, and stay. */
+  #isCalledOtherwise(path: string, target: string): boolean {
+    const place = target.toLowerCase();
+    return (
+      kindAt(readStatuses(this.#root, [path]), 0) === ABSENT &&
+      !this.#removals.keys().some((removed) => removed.toLowerCase() === place)
+    );
   }
 
   /** The nearest folder on the way that is there. A link on the way is none of the project's, unless it goes. */
@@ -180,11 +203,14 @@ export class ProjectRestore {
     return this.#removals.values().find(({ present }) => present?.hash === hash)?.target;
   }
 
-  async #stage({ path, target, wanted, present }: PlacedStep): Promise<void> {
+  async #stage({ path, target, wanted, present }: PlacedStep, folders: ReadonlySet<string>): Promise<void> {
     if (!wanted || wanted.unkept || isFolderPath(path) || hasSameContent(wanted, present)) return;
     if (this.#slices.isOver()) await this.#slices.pause();
     const content = await this.#contents.read(wanted.hash);
-    const temporary = temporaryBeside(target, await this.#folderAbove(target));
+    let above = await this.#folderAbove(target);
+    // It has to be empty to go.
+    while (folders.has(above)) above = dirname(above);
+    const temporary = temporaryBeside(target, above);
     this.#staged.set(target, temporary);
     if (wanted.link) return symlinkSync(Buffer.from(content), temporary);
     const entry = statusOf(target);
@@ -205,10 +231,10 @@ export class ProjectRestore {
     } else if (statusOf(target)) unlinkSync(target);
   }
 
-  async #place({ path, target, present }: PlacedStep, wanted: CheckpointFile): Promise<void> {
+  async #place({ path, target, present }: PlacedStep, wanted: CheckpointFile): Promise<CheckpointFile> {
     if (isFolderPath(path)) {
       mkdirSync(target, { recursive: true });
-      return;
+      return wanted;
     }
     if (this.#slices.isOver()) await this.#slices.pause();
     const above = await this.#folderAbove(target);
@@ -221,8 +247,12 @@ export class ProjectRestore {
     if (staged !== undefined) {
       await place(staged, target);
       this.#staged.delete(target);
-    } else if (wanted.unkept) await move((await this.#largeSource(wanted.hash)) ?? '', target);
-    else if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
+    } else if (wanted.unkept) {
+      await move((await this.#largeSource(wanted.hash)) ?? '', target);
+      // From another disk, it comes as a new file.
+      return signOf(path, readStatuses(this.#root, [path]), 0, wanted.unkept);
+    } else if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
+    return wanted;
   }
 }
 

@@ -145,7 +145,7 @@ export class Changes {
     if (question) this.undoing.set(question);
   }
 
-  /** What the last attempt refused is not offered again: only the attempt itself sees all that stands in the way. */
+  /** What the last attempt refused is not offered again: only the attempt itself sees that the disk is full. */
   async #questionOn(
     turn: TurnCheckpointSummary,
     side: UndoQuestion['side'],
