@@ -9,20 +9,32 @@ export function optionsOf({ richOptions, options = [] }: AgentQuestion): Questio
 }
 
 /**
- * What each question is answered with where nobody does: what was chosen and not sent, else what the agent recommends.
- * Nothing where one takes neither: it is dismissed.
+ * What each question is answered with where nobody does: what the agent recommends, unless somebody had begun to answer
+ * something else. Nothing where one takes no such answer: it is dismissed.
  */
 export function answersForNobody(
   questions: readonly AgentQuestion[],
-  chosen: readonly string[][] = [],
+  begun: readonly string[][],
 ): string[][] | undefined {
   const answers = questions.map((question, index) => {
-    if (chosen[index]?.length) return chosen[index];
     const recommended = optionsOf(question).find((option) => option.recommended);
-    if (recommended) return [recommended.label];
+    if (recommended && !isOwnAnswer(question, begun[index])) return [recommended.label];
     return takesWords(question) ? [NOBODY_ANSWERED] : undefined;
   });
   return answers.every((answer) => answer !== undefined) ? answers : undefined;
+}
+
+/** What was chosen or written on a card and never sent, as words that can still be. */
+export function begunInWords(questions: readonly AgentQuestion[], begun: readonly string[][]): string {
+  return questions
+    .flatMap((question, index) =>
+      isOwnAnswer(question, begun[index]) ? [`${question.prompt}\n${begun[index]?.join(', ')}`] : [],
+    )
+    .join('\n\n');
+}
+
+function isOwnAnswer(question: AgentQuestion, begun: readonly string[] = []): boolean {
+  return begun.some((answer) => !optionsOf(question).some(({ label, recommended }) => recommended && label === answer));
 }
 
 /** The same answers as the agent hears them: it must not take one for the user's own decision. */

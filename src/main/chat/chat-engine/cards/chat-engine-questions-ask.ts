@@ -1,6 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
-import { answersForNobody, heardForNobody } from '../../../../lib/conversation/unanswered-questions.ts';
+import { answersForNobody, begunInWords, heardForNobody } from '../../../../lib/conversation/unanswered-questions.ts';
 import { isBrainstormDocumentQuestion } from '../../../../lib/planning/brainstorm-question.ts';
 import type { QuestionAskedEvent, QuestionRequest, QuestionResolution } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -172,7 +172,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
 
   /** Nobody has answered in time. */
   async expire(card: PendingQuestion): Promise<void> {
-    const { requestId, questions, projectId, threadId, answers: chosen } = card.request;
+    const { requestId, questions, projectId, threadId, answers: begun } = card.request;
     const answers = unattendedAnswers(card);
     await reportAutoAnswer(this.host, {
       id: requestId,
@@ -180,10 +180,17 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
       outcome: answers ? 'auto-answered' : 'expired',
       projectId,
       threadId,
-      entries: autoAnswerEntries(questions, answers ?? chosen),
+      entries: autoAnswerEntries(questions, answers),
       at: Date.now(),
     });
-    if (this.host.units.questions.isCurrent(card) && !card.resolving) await this.#goOnWithout(card);
+    if (!this.host.units.questions.isCurrent(card) || card.resolving) return;
+    await this.#goOnWithout(card);
+    const text = begunInWords(questions, begun);
+    // They join what stands in the composer, as the words of another window do.
+    if (text)
+      await this.host.threadManager.setDraftState(projectId, threadId, true, JSON.stringify({ text, files: [] }), {
+        known: '',
+      });
   }
 
   /** The agent goes on without the user. */

@@ -147,27 +147,30 @@ test('a decision whose turn is gone becomes a turn of its own; a card that canno
   expect(await cards()).toEqual([]);
 });
 
-test('a question that was left with something chosen is answered with that', async () => {
+test('what was begun on a card and not sent is no answer, and goes to the composer', async () => {
   await using fixture = await app();
   const { driver, engine, questions } = fixture;
   const config = await engine.storage.getConfig();
   vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
+  await engine.threadManager.setDraftState(TEST_PROJECT, 't', true, '{"text":"And then","files":[]}');
   engine.state.lastUserActivityAt = Date.now();
-  await fixture.ask([COLOUR, PARTS]);
-  await questions.updateQuestion(TEST_PROJECT, 't', '0', 0, ['Red']);
+  await fixture.ask([COLOUR, PARTS, COLOUR]);
+  for (const [index, answers] of [['Red'], ['Roof', 'The garden'], ['Blue']].entries())
+    await questions.updateQuestion(TEST_PROJECT, 't', '0', index, answers);
   engine.state.lastUserActivityAt = 0;
   engine.units.questions.schedulePendingQuestion(engine.pendingQuestions.get('0')!);
+  const nobody = "Nobody answered. Do nothing that can't be undone.";
+  const recommended = "Nobody answered, so go on with: Blue. Do nothing that can't be undone.";
   await vi.waitFor(() =>
-    expect(driver.replies).toEqual([
-      {
-        requestId: '0',
-        reply: [
-          ["Nobody answered, so go on with: Red. Do nothing that can't be undone."],
-          ["Nobody answered. Do nothing that can't be undone."],
-        ],
-      },
-    ]),
+    expect(driver.replies).toEqual([{ requestId: '0', reply: [[nobody], [nobody], [recommended]] }]),
   );
+  await vi.waitFor(async () => {
+    const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
+    expect(JSON.parse(thread?.draftJson ?? '')).toEqual({
+      text: 'And then\n\nWhich colour?\nRed\n\nWhich parts?\nRoof, The garden',
+      files: [],
+    });
+  });
 });
 
 test('nobody decides for a person who is away', async () => {
