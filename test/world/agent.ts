@@ -54,8 +54,8 @@ const HABITS = {
 };
 
 const LIMIT = 'Usage limit reached, resets in 1 hour';
-/** How a provider may fail: at once, which costs nothing, or once its model has worked. */
-export const OUTAGES: readonly { isFree?: true; fail(turn: ScriptedTurn): unknown }[] = [
+/** How a provider may fail: at once, which costs nothing, or once its model has worked. A limit that says when it ends is worth its wait. */
+export const OUTAGES: readonly { isFree?: true; isLimit?: true; fail(turn: ScriptedTurn): unknown }[] = [
   { isFree: true, fail: (turn) => turn.fail('529 Overloaded') },
   { isFree: true, fail: (turn) => turn.fail(LIMIT) },
   { isFree: true, fail: (turn) => turn.fail("Invalid schema for function 'db__connection_test'") },
@@ -63,7 +63,7 @@ export const OUTAGES: readonly { isFree?: true; fail(turn: ScriptedTurn): unknow
   { fail: (turn) => turn.fail('The model is at capacity') },
   { fail: (turn) => turn.fail('The model is at capacity: overloaded') },
   { fail: (turn) => turn.fail('Too many requests') },
-  { fail: (turn) => turn.complete(turn.say('Half of it.'), LIMIT) },
+  { isLimit: true, fail: (turn) => turn.complete(turn.say('Half of it.'), LIMIT) },
   { fail: (turn) => turn.complete(turn.message()) },
   { isFree: true, fail: (turn) => turn.fail('Unable to connect to API (ECONNREFUSED)') },
 ];
@@ -211,7 +211,7 @@ class Work {
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
     const { journal } = computer;
     const outage = Date.now() < journal.outage.until ? OUTAGES[journal.outage.way] : undefined;
-    if (!outage?.isFree) journal.notePaid(turn.sessionId);
+    if (!outage?.isFree && !outage?.isLimit) journal.notePaid(turn.sessionId);
     if (outage) {
       if (!outage.isFree) {
         const end = turn.tool('read', { path: 'a.ts' });

@@ -190,7 +190,7 @@ export interface Thread {
   turnModel?: Partial<ThreadModelSelection>;
   /** Turns that came to nothing since the user's newest words, or since one ended well. */
   lostTurns?: number;
-  /** Waits since the last of them, none of which has cost anything. */
+  /** Waits since the last of them, for what passes by itself. */
   freeWaits?: number;
   dismissedSpecId?: string;
   dismissedSpecVersion?: number;

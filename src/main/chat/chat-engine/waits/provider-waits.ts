@@ -132,10 +132,9 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
       ? (parseUsageResetAt(issue.rawError ?? issue.message) ??
         (driver && (await deriveUsageResetRetryAt(host, record, driver))))
       : undefined);
-  const wasFree =
-    !state.workedSessions.has(sessionId) &&
-    ((resets && stated !== undefined) || isServiceDown(issue) || (kind === 'network' && isOffline(host, sessionId)));
-  const tries = nextTry(thread, wasFree);
+  const isOut = isServiceDown(issue) || (kind === 'network' && isOffline(host, sessionId));
+  const isMereWait = (resets && stated !== undefined) || (isOut && !state.workedSessions.has(sessionId));
+  const tries = nextTry(thread, isMereWait);
   if (!tries) {
     log.info('Auto-retry refused: the thread was tried often enough', { projectId, threadId, issueKind: kind });
     return false;

@@ -151,17 +151,27 @@ test('a connection that stays away is tried less and less, whatever the agent sa
   expect(delays).toEqual([3_000, 6_000, 12_000, 24_000]);
 });
 
-test.for(['529 Overloaded', 'Unable to connect to API (ECONNREFUSED)'])(
-  'a service that refuses the first request for hours with "%s" is waited for',
-  async (error) => {
-    const driver = new ScriptedDriver();
-    driver.play(...Array.from({ length: 20 }, () => fail(error)), answer('Here it is.'));
-    await using running = await start(driver);
-    await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
-    for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
-    expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
-  },
-);
+const worked =
+  (error: string): TurnScript =>
+  (turn) => {
+    turn.accept();
+    turn.stream(['Half of it.']);
+    turn.fail(error);
+    turn.idle();
+  };
+
+test.for([
+  ['a service that refuses the first request', '529 Overloaded', fail],
+  ['a network without that service', 'Unable to connect to API (ECONNREFUSED)', fail],
+  ['a limit that ends the work again and again', 'Usage limit reached. It resets in 10 minutes.', worked],
+] as const)('%s is waited for, however often', async ([, error, ends]) => {
+  const driver = new ScriptedDriver();
+  driver.play(...Array.from({ length: 20 }, () => ends(error)), answer('Here it is.'));
+  await using running = await start(driver);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
+});
 
 test('right after an outage, only a failure that nobody explains is taken for a lost connection', async () => {
   const driver = new ScriptedDriver();
