@@ -5,8 +5,8 @@ import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles
 import { NOTIFIABLE_STATUSES } from './thread-status.ts';
 import { settingsOfTurn } from './turn-model.ts';
 
-/** What a thread stands still for: an answer, a review of what is written, or a word to go on. */
-export type ThreadNeed = 'answer' | 'review' | 'resume';
+/** What a thread stands still for: an answer, a review of what is written, a word to go on, or a look at why it failed. */
+export type ThreadNeed = 'answer' | 'review' | 'resume' | 'look';
 
 /** The one rule for who needs the user; undefined while nobody has to see to the thread. */
 export function needOf(thread: Thread): ThreadNeed | undefined {
@@ -16,7 +16,8 @@ export function needOf(thread: Thread): ThreadNeed | undefined {
   const isCutShort = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
   // The question went with the app, and its agent still waits for a word.
   if (isCutShort && !read && lastError === APP_CLOSED_QUESTION_MESSAGE) return 'resume';
-  if (!assignmentRole || !isCutShort) return undefined;
+  if (!isCutShort) return undefined;
+  if (!assignmentRole) return status === 'failed' && isUnseen(thread) ? 'look' : undefined;
   // A worker calls until it is looked at: its lead may have given the task to another.
   return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;
 }
@@ -31,6 +32,9 @@ export function brokeOff({ status, lastErrorAt, statusAt, settings }: Thread): b
   );
 }
 
+/** The turn ended with the app, and nobody had wanted that. */
+export const hasCrashed = (thread: Thread): boolean => brokeOff(thread) && thread.lastError === CRASHED_TURN_MESSAGE;
+
 /** A lead that came to rest although tasks wait for it: it goes on at a word of the user's. */
 export const isStalled = (thread: Thread): boolean =>
   thread.assignmentRole === 'coordinator' &&
@@ -40,9 +44,8 @@ export const isStalled = (thread: Thread): boolean =>
 
 /** Whether the next start has the agent go on with the turn: after a crash, and where the agent outlived the app. */
 export function goesOnAfterStart(thread: Thread): boolean {
-  const { lastError } = thread;
-  const outlivedApp = lastError === APP_CLOSED_TURN_MESSAGE && drivesPiOnVantle(settingsOfTurn(thread));
-  return brokeOff(thread) && (lastError === CRASHED_TURN_MESSAGE || outlivedApp);
+  const outlivedApp = thread.lastError === APP_CLOSED_TURN_MESSAGE && drivesPiOnVantle(settingsOfTurn(thread));
+  return hasCrashed(thread) || (brokeOff(thread) && outlivedApp);
 }
 
 /** Begins what is told of a run whose result never reached its place. */

@@ -31,7 +31,7 @@ export function Unread() {
   const runs = new Set(useStore(unattendedOf(workspace).runs).map(({ runThreadId }) => runThreadId));
   const ended = [...useStore(threads.all).values()]
     .filter((thread) => isUnseen(thread) || (brokeOff(thread) && !thread.read && !isOrchestrationChildThread(thread)))
-    .filter((thread) => !needOf(thread) && !runs.has(thread.id))
+    .filter((thread) => (needOf(thread) ?? 'look') === 'look' && !runs.has(thread.id))
     .sort((a, b) => b.lastActivity - a.lastActivity);
   // A side chat that was closed has nothing left to show.
   const news = useStore(inbox.news).filter(({ threadId, temporaryChatId }) =>

@@ -6,7 +6,7 @@ import { ReviewCard } from './review-card.tsx';
 
 const atRest = (all: ThreadMap): string =>
   threadsInNeed(all)
-    .filter((thread) => needOf(thread) !== 'answer')
+    .filter((thread) => ['review', 'resume'].includes(needOf(thread) ?? ''))
     .sort((a, b) => a.lastActivity - b.lastActivity)
     .map(({ id }) => id)
     .join(' ');

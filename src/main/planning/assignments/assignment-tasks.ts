@@ -229,12 +229,14 @@ export class AssignmentTasks {
     });
   }
 
-  /** To end the worker's turn is the caller's work. */
-  async stopWorker(assignmentId: string, workerThreadId: string): Promise<AssignmentPlan> {
+  /** To end the worker's turn is the caller's work. One that has failed counts as a try of its task. */
+  async stopWorker(assignmentId: string, workerThreadId: string, hasFailed = false): Promise<AssignmentPlan> {
     const task = requireWorkerTask(this.#requireSigned(assignmentId), workerThreadId);
     if (!['running', 'reported', 'auditing', 'rework'].includes(task.status))
       throw invalidTransition(`Task ${task.id} is ${task.status}, not active`);
-    return (await this.#saveTask(assignmentId, { ...task, status: 'attention' }, 'attention')).assignment;
+    const stopped = withoutAbsent<AssignmentTask>({ ...task, failedRuns: failedRunsOf(task, hasFailed) });
+    const status = isOutOfTries(stopped) ? 'failed' : 'attention';
+    return (await this.#saveTask(assignmentId, { ...stopped, status }, 'attention')).assignment;
   }
 
   /** A worker was given new instructions: its task runs again, and what it reported before no longer counts. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { ScriptedTurn } from '../../chat/chat-engine/scripted-driver.ts';
@@ -265,6 +266,20 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   const report = { status: 'blocked', summary: 'No', evidence: [] };
   const body = { assignmentId: work.id, taskId: 'a', workerThreadId: former, operationId: '9', report };
   expect(await call(key, 'report-task', body)).toBe(401);
+});
+
+test('a task whose worker ends with the app again and again rests until its user has a say', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  for (let starts = 0; starts < 5; starts += 1) {
+    driver.play((turn) => turn.accept());
+    const worker = await work.assign('a');
+    await work.threads.setStatus(TEST_PROJECT, worker, 'interrupted', { error: CRASHED_TURN_MESSAGE });
+    await work.unit.reconcileUnavailableAssignmentWorkers(work.assignments.getActive(...HERE)!);
+    await work.host.abort(TEST_PROJECT, worker);
+  }
+  expect(work.task('a')).toMatchObject({ status: 'failed', failedRuns: 5 });
+  await expect(work.assign('a')).rejects.toThrow('was tried 5 times in a row without success');
 });
 
 test('a report names the files that its worker changed beside those of its task', async () => {

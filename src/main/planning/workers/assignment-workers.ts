@@ -12,6 +12,7 @@ import type {
 } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
+import { hasCrashed } from '../../../lib/workspace/thread-needs.ts';
 import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -208,7 +209,8 @@ export class AssignmentWorkers {
       if (worker && worker.status !== 'created' && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
       // Until the user has the Assignment go on.
       if (worker && (await threadManager.wasStoppedByUser(projectId, threadId))) continue;
-      current = await this.#inOrder(assignmentId, (tasks) => tasks.stopWorker(assignmentId, threadId));
+      const hasFailed = worker !== undefined && hasCrashed(worker);
+      current = await this.#inOrder(assignmentId, (tasks) => tasks.stopWorker(assignmentId, threadId, hasFailed));
       log.info('Recovered unavailable Assignment worker for automatic re-dispatch', {
         assignmentId,
         taskId: task.id,
