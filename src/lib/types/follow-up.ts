@@ -11,12 +11,16 @@ export interface FollowUp {
   prompt: string;
   /** How often it was put off because the thread was at work. */
   deferred: number;
-  /** Set while the user holds it back. */
+  /** Set while it is held back. */
   pausedAt?: number;
+  /** Why, where that was not the user's wish. */
+  heldFor?: string;
 }
 
 /** A follow-up as pages see it: the agent's instruction is not for them. */
-export type FollowUpNotice = Pick<FollowUp, 'id' | 'projectId' | 'threadId' | 'dueAt' | 'note'> & { paused: boolean };
+export type FollowUpNotice = Pick<FollowUp, 'id' | 'projectId' | 'threadId' | 'dueAt' | 'note' | 'heldFor'> & {
+  paused: boolean;
+};
 
 export const FOLLOW_UP_ACTIONS = ['pause', 'resume', 'cancel'] as const;
 export type FollowUpAction = (typeof FOLLOW_UP_ACTIONS)[number];

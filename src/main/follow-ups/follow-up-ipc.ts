@@ -17,6 +17,6 @@ export function serveFollowUps(ipc: TrustedIpcMain, service: FollowUpService): v
   });
 }
 
-export function followUpNotice({ id, projectId, threadId, dueAt, note, pausedAt }: FollowUp): FollowUpNotice {
-  return { id, projectId, threadId, dueAt, note, paused: pausedAt !== undefined };
+export function followUpNotice({ id, projectId, threadId, dueAt, note, pausedAt, heldFor }: FollowUp): FollowUpNotice {
+  return { id, projectId, threadId, dueAt, note, paused: pausedAt !== undefined, ...(heldFor && { heldFor }) };
 }

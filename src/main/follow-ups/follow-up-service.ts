@@ -20,7 +20,7 @@ interface FollowUpServiceOptions {
   store: FollowUpStore;
   /** Whether the scheduled work of the configuration root is this instance's. */
   isOwner(): boolean;
-  findThread(threadId: string): Pick<Thread, 'projectId' | 'status' | 'settings'> | undefined;
+  findThread(threadId: string): Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'> | undefined;
   /** Begins a turn that the user sees. */
   sendPrompt(projectId: string, threadId: string, settings: ThreadSettings, text: string): Promise<unknown>;
   /** The armed wakes are others than before. */
@@ -108,9 +108,11 @@ export class FollowUpService {
 
   async #apply(id: string, action: FollowUpAction): Promise<boolean> {
     if (action === 'cancel') return (await this.#store.remove((each) => each.id === id)).length > 0;
-    return this.#store.change(id, ({ pausedAt = Date.now(), ...followUp }) =>
-      action === 'pause' ? { ...followUp, pausedAt } : followUp,
-    );
+    return this.#store.change(id, (each) => {
+      if (action === 'pause') return { pausedAt: Date.now(), ...each };
+      const { pausedAt: _paused, heldFor: _reason, ...followUp } = each;
+      return { ...followUp, deferred: 0 };
+    });
   }
 
   /** For a thread that goes. Never rejects. */
@@ -164,7 +166,7 @@ export class FollowUpService {
   }
 
   async #fire(followUp: FollowUp): Promise<void> {
-    const { id, projectId, threadId, note, prompt, deferred } = followUp;
+    const { id, projectId, threadId, deferred } = followUp;
     const names = { projectId, threadId, followUpId: id };
     const thread = this.#with.findThread(threadId);
     const isBusy = thread !== undefined && isThreadBusyStatus(thread.status);
@@ -177,19 +179,44 @@ export class FollowUpService {
       this.#log.dev('Follow-up deferred: the thread is mid-turn', names);
       return this.#changed();
     }
-    // Taken before anything is sent: a wake may be lost, but never comes twice. Another instance, or the user, may be first.
-    const taken = await this.#store.remove((each) => each.id === id && each.pausedAt === undefined);
-    if (taken.length === 0) return;
+    if (thread?.projectId !== projectId) {
+      await this.#store.remove((each) => each.id === id);
+      this.#log.info('Follow-up dropped: its thread is gone', names);
+      return this.#changed();
+    }
+    const obstacle = obstacleOf(thread, isBusy);
+    // Before anything is sent: a wake may be left to the user, but never comes twice. Another instance, or the user, may be first.
+    if (!(await this.#hold(id, obstacle ?? 'The app ended while this was sent'))) return;
+    if (obstacle === undefined) await this.#send(followUp, thread.settings ?? {});
     this.#changed();
-    if (thread?.projectId !== projectId) return this.#log.info('Follow-up dropped: its thread is gone', names);
-    if (isBusy) return this.#log.info('Follow-up dropped: the thread stayed busy', { ...names, deferred });
-    if (!thread.settings) return this.#log.info('Follow-up dropped: its thread has no model bound', names);
+  }
+
+  async #send({ id, projectId, threadId, note, prompt }: FollowUp, settings: ThreadSettings): Promise<void> {
+    const names = { projectId, threadId, followUpId: id };
     try {
-      const text = `Scheduled follow-up: ${note}\n\n${prompt}`;
-      await this.#with.sendPrompt(projectId, threadId, thread.settings, text);
+      await this.#with.sendPrompt(projectId, threadId, settings, `Scheduled follow-up: ${note}\n\n${prompt}`);
       this.#log.info('Follow-up fired', names);
+      await this.#store.remove((each) => each.id === id);
     } catch (error) {
       this.#log.error('Follow-up could not be dispatched', names, errorText(error));
+      await this.#store.change(id, (each) => ({ ...each, heldFor: errorText(error) }));
     }
   }
+
+  /** False when somebody else has it. */
+  #hold(id: string, heldFor: string): Promise<boolean> {
+    return this.#store.change(id, (each) =>
+      each.pausedAt === undefined ? { ...each, pausedAt: Date.now(), heldFor } : undefined,
+    );
+  }
+}
+
+/** Why the thread can't be woken, though it is there. */
+function obstacleOf(
+  { archived, settings }: Pick<Thread, 'archived' | 'settings'>,
+  isBusy: boolean,
+): string | undefined {
+  if (archived) return 'The thread is archived';
+  if (isBusy) return 'The thread was at work for an hour';
+  return settings ? undefined : 'The thread has no model';
 }

@@ -54,14 +54,16 @@ export class FollowUpStore {
     return removed;
   }
 
-  /** False when it is not armed any more. */
-  async change(id: string, edit: (followUp: FollowUp) => FollowUp): Promise<boolean> {
-    let found = false;
+  /** False when it is not armed any more, or `edit` leaves it as it is. */
+  async change(id: string, edit: (followUp: FollowUp) => FollowUp | undefined): Promise<boolean> {
+    let isChanged = false;
     await this.#store.update(({ followUps }) => {
-      found = followUps.some((each) => each.id === id);
-      return found ? documentOf(followUps.map((each) => (each.id === id ? edit(each) : each))) : undefined;
+      const before = followUps.find((each) => each.id === id);
+      const after = before && edit(before);
+      isChanged = after !== undefined;
+      return after && documentOf(followUps.map((each) => (each === before ? after : each)));
     });
-    return found;
+    return isChanged;
   }
 
   flush(): Promise<void> {
@@ -78,11 +80,12 @@ function readDocument(value: unknown): FollowUpDocument {
 
 function isFollowUp(value: unknown): value is FollowUp {
   if (!isRecord(value)) return false;
-  const { id, projectId, threadId, prompt, note, dueAt, createdAt, deferred, pausedAt } = value;
+  const { id, projectId, threadId, prompt, note, dueAt, createdAt, deferred, pausedAt, heldFor } = value;
   return (
     [id, projectId, threadId, prompt, note].every((text) => typeof text === 'string') &&
     Number.isFinite(dueAt) &&
     [createdAt, deferred].every((number) => typeof number === 'number') &&
-    (pausedAt === undefined || typeof pausedAt === 'number')
+    (pausedAt === undefined || typeof pausedAt === 'number') &&
+    (heldFor === undefined || typeof heldFor === 'string')
   );
 }

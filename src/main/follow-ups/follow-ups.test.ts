@@ -13,16 +13,19 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const FILE = 'scheduler/follow-ups.json';
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
+const AT_REST = { projectId: 'p', status: 'completed', settings: {}, archived: false } as const;
 const INPUT = { minutesFromNow: 540, note: 'The desk reopens', prompt: 'Ask for case 12' };
 
 let root: string;
-let threads: Record<string, Pick<Thread, 'projectId' | 'status' | 'settings'>>;
+let threads: Record<string, Pick<Thread, 'projectId' | 'status' | 'settings' | 'archived'>>;
+let refusal: string | undefined;
 let sent: string[];
 const running: FollowUpService[] = [];
 
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'follow-ups-'));
-  threads = Object.fromEntries(['t', 'u'].map((id) => [id, { projectId: 'p', status: 'completed', settings: {} }]));
+  threads = Object.fromEntries(['t', 'u'].map((id) => [id, AT_REST]));
+  refusal = undefined;
   sent = [];
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
 });
@@ -37,7 +40,10 @@ function instance(name: string, isOwner: () => boolean = () => true) {
     store: new FollowUpStore(new StorageEngine({ root, log: SILENT }), SILENT),
     isOwner,
     findThread: (id) => threads[id],
-    sendPrompt: async (_projectId, threadId, _settings, text) => void sent.push(`${name} ${threadId} ${text}`),
+    async sendPrompt(_projectId, threadId, _settings, text) {
+      if (refusal !== undefined) throw new Error(refusal);
+      sent.push(`${name} ${threadId} ${text}`);
+    },
     onChange: () => undefined,
     log: SILENT,
   });
@@ -108,26 +114,42 @@ test('a wake comes once, whichever instance armed it and however many take thems
 test('a wake waits for the turn that runs, for a user who holds it back, and for nobody else', async () => {
   const { service, call } = instance('one');
   for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
-  const [busy, held] = ['t', 'u'].map((threadId) => service.listForThread(threadId)[0]?.id ?? '');
+  const [busy = '', held = ''] = ['t', 'u'].map((threadId) => service.listForThread(threadId)[0]?.id ?? '');
   const deferrals = () => service.listForThread('t').map(({ deferred }) => deferred);
-  threads['t'] = { projectId: 'p', status: 'executing', settings: {} };
-  expect(await service.update(held ?? '', 'pause')).toBe(true);
+  threads['t'] = { ...AT_REST, status: 'executing' };
+  expect(await service.update(held, 'pause')).toBe(true);
   await pass(2 * MINUTE, () => expect(deferrals()).toEqual([1]));
   expect(service.nextDueAt()).toBe(service.listForThread('t')[0]?.dueAt);
   expect(sent).toEqual([]);
-  await service.update(held ?? '', 'resume');
+  await service.update(held, 'resume');
   await pass(0, () => expect(sent).toHaveLength(1));
   for (let deferred = 2; deferred <= 12; deferred += 1)
     await pass(5 * MINUTE, () => expect(deferrals()).toEqual([deferred]));
-  await pass(5 * MINUTE, () => expect(deferrals()).toEqual([]));
-  expect(await service.update(busy ?? '', 'cancel')).toBe(false);
+
+  // What can't be sent stays for the user, who is told why, and is never sent by itself.
+  const reasons = () => service.listForThread('t').map(({ heldFor }) => heldFor);
+  const resumed = async (reason: string) => {
+    await service.update(busy, 'resume');
+    await pass(0, () => expect(reasons()).toEqual([reason]));
+  };
+  await pass(5 * MINUTE, () => expect(reasons()).toEqual(['The thread was at work for an hour']));
+  threads['t'] = { ...AT_REST, archived: true };
+  await resumed('The thread is archived');
+  threads['t'] = AT_REST;
+  refusal = 'Claude Code is not signed in';
+  await resumed(refusal);
+  refusal = undefined;
+  expect([service.nextDueAt(), sent.length]).toEqual([null, 1]);
+  await service.update(busy, 'resume');
+  await pass(0, () => expect(service.list()).toEqual([]));
+  expect(sent).toHaveLength(2);
 
   for (const threadId of ['t', 'u']) await call('schedule_followup', { ...INPUT, minutesFromNow: 1 }, threadId);
   delete threads['t'];
   await service.cancelThread('u');
   expect(service.list()).toMatchObject([{ threadId: 't' }]);
   await pass(2 * MINUTE, () => expect(service.list()).toEqual([]));
-  expect(sent).toHaveLength(1);
+  expect(sent).toHaveLength(2);
 });
 
 test('wakes outlive the app, and a damaged file is kept aside', async () => {

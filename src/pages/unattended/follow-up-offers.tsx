@@ -18,7 +18,7 @@ export function FollowUpOffers({ thread }: { thread: Thread }) {
       <Mark name={followUp.paused ? 'stop' : 'pause'} label={followUp.paused ? 'Held back' : 'Goes on by itself'} />
       <span className="verb">{followUp.paused ? 'Held' : 'Goes on'}</span>
       <span className="cut" title={followUp.note}>
-        {followUp.note}
+        {followUp.heldFor ? `${followUp.heldFor}: ${followUp.note}` : followUp.note}
       </span>
       <span className="fact">{dayAndTime(followUp.dueAt, now)}</span>
       <button

@@ -121,6 +121,7 @@ function Item({
   children: string;
   onOpen: () => void;
 }) {
+  const when = dayAndTime(at, useNow(60_000));
   return (
     <button type="button" className={`item ${tone}`} title={`${name}\n${children}`} onClick={onOpen}>
       <Mark name={mark} />
@@ -202,7 +203,7 @@ function Answered({ answer }: { answer: AutoAnswer }) {
 function FollowUp({ followUp }: { followUp: FollowUpNotice }) {
   const workspace = useWorkspace();
   const unattended = unattendedOf(workspace);
-  const { projectId, threadId, dueAt, note, paused } = followUp;
+  const { projectId, threadId, dueAt, note, paused, heldFor } = followUp;
   const name = useStore(workspace.threads.all).get(threadId)?.title ?? note;
   const change = (action: 'pause' | 'resume' | 'cancel') => () => void unattended.changeFollowUp(followUp, action);
   return (
@@ -222,7 +223,7 @@ function FollowUp({ followUp }: { followUp: FollowUpNotice }) {
         at={dueAt}
         onOpen={() => void workspace.openFrom(projectId, threadId)}
       >
-        {paused ? `Held back: ${note}` : note}
+        {paused ? `${heldFor ?? 'Held back'}: ${note}` : note}
       </Item>
     </LineWithActs>
   );
