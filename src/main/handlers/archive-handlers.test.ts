@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import type { IpcEvent } from '../../shell/index.ts';
 import { leavingStatement } from '../database/repositories/history-repo.ts';
+import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { ArchiveChanges } from '../system/archive-changes.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
@@ -42,6 +43,17 @@ it('archives and restores what is at rest, the parent first', async () => {
     database.queryViaWorker(sql, params, maxRows);
   registerArchiveHandlers({
     ipc,
+    work: {
+      now: () =>
+        new ThreadRepo(database)
+          .listUnderWay([])
+          .map(({ thread: { id: threadId, title: name } }) => ({
+            kind: 'waiting',
+            name,
+            threadId,
+            endsWith: 'nothing',
+          })),
+    },
     windows: { all: () => [] },
     projectFilesService: { disposeProject },
     archiveChanges,

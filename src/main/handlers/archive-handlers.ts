@@ -15,10 +15,13 @@ import type {
   WorkerWriteResult,
 } from '../../lib/types/database.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import type { Work } from '../../lib/types/work.ts';
 import { assertEnum, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
+import { archiveRefusal } from '../../lib/workspace/work-words.ts';
 import type { Windows } from '../../shell/index.ts';
 import { archiveStatements } from '../database/repositories/history-repo.ts';
 import type { ArchiveChanges } from '../system/archive-changes.ts';
+import type { WorkUnderWay } from '../system/work-under-way.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 
@@ -36,6 +39,7 @@ interface ArchiveHandlerContext {
   };
   projectFilesService: { disposeProject(projectId: string): void };
   archiveChanges: ArchiveChanges;
+  work: Pick<WorkUnderWay, 'now'>;
 }
 
 const PAGE_ROWS = 51;
@@ -81,11 +85,22 @@ export function registerArchiveHandlers({
   database,
   projectFilesService,
   archiveChanges,
+  work,
 }: ArchiveHandlerContext): void {
   const finds = async (sql: string, id: string, failure: string): Promise<boolean> => {
     const { ok, rows } = await database.queryViaWorker(sql, [id], 1);
     if (!ok) throw new Error(failure);
     return rows.length > 0;
+  };
+  const workOf = async (kind: ArchiveKind, id: string): Promise<Work[]> => {
+    const all = work.now();
+    const { ok, rows } = await database.queryViaWorker<{ id: string }>(
+      `SELECT id FROM threads WHERE ${MEMBERS[kind]} AND id IN (SELECT value FROM json_each(?2))`,
+      [id, JSON.stringify(all.map(({ threadId = null }) => threadId))],
+      all.length + 1,
+    );
+    if (!ok) throw new Error('Could not check active work');
+    return all.filter(({ threadId }) => rows.some((row) => row.id === threadId));
   };
 
   ipc.handle('archive:list', async (_event, value, position, query = '') => {
@@ -118,9 +133,8 @@ export function registerArchiveHandlers({
       throw new Error('This workspace container cannot be archived');
     if (archived) {
       // Nobody would ever see the card of one that waits for its answer.
-      const running = `SELECT 1 FROM threads WHERE ${MEMBERS[kind]} AND status IN ('planning', 'executing', 'working-paused', 'awaiting_approval')`;
-      if (await finds(running, id, 'Could not check active work'))
-        throw new Error('Stop active work before archiving this item');
+      const refusal = archiveRefusal(await workOf(kind, id));
+      if (refusal) throw new Error(refusal);
     } else if (kind === 'thread' && (await finds(ARCHIVED_PARENT, id, 'Could not check the parent archive'))) {
       throw new Error('Restore the parent project or assistant first');
     }

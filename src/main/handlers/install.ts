@@ -23,7 +23,7 @@ export function installLateHandlers(core: Core): void {
   });
   archiveChanges.subscribe(() => core.schedulers.assistantScheduler?.refreshSchedule());
   archiveChanges.subscribe(() => void core.hooks.archiveChanged.run());
-  registerArchiveHandlers({ ipc, windows, database, projectFilesService, archiveChanges });
+  registerArchiveHandlers({ ipc, windows, database, projectFilesService, archiveChanges, work: core.work });
   const records = { ipc, historyEngine: new HistoryEngine(database), planEngine: new PlanEngine(storage, database) };
   registerHistoryHandlers(records);
   registerPlanHandlers(records);
