@@ -201,3 +201,30 @@ test.each(['Claude Code', 'Codex CLI'] as const)(
     expect(trained).toMatchObject({ changes: [{ path: 'model.bin' }], unnamedPaths: ['model.bin'] });
   },
 );
+
+test.each([
+  ['TDL Pi', 'read', 'write', 'path'],
+  ['Claude Code', 'Read', 'Write', 'file_path'],
+] as const)('an undo goes back to what somebody saved while %s was thinking', async (agent, read, write, key) => {
+  await using work = await AgentAtWork.start(agent);
+  const { page, folder, model } = work;
+  const chapter = join(folder, 'chapter.md');
+  writeFileSync(chapter, 'First version');
+  await work.ask(
+    'Rewrite the chapter',
+    { delayMs: 3_000, tool: read, input: { [key]: chapter } },
+    { tool: write, input: { [key]: chapter, content: 'Second version' } },
+    { text: 'It is rewritten.' },
+  );
+  await waitFor(() => model.requests.find(({ text }) => text.includes('Rewrite the chapter')));
+  writeFileSync(chapter, 'First version, with an hour of mine');
+  await work.answered('It is rewritten.');
+  expect(readFileSync(chapter, 'utf8')).toBe('Second version');
+
+  await work.conversation.getByRole('button', { name: 'Undo this turn' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
+  await question.getByRole('button', { name: 'Undo 1 file' }).waitFor();
+  expect(await question.getByText('another program').count()).toBe(0);
+  await question.getByRole('button', { name: 'Undo 1 file' }).click();
+  await expect.poll(() => readFileSync(chapter, 'utf8')).toBe('First version, with an hour of mine');
+});
