@@ -38,6 +38,7 @@ export async function startBrowserAgent(user: Pick<BrowserAgentServices, 'approv
     showInFolder: refuse,
     downloadsFolder: folder,
     spelling: new WordList(refuse),
+    isInstanceAlive: () => false,
   });
   await browser.lifecycle.hydrate();
   const settings = async () => ({ theme: 'dark', contrastLevel: 'normal', appFontSize: 13 }) as const;

@@ -7,6 +7,7 @@ import type { BrowserPageOwner } from '../../src/lib/types/browser/browser.ts';
 import { WordList } from '../../src/lib/spelling/word-list.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { FakeView } from '../../src/shell/web/fake-view.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import { TrustedIpcMain } from '../../src/main/ipc/trusted-ipc-main.ts';
 import { StorageEngine } from '../../src/main/storage/storage-engine.ts';
 import { BrowserService } from '../../src/main/browser/browser-service.ts';
@@ -46,6 +47,7 @@ export async function startTestBrowser(root = temporaryRoot()) {
     threads: { getThread: async (_, title) => ({ title }) },
     openWithSystem: async (url) => openedWithSystem.push(url),
     spelling: new WordList(async () => 'ten\ntests\nthe'),
+    isInstanceAlive: processExists,
   });
   onTestFinished(() => browser.lifecycle.close());
   await browser.lifecycle.hydrate();

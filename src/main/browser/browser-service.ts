@@ -48,6 +48,8 @@ export interface BrowserEnvironment {
   readonly library: BrowserLibrary;
   readonly dialogs: Dialogs;
   readonly spelling: WordList;
+  /** Whether another instance of the app has this process id. */
+  readonly isInstanceAlive: (pid: number) => boolean;
 }
 
 /**

@@ -30,6 +30,7 @@ export async function startBrowser(
     library,
     dialogs: shell.dialogs,
     spelling: new WordList(() => readFile(join(shell.app.paths.pages, 'words.txt'), 'utf8')),
+    isInstanceAlive: (pid) => core.instances.isRunOwnerAlive(pid),
   });
   await Promise.all([browser.lifecycle.hydrate(), library.readBoxes()]);
   browser.configuration.follow(await storage.getConfig());

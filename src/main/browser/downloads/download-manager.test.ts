@@ -53,6 +53,26 @@ test('a quit keeps the bytes of running downloads, and the next start says what 
   expect(existsSync(join(downloads.folder, 'running'))).toBe(false);
 });
 
+test('a restart keeps the box of a download, and leaves one alone that another instance runs', async () => {
+  const first = await start();
+  const { session } = await first.show('browser:a', FILE_URL, { boxId: 'box:work' });
+  session.download(FILE_URL);
+  await first.downloads.prepareForQuit();
+  const restarted = await start(first.root);
+  const id = restarted.idAt(0);
+  await restarted.downloads.retry(id);
+  expect(restarted.browser.sessions.configured).toEqual(['project-shop', 'box-work']);
+
+  // As another living program has written it.
+  const list = join(first.root, 'browser/downloads.json');
+  await expect.poll(() => readFileSync(list, 'utf8')).toContain('"progressing"');
+  const foreign = readFileSync(list, 'utf8').replace(`"pid": ${process.pid}`, `"pid": ${process.ppid}`);
+  writeFileSync(list, foreign);
+  expect((await start(first.root)).lines()).toEqual([]);
+  restarted.downloads.cancel(id);
+  await expect(restarted.downloads.retry(id)).rejects.toThrow('Another window');
+});
+
 test('a site overwrites no file of the user, and a start over keeps its row and its target', async () => {
   const { downloads, begin, lines, idAt } = await start();
   writeFileSync(join(downloads.folder, 'report.pdf'), 'mine');
@@ -63,7 +83,7 @@ test('a site overwrites no file of the user, and a start over keeps its row and 
       ['report (1).pdf', 'Interrupted - 30% kept, resumable', 'The download was interrupted. Resume it to continue.'],
     ]);
   const id = idAt(0);
-  downloads.retry(id);
+  await downloads.retry(id);
   expect(downloads.list('shop')).toMatchObject([
     { id, fileName: 'report (1).pdf', state: 'progressing', receivedBytes: 0 },
   ]);
@@ -78,7 +98,7 @@ test('the download of a deleted box ends, and a start over does not bring the bo
   const [{ id } = { id: '' }] = downloads.list('shop');
   await invoke('browser:forgetBox', 'shop', 'box:work');
   expect(downloads.inFlight()).toEqual([]);
-  downloads.retry(id);
+  await downloads.retry(id);
   expect([downloads.inFlight().length, browser.sessions.configured]).toEqual([1, ['project-shop']]);
   downloads.cancel(id);
 });

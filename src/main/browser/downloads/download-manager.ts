@@ -92,7 +92,9 @@ export class BrowserDownloadManager {
   }
 
   async hydrate(): Promise<void> {
-    const records = (await this.#store.load()).toSorted((one, other) => one.startedAt - other.startedAt);
+    const records = (await this.#store.load())
+      .filter((record) => !this.#runsElsewhere(record))
+      .toSorted((one, other) => one.startedAt - other.startedAt);
     for (const entry of await Promise.all(records.map(recover))) this.#entries.set(entry.download.id, entry);
     if (records.some(({ id, state }) => this.#entries.get(id)?.download.state !== state)) await this.#persist();
   }
@@ -114,11 +116,15 @@ export class BrowserDownloadManager {
   async resume(id: string): Promise<void> {
     const entry = this.#entries.get(id);
     if (entry?.item?.paused) await entry.item.resume();
-    else if (entry?.download.resumable) await this.#resumeFromDisk(entry);
+    else if (entry?.download.resumable) {
+      await this.#assertNotElsewhere(id);
+      await this.#resumeFromDisk(entry);
+    }
   }
 
   /** From nothing, into the same file. */
-  retry(id: string): void {
+  async retry(id: string): Promise<void> {
+    await this.#assertNotElsewhere(id);
     const entry = this.#entries.get(id);
     if (!entry || entry.download.state === 'progressing') return;
     const url = entry.urlChain.at(-1) ?? entry.download.url;
@@ -320,12 +326,23 @@ export class BrowserDownloadManager {
       if (entry.download.state === 'progressing') this.cancel(entry.download.id);
       entry.boxId = null;
     }
+    this.#schedulePersist();
   }
 
   #stopAndRemove(id: string): void {
     const item = this.#entries.get(id)?.item;
     this.remove(id);
     item?.cancel();
+  }
+
+  #runsElsewhere({ state, pid }: BrowserDownloadRecord): boolean {
+    return state === 'progressing' && pid !== process.pid && this.#browser.environment.isInstanceAlive(pid);
+  }
+
+  /** Two instances that list a stopped download would write into one file. */
+  async #assertNotElsewhere(id: string): Promise<void> {
+    const record = (await this.#store.load()).find((each) => each.id === id);
+    if (record && this.#runsElsewhere(record)) throw new Error('Another window of Reroruv is downloading this file.');
   }
 
   #takeAdoption(key: string): TrackedDownload | undefined {
@@ -411,6 +428,7 @@ function factsOf({ savePath, receivedBytes, totalBytes, bytesPerSecond, paused }
 
 function recordOf({
   download,
+  boxId,
   urlChain,
   stagedPath,
   lastModified,
@@ -419,14 +437,25 @@ function recordOf({
 }: TrackedDownload): BrowserDownloadRecord {
   const { speedBytes: _speed, resumable: _resumable, progress, ...stored } = download;
   const chain = urlChain.filter((url) => url.length <= MAX_BROWSER_URL_LENGTH);
-  return { ...stored, progress: Math.round(progress), urlChain: chain, stagedPath, lastModified, eTag, updatedAt };
+  const { pid } = process;
+  return {
+    ...stored,
+    progress: Math.round(progress),
+    urlChain: chain,
+    stagedPath,
+    lastModified,
+    eTag,
+    boxId,
+    pid,
+    updatedAt,
+  };
 }
 
 /** Only the staged file counts: whatever lies at the target of an unfinished download is the user's own. */
 async function recover(record: BrowserDownloadRecord): Promise<TrackedDownload> {
-  const { urlChain, stagedPath, lastModified, eTag, updatedAt, ...stored } = record;
+  const { boxId, pid: _pid, urlChain, stagedPath, lastModified, eTag, updatedAt, ...stored } = record;
   const download = { ...stored, speedBytes: 0, resumable: false };
-  const entry = { download, boxId: null, urlChain, stagedPath, lastModified, eTag, updatedAt, lastEmittedAt: 0 };
+  const entry = { download, boxId, urlChain, stagedPath, lastModified, eTag, updatedAt, lastEmittedAt: 0 };
   if (record.state === 'completed' || record.state === 'cancelled') return entry;
   const kept = await fileSizeOf(stagedPath);
   if (kept > 0 && kept === record.totalBytes && (await restoreStagedDownload(stagedPath, record.savePath)))

@@ -5,6 +5,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
 import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import { wholeNumber } from '../library/stored-fields.ts';
+import { isBoxId } from '../validation/ids.ts';
 
 const STORE_VERSION = 1;
 const MAX_PERSISTED_DOWNLOADS = 200;
@@ -21,6 +22,10 @@ export interface DownloadOrigin {
 }
 
 export interface BrowserDownloadRecord extends Omit<BrowserDownload, 'speedBytes' | 'resumable'>, DownloadOrigin {
+  /** Whose sign-ins it came with. */
+  boxId: string | null;
+  /** The instance that runs it, while it is progressing; 0 in records of earlier versions. */
+  pid: number;
   updatedAt: number;
 }
 
@@ -97,6 +102,8 @@ function readRecord(value: unknown): BrowserDownloadRecord | null {
     lastModified: text('lastModified', 128),
     eTag: text('eTag', 1_024),
     error: text('error', 512),
+    boxId: isBoxId(value['boxId']) ? value['boxId'] : null,
+    pid: wholeNumber(value['pid']) ?? 0,
     startedAt: wholeNumber(value['startedAt']) ?? updatedAt,
     updatedAt,
   };
