@@ -4,6 +4,7 @@ import { join, relative } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
+import { summaryFile } from '../src/main/search/summaries/summary-files.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 
@@ -60,6 +61,10 @@ function mentionEverywhere(home: TestHome, ids: { thread?: string; project: stri
     },
     false,
   );
+  if (ids.thread === undefined) return;
+  const summaries = join(home.configRoot, 'search/index/thread-summaries');
+  mkdirSync(summaries, { recursive: true });
+  writeFileSync(summaryFile(summaries, ids.thread), `What was said in ${ids.thread}`);
 }
 
 /** The columns and files in which anything still names one of these ids. */

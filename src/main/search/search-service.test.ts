@@ -84,6 +84,7 @@ async function fixture({ catalog = [] as SearchModelArtifact[] } = {}) {
       const thread = new ThreadRepo(conversations.database).get(id);
       if (thread) corpus?.updated(thread);
     },
+    threadDeleted: (id: string) => corpus?.deleted({ id, projectId: 'p' }),
     async [Symbol.asyncDispose]() {
       for (const service of services) await service.dispose();
       conversations[Symbol.dispose]();
@@ -150,6 +151,20 @@ test('a thread whose run has ended is found at once, and a long one also by its 
   it.threadChanged('long');
   expect(service.status().pendingThreads).toBe(1);
   await vi.waitFor(async () => expect(await found(service, 'dovetail cabinet joinery')).toEqual(['long']), 40_000);
+
+  // Deleted while it is summed up once more.
+  const summary = Promise.withResolvers<string>();
+  it.summarizeThread.mockClear().mockReturnValueOnce(summary.promise);
+  it.database.run("UPDATE threads SET status = 'executing' WHERE id = 'long'");
+  it.threadChanged('long');
+  it.say('long', 'later', 'and oiled');
+  it.database.run("UPDATE threads SET status = 'completed', last_activity = 9500 WHERE id = 'long'");
+  it.threadChanged('long');
+  await vi.waitFor(() => expect(it.summarizeThread).toHaveBeenCalledOnce(), 40_000);
+  it.threadDeleted('long');
+  summary.resolve('Too late');
+  const { summaries } = new SearchStorage(join(it.folder, 'search'));
+  await vi.waitFor(async () => expect(await readdir(summaries)).toEqual([]), 20_000);
 }, 90_000);
 
 test('summaries stand down when no account can write them', async () => {

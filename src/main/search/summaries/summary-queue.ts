@@ -19,8 +19,8 @@ interface SearchSummaryJob {
 }
 
 interface SummaryQueueServices {
-  summaries: Pick<ThreadSearchSummaries, 'get'>;
-  index: Pick<ThreadEmbeddingIndex, 'applySummary' | 'isParked'>;
+  summaries: Pick<ThreadSearchSummaries, 'get' | 'remove'>;
+  index: Pick<ThreadEmbeddingIndex, 'applySummary' | 'candidates' | 'isParked'>;
   /** Whether the search by meaning is on. */
   isOn(): boolean;
   embed(model: InstalledSearchModel, document: string, signal: AbortSignal): Promise<Float32Array<ArrayBuffer>>;
@@ -102,6 +102,7 @@ export class SummaryQueue {
     const { summaries, index, embed, modelSignature } = this.#services;
     this.#show(thread, 'summarizing', 0);
     const summary = await summaries.get(thread, signal);
+    if (!index.candidates.has(thread.id)) await summaries.remove(thread.id);
     if (signal.aborted || this.#isVoid(job)) return;
     this.#show(thread, 'embedding', 1);
     const vector = await embed(model, composeDocument(model.documentPrefix, thread.title, summary), signal);
@@ -110,7 +111,8 @@ export class SummaryQueue {
   }
 
   #isVoid({ generation, thread }: SearchSummaryJob): boolean {
-    return generation !== this.#generation || this.#services.index.isParked(thread.id);
+    const { index } = this.#services;
+    return generation !== this.#generation || !index.candidates.has(thread.id) || index.isParked(thread.id);
   }
 
   #show({ title }: ThreadIndexCandidate, stage: SearchIndexingDetail['stage'], completedChunks: number): void {

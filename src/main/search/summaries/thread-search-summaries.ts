@@ -1,20 +1,17 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { isRecord } from '../../../lib/validation.ts';
 import { atomicWrite } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
 import type { ConversationText } from '../index/conversation-text.ts';
 import type { ThreadIndexCandidate } from '../index/thread-embedding-index.ts';
 import { buildSearchSummaryPrompt, SUMMARY_CHARS, validateSearchSummary } from './search-summary-prompt.ts';
+import { pruneSummaries, summaryFile } from './summary-files.ts';
 
 const VERSION = 1;
 const SUMMARY_EXCERPT_CHARS = 12_000;
 const RECENT_MESSAGES = 64;
 const RECENT_CHARS = 8_000;
-const FILE_NAME = /^[0-9a-f]{64}\.json$/;
-const NAMES_PER_TURN = 64;
 
 interface ThreadSearchSummaryRecord {
   version: typeof VERSION;
@@ -50,7 +47,7 @@ export class ThreadSearchSummaries {
   async get(thread: ThreadIndexCandidate, signal: AbortSignal): Promise<string> {
     signal.throwIfAborted();
     const { stamp, title } = thread;
-    const path = this.#pathOf(thread);
+    const path = summaryFile(this.#services.folder, thread.id);
     const stored = await readSummary(path);
     if (stored?.stamp === stamp && stored.title === title) return stored.text;
     const content = await this.#excerpts(thread, signal);
@@ -73,21 +70,13 @@ export class ThreadSearchSummaries {
   }
 
   /** Deletes the summaries of all other threads. */
-  async prune(threads: Iterable<{ id: string }>): Promise<void> {
-    const kept = new Set<string>();
-    for (const thread of threads) {
-      kept.add(fileNameOf(thread));
-      if (kept.size % NAMES_PER_TURN === 0) await nextTurn();
-    }
-    for (const name of await readdir(this.#services.folder).catch(() => [])) {
-      if (!FILE_NAME.test(name) || kept.has(name)) continue;
-      await rm(join(this.#services.folder, name), { force: true });
-      await nextTurn();
-    }
+  prune(threads: Iterable<{ id: string }>): Promise<void> {
+    return pruneSummaries(this.#services.folder, () => Array.from(threads, ({ id }) => id));
   }
 
-  #pathOf(thread: { id: string }): string {
-    return join(this.#services.folder, fileNameOf(thread));
+  /** Also one that was written while its thread was being deleted. */
+  async remove(threadId: string): Promise<void> {
+    await rm(summaryFile(this.#services.folder, threadId), { force: true });
   }
 
   async #save(path: string, record: ThreadSearchSummaryRecord): Promise<void> {
@@ -111,10 +100,6 @@ export class ThreadSearchSummaries {
       .join('\n');
     return `${head}\n[Recent conversation]\n${recent.slice(-RECENT_CHARS)}`;
   }
-}
-
-function fileNameOf({ id }: { id: string }): string {
-  return `${createHash('sha256').update(id).digest('hex')}.json`;
 }
 
 async function readSummary(path: string): Promise<ThreadSearchSummaryRecord | undefined> {
