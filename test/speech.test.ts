@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'n
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { resolveFfmpegPath } from '../src/main/base/ffmpeg-path.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { writeLlamaServer } from './support/llama-server.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -13,6 +14,24 @@ import { fieldOf, look, openTab, PATIENCE, press, see } from './support/window-s
 const MICROPHONE = {
   RERORUV_BROWSER_FLAGS: '--remote-debugging-port=0 --use-fake-device-for-media-stream',
 };
+
+const SECOND_BYTES = 16_000 * Float32Array.BYTES_PER_ELEMENT;
+
+/** Puts a microphone there that takes a moment to open. */
+async function connectMicrophone(home: TestHome): Promise<void> {
+  const hum = '-re -loglevel error -f lavfi -i sine=r=16000 -f f32le -flush_packets 1 -';
+  const program = `#!/bin/sh
+case "$*" in *pulse*) sleep 1; set -- ${hum};; esac
+exec ${await resolveFfmpegPath()} "$@"
+`;
+  writeFileSync(join(home.makeFolder('.programs'), 'ffmpeg'), program, { mode: 0o755 });
+}
+
+/** How much there is of the dictation under way, in bytes. */
+function recorded(home: TestHome): number {
+  const staging = join(home.configRoot, 'speech/staging');
+  return Math.max(0, ...readdirSync(staging).map((name) => statSync(join(staging, name)).size));
+}
 
 /** Beside the models of `installSpeech` one that cleans up. */
 async function installCleanup(home: TestHome): Promise<void> {
@@ -50,6 +69,7 @@ test.skipIf(!canSpeak)(
     using home = new TestHome();
     const speech = installSpeech(home, 'um buy milk');
     await installCleanup(home);
+    await connectMicrophone(home);
     const start = (dialogAnswers: unknown[] = []) =>
       RunningApp.start(home, {
         dialogAnswers,
@@ -78,10 +98,12 @@ test.skipIf(!canSpeak)(
       await fieldOf(page, 'Message').fill('Please. Today.');
       await page.keyboard.press('Home');
       for (let at = 0; at < 'Please.'.length; at += 1) await page.keyboard.press('ArrowRight');
-      // Twice the left Alt key, as anywhere in the window.
-      await page.keyboard.press('AltLeft');
-      await page.keyboard.press('AltLeft');
+      // Twice the left Alt key, as anywhere in the window, and impatiently once more.
+      for (let press = 0; press < 3; press += 1) await page.keyboard.press('AltLeft');
+      await see(page, 'One moment');
       await page.getByRole('timer', { name: 'Length of the recording' }).waitFor(PATIENCE);
+      // For longer than a microphone stays open that nobody records.
+      await expect.poll(() => recorded(home), PATIENCE).toBeGreaterThan(11 * SECOND_BYTES);
       await page.keyboard.press('Enter');
       // An impatient second one sends nothing before the words are there.
       await page.keyboard.press('Enter');
@@ -89,10 +111,7 @@ test.skipIf(!canSpeak)(
 
       await fieldOf(page, 'Message').fill('');
       await dictate(page);
-      const staging = join(home.configRoot, 'speech/staging');
-      await expect
-        .poll(() => readdirSync(staging).some((name) => statSync(join(staging, name)).size > 10_000), PATIENCE)
-        .toBe(true);
+      await expect.poll(() => recorded(home), PATIENCE).toBeGreaterThan(10_000);
       await app.stop('SIGKILL');
     }
     await using app = await start();

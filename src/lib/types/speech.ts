@@ -93,7 +93,8 @@ export type SpeechEvent =
       kind: 'capture';
       capture:
         | { state: 'recording'; sessionId: string; attemptId: string; startedAt: number }
-        | { state: 'stopping'; sessionId: string; attemptId: string };
+        /** `missingMs` of what was said are in no recording. */
+        | { state: 'stopping'; sessionId: string; attemptId: string; missingMs?: number };
     }
   | { kind: 'transcription'; job: SpeechTranscriptionJob }
   /** An attempt settled or is gone; or the imported models changed, and `attemptId` is the model's id. */

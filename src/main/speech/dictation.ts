@@ -18,7 +18,7 @@ import { decodeToWav } from './engine/decode-to-wav.ts';
 import { requireBackend, type SpeechContext } from './speech-context.ts';
 import { enqueueTranscription } from './transcriber.ts';
 
-/** How much less a native recording may hold than the user spoke before that is noted. */
+/** How much less a native recording may hold than the user spoke before they are told. */
 const NATIVE_CAPTURE_SHORTFALL_MS = 1_500;
 const PRELOAD_TIMEOUT_MS = 60_000;
 const LOCAL_CLEANUP: SpeechCleanupMode = { kind: 'local' };
@@ -45,6 +45,13 @@ export class Dictation {
 
   transcribing(): number {
     return this.#attemptJobs.size;
+  }
+
+  /** Ahead of the first recording. */
+  startRecorder(): void {
+    this.#native
+      .startAhead()
+      .catch((error: unknown) => Logger.dev('Native speech capture could not be started ahead of time:', error));
   }
 
   async beginCapture(scope: SpeechScope, mimeType: string): Promise<SpeechCaptureStart> {
@@ -93,7 +100,8 @@ export class Dictation {
     const attempt = await this.#context.storage.finalizeCapture(sessionId, durationMs, report);
     const { id: attemptId, capturedMs } = attempt;
     const shortfallMs = capturedMs === undefined ? 0 : durationMs - capturedMs;
-    if (report.warning !== undefined || shortfallMs > NATIVE_CAPTURE_SHORTFALL_MS)
+    const isShort = shortfallMs > NATIVE_CAPTURE_SHORTFALL_MS;
+    if (report.warning !== undefined || isShort)
       Logger.error('Native voice recording captured less audio than it recorded.', {
         attemptId,
         durationMs,
@@ -102,7 +110,10 @@ export class Dictation {
         warning: report.warning ?? null,
         engineRestarts: report.engineRestarts,
       });
-    this.#context.emit({ kind: 'capture', capture: { state: 'stopping', sessionId, attemptId } });
+    this.#context.emit({
+      kind: 'capture',
+      capture: { state: 'stopping', sessionId, attemptId, ...(isShort && { missingMs: shortfallMs }) },
+    });
     return attempt;
   }
 

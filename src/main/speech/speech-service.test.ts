@@ -6,6 +6,7 @@ import { writeLlamaServer } from '../../../test/support/llama-server.ts';
 import type { SpeechEvent, SpeechModelArtifact } from '../../lib/types/speech.ts';
 import { LocalAiRuntimeRegistry } from '../local-ai/llama/local-ai-runtime-registry.ts';
 import { SpawnedLlamaServer } from '../local-ai/llama/spawned-llama-server.ts';
+import { NativeSpeechCapture } from './capture/native-speech-capture.ts';
 import { LlamaServerSpeechBackend } from './runtimes/llama-server-speech-backend.ts';
 import type { SpeechBackend } from './speech-backend.ts';
 import type { ConversationSpeech } from './speech-context.ts';
@@ -61,6 +62,22 @@ async function fixture(options: Partial<SpeechServiceOptions> = {}) {
   };
   return { folder, service, install, record, events, transcribe, synthesize };
 }
+
+test('whoever speaks is told how much of it is in no recording', async () => {
+  const native = Object.assign(new NativeSpeechCapture(), {
+    startAhead: async () => undefined,
+    isAvailable: async () => true,
+    start: (_sessionId: string, path: string) => writeFile(path, 'sound'),
+    stop: async () => ({ framesWritten: 16_000, engineRestarts: 0 }),
+  });
+  const { service, events } = await fixture({ native });
+  const { sessionId, attemptId } = await service.dictation.beginNativeCapture(scope);
+  await service.dictation.finishNativeCapture(sessionId, 10_000);
+  expect(events).toContainEqual({
+    kind: 'capture',
+    capture: { state: 'stopping', sessionId, attemptId, missingMs: 9_000 },
+  });
+});
 
 test('a dictation becomes clean text, and a correction is kept to by the next one', async () => {
   const { service, install, record, events } = await fixture();

@@ -131,6 +131,7 @@ export class SpeechService {
       throw new Error(`Speech is off, because its file ${error.path} is damaged. ${advice}`, { cause: error });
     }
     await this.models.load();
+    this.dictation.startRecorder();
   }
 
   updateUnloadOptions(options: Partial<Record<SpeechCapability, UnloadOption>>): void {

@@ -27,6 +27,9 @@ const SOON_SAID_AGAIN_MS = 10_000;
 /** Remembers that a model for clean-up was offered. */
 const OFFERED_KEY = 'speech-cleanup-offered';
 
+/** Known once the recorder has answered, which may have to open the microphone first. */
+type NativeStart = Promise<{ pressedAt: number } | undefined>;
+
 /** One dictation on its way into a composer. */
 export interface Take {
   thread: Thread;
@@ -59,6 +62,7 @@ export class Dictation {
     });
     workspace.api.on('speech:event', (event) => {
       if (event.kind === 'transcription') this.#job = event.job;
+      if (event.kind === 'capture' && event.capture.state === 'stopping') this.#tellMissing(event.capture.missingMs);
     });
     // Nobody would see any more that the microphone is open.
     workspace.threads.all.subscribe(() => {
@@ -67,14 +71,14 @@ export class Dictation {
     });
   }
 
-  /** Begins, or ends what has begun. `native` tells when the key was pressed, where the device has a recorder of its own. */
-  async toggle(thread: Thread | undefined, native?: { pressedAt: number }): Promise<void> {
+  /** Begins, or ends what has begun. `native` tells when the key was pressed, if the device has a recorder of its own. */
+  async toggle(thread: Thread | undefined, native?: NativeStart): Promise<void> {
     const take = this.take.get();
     if (take?.phase === 'listening') await this.stop();
     else if (!take && thread && !thread.userInputLocked) await this.start(thread, native);
   }
 
-  async start(thread: Thread, native?: { pressedAt: number }): Promise<void> {
+  async start(thread: Thread, native?: NativeStart): Promise<void> {
     const { api, notices } = this.#workspace;
     if (this.take.get()) return;
     const opening: Take = { thread, phase: 'opening' };
@@ -84,7 +88,8 @@ export class Dictation {
       const model = await this.#model();
       const scope = speechScopeOf(thread);
       const inPage = () => recordHere(api, scope, (message) => this.#lost(message));
-      const recording = await (native ? recordNatively(api, scope, native.pressedAt).catch(inPage) : inPage());
+      const pressed = await native;
+      const recording = await (pressed ? recordNatively(api, scope, pressed.pressedAt).catch(inPage) : inPage());
       this.take.set({ thread, phase: 'listening', recording });
       // Enter ends it there.
       if (this.#workspace.currentThread()?.id === thread.id) this.#workspace.composer.current?.focus();
@@ -206,6 +211,17 @@ export class Dictation {
       kind: 'info',
       message: 'This is what was heard, word for word. A small model on this computer can clean it up.',
       action: { label: 'Show the models', run: () => navigation.openSettings('speech', 'models') },
+    });
+  }
+
+  #tellMissing(missingMs = 0): void {
+    if (missingMs === 0) return;
+    this.#workspace.notices.add({
+      // Says more than that it was lost.
+      id: 'microphone-lost',
+      kind: 'error',
+      message: `${Math.round(missingMs / 1_000)} seconds of what you said are missing from your dictation.`,
+      action: this.#showRecordings,
     });
   }
 

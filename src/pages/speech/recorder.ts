@@ -142,8 +142,9 @@ export async function recordHere(
 
 /** Records with the device's own recorder, which also has what was said since the key was pressed. */
 export async function recordNatively(api: PageApi, scope: SpeechScope, pressedAt: number): Promise<Recording> {
-  const start = await valueOf(api.invoke('speech:beginNativeCapture', scope, pressedAt));
-  const { sessionId, attemptId, startedAt } = start;
+  const { sessionId, attemptId } = await valueOf(api.invoke('speech:beginNativeCapture', scope, pressedAt));
+  // Until now the microphone was being opened.
+  const startedAt = Date.now();
   return {
     attemptId,
     startedAt,

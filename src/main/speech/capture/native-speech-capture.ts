@@ -90,9 +90,9 @@ export class NativeSpeechCapture {
     return this.#take?.sessionId;
   }
 
-  /** Starts the program, which leaves the microphone alone. */
-  async ping(): Promise<void> {
-    await this.#request({ operation: 'ping' });
+  /** Starts the program, which leaves the microphone alone, so that no recording waits for it. */
+  async startAhead(): Promise<void> {
+    if (await this.isAvailable()) await this.#request({ operation: 'ping' });
   }
 
   /** Opens the microphone for a recording that is about to begin. */
