@@ -54,10 +54,13 @@ export class BlobBatches {
   }
 
   read(hash: string): Buffer | undefined {
+    // To look for newer batches takes longer than to read one content, of which an undo may need thousands.
+    const known = readFrom(this.#index?.deref(), hash);
+    if (known) return known;
     for (let last: string | undefined; ;) {
-      const { names, places, failure } = this.#places();
-      const place = places.get(hash);
-      const content = place && readWhole(hash, place);
+      const index = this.#places();
+      const { names, failure } = index;
+      const content = readFrom(index, hash);
       if (content) return content;
       // A clean-up may have moved it meanwhile.
       if (names !== last) last = names;
@@ -164,6 +167,11 @@ function placesIn(path: string): [hash: string, place: Place][] {
     at += size;
   }
   return places;
+}
+
+function readFrom(index: Index | undefined, hash: string): Buffer | undefined {
+  const place = index?.places.get(hash);
+  return place && readWhole(hash, place);
 }
 
 function readWhole(hash: string, place: Place): Buffer | undefined {

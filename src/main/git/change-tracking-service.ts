@@ -49,6 +49,8 @@ export interface CheckpointBlobStore {
   revision?(): Promise<string>;
   /** Reads files and keeps their contents where that is quicker than to put them one by one. */
   capture?(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]>;
+  /** Tells quickly of contents whether they are there. */
+  lookUp?(): (hash: string, size: number) => boolean;
   /** Where a file too large to be copied goes while it is undone. */
   placeAside?(hash: string): string;
 }
@@ -404,12 +406,16 @@ export class ChangeTrackingService {
     const moves = steps.filter(({ present, wanted }) =>
       present && wanted ? !isSameFile(present, wanted) : present !== wanted,
     );
-    return this.#restoreIn(await resolveProjectRoot(projectPath)).hindrances(moves);
+    const root = await resolveProjectRoot(projectPath);
+    const isKept = this.#blobs.lookUp?.();
+    // To read thousands takes time, and only a broken disk makes a difference.
+    return this.#restoreIn(root, (file) => isKept?.(file.hash, file.size)).hindrances(moves);
   }
 
-  #restoreIn(root: string): ProjectRestore {
+  #restoreIn(root: string, isKept?: (file: CheckpointFile) => boolean | undefined): ProjectRestore {
     return new ProjectRestore(root, {
       read: (hash) => this.#requireBlob(hash),
+      assertKept: async (file) => isKept?.(file) || this.#requireBlob(file.hash),
       placeAside: (hash) => this.#blobs.placeAside?.(hash),
     });
   }

@@ -60,6 +60,7 @@ type PlacedStep = RestoreStep & { target: string };
 
 interface Contents {
   read(hash: string): Promise<Uint8Array>;
+  assertKept(file: CheckpointFile): Promise<unknown>;
   /** Where a file lies that is too large to be copied. */
   placeAside(hash: string): string | undefined;
 }
@@ -158,7 +159,7 @@ export class ProjectRestore {
       this.#open.add(folder);
     }
     if (!wanted || isFolderPath(path)) return;
-    if (!wanted.unkept) await this.#contents.read(wanted.hash);
+    if (!wanted.unkept) await this.#contents.assertKept(wanted);
     else if (!(await this.#largeSource(wanted.hash))) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
   }
 
