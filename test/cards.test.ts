@@ -158,20 +158,35 @@ test('a card waits for whoever is there, and nobody says yes for somebody who is
   model.script({ tool: 'AskUserQuestion', input: { questions } }, { text: 'I leave it as it is.' });
   await say(page, 'Run the tests');
   const countdown = questionIn(page).getByText(/^Goes on without you in/);
-  await questionIn(page).getByText('after you leave').waitFor();
+  const rests = questionIn(page).getByText('after you leave');
+  await rests.waitFor();
+  // The page hears of who reads a document in it.
+  const heard = page.evaluate(() => {
+    const frame = document.createElement('iframe');
+    frame.sandbox.value = '';
+    frame.srcdoc = 'A document';
+    frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%';
+    document.body.append(frame);
+    return new Promise((resolve) => addEventListener('wheel', resolve)).then(() => frame.remove());
+  });
+  const reading = setInterval(() => void page.mouse.move(300 + (Date.now() % 99), 300), 100);
+  await heard.finally(() => clearInterval(reading));
+  // Chosen, and never sent.
+  await questionIn(page).getByRole('radio', { name: 'Yes, delete it' }).click();
   passAMinute();
   await countdown.waitFor();
   await app.screenshot('question-runs-out');
   // Somebody who only looks around is there.
   await page.mouse.move(300, 300);
   await page.mouse.move(320, 340);
-  await questionIn(page).getByText('after you leave').waitFor();
+  await rests.waitFor();
   passAMinute();
   await countdown.waitFor();
   await conversationIn(page).getByText('I leave it as it is.').waitFor();
   expect(model.lastRequest.text).toContain("Nobody answered. Do nothing that can't be undone.");
   expect(model.lastRequest.text).not.toContain(String.raw`=\"Yes, delete it`);
   expect(await conversationIn(page).innerText()).toMatch(/Unanswered\s+The tests need .* Nobody answered/);
+  await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toContain('Yes, delete it');
 
   const call = page.getByRole('button', { name: /needs? you/i }).first();
   await expect.poll(() => call.innerText()).toMatch(/^1\s+needs you/);

@@ -122,6 +122,11 @@ export class DevToolsSession {
     return this.#connection.send(method, params, this.#id) as Promise<Commands[Method]['result']>;
   }
 
+  /** Of a frame or worker that this one has told of. */
+  inner(id: string): DevToolsSession {
+    return this.#connection.session(id);
+  }
+
   /** For commands whose failure only means that the page or the browser has gone. */
   tell<Method extends keyof Commands>(method: Method, params: Commands[Method]['params']): void {
     this.send(method, params).catch(() => {});

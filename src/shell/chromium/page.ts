@@ -6,11 +6,12 @@ import { PageBase } from '../page-base.ts';
 import type { BlobDownload, KeyChord, PageContents } from '../page-contents.ts';
 import { Signal } from '../signal.ts';
 import type { Browser, BrowserPage } from './browser.ts';
+import type { DevToolsSession } from './devtools-connection.ts';
 import type { Events } from './devtools-protocol.ts';
 import type { LoopbackServer } from './loopback-server.ts';
 import { PAGE_ORIGIN, type PageAddresses } from './page-addresses.ts';
 import { PageChannel } from './page-channel.ts';
-import { BINDING, pageScript } from './page-script.ts';
+import { AS_IF_SCROLLED, BINDING, FRAME_BINDING, FRAME_SCRIPT, FRAME_WORLD, pageScript } from './page-script.ts';
 import { Watchdog } from './watchdog.ts';
 import { askForProcessId, followProcessId } from './page-process.ts';
 
@@ -146,6 +147,7 @@ export class ChromiumPage extends PageBase implements PageContents {
       if (origin === PAGE_ORIGIN && auxData.isDefault && auxData.frameId === targetId) this.#context = id;
     });
     session.on('Runtime.bindingCalled', (event) => this.#hear(event));
+    this.#followFrames(session);
     followProcessId(session, targetId, (pid) => (this.#processId = pid));
     const source = pageScript(await this.#options.bridge, this.#options.arguments);
     await Promise.all([
@@ -155,6 +157,28 @@ export class ChromiumPage extends PageBase implements PageContents {
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
     ]);
+  }
+
+  /** The page hears nothing of who reads in its frames, some of which the browser keeps as pages of their own. */
+  #followFrames(session: DevToolsSession): void {
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = session.inner(sessionId);
+      frame.tell('Runtime.enable', {});
+      frame.tell('Page.enable', {});
+      this.#followFrames(frame);
+    });
+    session.on('Runtime.bindingCalled', ({ name }) => {
+      if (name === FRAME_BINDING && this.#context !== undefined)
+        this.#host?.session.tell('Runtime.evaluate', { expression: AS_IF_SCROLLED, contextId: this.#context });
+    });
+    session.tell('Runtime.addBinding', { name: FRAME_BINDING, executionContextName: FRAME_WORLD });
+    session.tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: FRAME_SCRIPT,
+      worldName: FRAME_WORLD,
+      runImmediately: true,
+    });
+    const filter = [{ type: 'iframe' }, { exclude: true }];
+    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter });
   }
 
   /** The browser has ended; the page waits for the next one. */
