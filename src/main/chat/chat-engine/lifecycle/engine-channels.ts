@@ -49,7 +49,6 @@ export class ChatEngineChannels extends EngineUnit {
     this.#registerSessionChannels(ipc);
     this.#registerCardChannels(ipc);
     this.#registerImageCardChannels(ipc);
-    this.#registerSecretChannels(ipc);
     this.#registerMessageChannels(ipc);
     this.#registerSideChatChannels(ipc);
     this.#registerProviderChannels(ipc);
@@ -184,7 +183,7 @@ export class ChatEngineChannels extends EngineUnit {
   }
 
   #registerCardChannels(ipc: Ipc): void {
-    const { permissions, 'questions-ask': questions } = this.host.units;
+    const { permissions, 'questions-ask': questions, secrets } = this.host.units;
     ipc.handle('agent:listPermissions', (_event, ...ids) => permissions.listPermissions(...threadIds(...ids)));
     ipc.handle('agent:replyPermission', (_event, projectId, requestId, value, instruction) => {
       const reply = PERMISSION_REPLIES.find((known) => known === value);
@@ -198,26 +197,22 @@ export class ChatEngineChannels extends EngineUnit {
     });
 
     ipc.handle('agent:listQuestions', (_event, ...ids) => questions.listQuestions(...threadIds(...ids)));
-    ipc.handle('agent:answerQuestion', (_event, projectId, threadId, requestId, answers) =>
-      questions.answerQuestion(
-        ...threadIds(projectId, threadId),
-        requireString(requestId, 'Question request ID'),
-        answers,
-      ),
+    ipc.handle('agent:answerQuestion', (_event, project, thread, request, answers) =>
+      questions.answerQuestion(...questionIds(project, thread, request), answers),
     );
-    ipc.handle('agent:dismissQuestion', (_event, projectId, threadId, requestId) =>
-      questions.dismissQuestion(...threadIds(projectId, threadId), requireString(requestId, 'Question request ID')),
-    );
+    ipc.handle('agent:dismissQuestion', (_event, ...ids) => questions.dismissQuestion(...questionIds(...ids)));
     ipc.handle(
       'agent:updateQuestion',
-      async (_event, projectId, threadId, requestId, index, answers, next) =>
-        (await questions.updateQuestion(
-          ...threadIds(projectId, threadId),
-          requireString(requestId, 'Question request ID'),
-          index,
-          answers,
-          next,
-        )) ?? null,
+      async (_event, project, thread, request, ...draft) =>
+        (await questions.updateQuestion(...questionIds(project, thread, request), ...draft)) ?? null,
+    );
+    ipc.handle('agent:answerSecret', (_event, project, thread, request, submissions) =>
+      secrets.answerSecret(...questionIds(project, thread, request), submissions),
+    );
+    ipc.handle(
+      'agent:updateSecretDraft',
+      async (_event, project, thread, request, ...draft) =>
+        (await questions.updateSecretDraft(...questionIds(project, thread, request), ...draft)) ?? null,
     );
   }
 
@@ -237,28 +232,6 @@ export class ChatEngineChannels extends EngineUnit {
         imagePath: given(path, (text) => requireString(text, 'Image path', true)),
       });
     });
-  }
-
-  #registerSecretChannels(ipc: Ipc): void {
-    const { secrets, 'questions-ask': questions } = this.host.units;
-    ipc.handle('agent:answerSecret', (_event, projectId, threadId, requestId, submissions) =>
-      secrets.answerSecret(
-        ...threadIds(projectId, threadId),
-        requireString(requestId, 'Question request ID'),
-        submissions,
-      ),
-    );
-    ipc.handle(
-      'agent:updateSecretDraft',
-      async (_event, projectId, threadId, requestId, index, draft, next) =>
-        (await questions.updateSecretDraft(
-          ...threadIds(projectId, threadId),
-          requireString(requestId, 'Question request ID'),
-          index,
-          draft,
-          next,
-        )) ?? null,
-    );
   }
 
   #registerMessageChannels(ipc: Ipc): void {
@@ -410,6 +383,14 @@ export class ChatEngineChannels extends EngineUnit {
     const driver = await this.host.units['providers-accounts'].driverForAccount(harnessId, accountId);
     return (await driver.modelContext?.(await discoveryWorkingDirectory(this.host), modelId)) ?? null;
   }
+}
+
+function questionIds(
+  projectId: unknown,
+  threadId: unknown,
+  requestId: unknown,
+): [projectId: string, threadId: string, requestId: string] {
+  return [...threadIds(projectId, threadId), requireString(requestId, 'Question request ID')];
 }
 
 function sideChatOf(
