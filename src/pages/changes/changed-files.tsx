@@ -84,12 +84,14 @@ function linesOf({ changes, notKept = [] }: TurnCheckpointSummary, grouped: bool
   ];
 }
 
-/** Went or changed, and nothing brings it back. */
-function LostFile({ lost: { path, kind, reason, size }, unnamed }: { lost: NotKept; unnamed: boolean }) {
+function FileName({
+  path,
+  kind,
+  facts,
+}: Pick<CheckpointChangeSummary, 'path' | 'kind'> & { facts: readonly (string | false)[] }) {
   const { letter, label } = KIND_LETTERS[kind];
-  const facts = [whyNotKept(reason), unnamed && PERHAPS_NOT_ITS_WORK];
   return (
-    <div className="item change past" title={path}>
+    <>
       <span className="kind" title={label}>
         {letter}
       </span>
@@ -97,6 +99,15 @@ function LostFile({ lost: { path, kind, reason, size }, unnamed }: { lost: NotKe
         {nameOf(path)}
         <span className="dir">{facts.filter(Boolean).join(', ')}</span>
       </span>
+    </>
+  );
+}
+
+/** Went or changed, and nothing brings it back. */
+function LostFile({ lost: { path, kind, reason, size }, unnamed }: { lost: NotKept; unnamed: boolean }) {
+  return (
+    <div className="item change past" title={path}>
+      <FileName path={path} kind={kind} facts={[whyNotKept(reason), unnamed && PERHAPS_NOT_ITS_WORK]} />
       {size !== undefined && <span className="fact">{sizeOf(size)}</span>}
     </div>
   );
@@ -135,7 +146,6 @@ const ChangedFile = memo(function ChangedFile({
     },
     { label: 'Copy the path', run: () => void navigator.clipboard.writeText(path) },
   ];
-  const { letter, label } = KIND_LETTERS[change.kind];
   const facts = [folder && folderOf(path), unnamed && PERHAPS_NOT_ITS_WORK, undone && 'undone'];
   return (
     <ContextMenu entries={entries}>
@@ -147,13 +157,7 @@ const ChangedFile = memo(function ChangedFile({
         tabIndex={open ? 0 : -1}
         onClick={() => changes.choose(turn.id, path)}
       >
-        <span className="kind" title={label}>
-          {letter}
-        </span>
-        <span className="name">
-          {nameOf(path)}
-          <span className="dir">{facts.filter(Boolean).join(', ')}</span>
-        </span>
+        <FileName path={path} kind={change.kind} facts={facts} />
         {change.lineCountsTruncated ? (
           <span className="fact">not counted</span>
         ) : (

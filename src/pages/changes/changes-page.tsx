@@ -8,7 +8,7 @@ import { useWhen } from '../ui/use-now.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isWhollyUndone, stateOf } from './change-names.ts';
-import { folderOf, nameOf } from '../files/path-names.ts';
+import { FileHead } from '../files/file-head.tsx';
 import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
 import { UndoBar } from './undo-bar.tsx';
@@ -43,9 +43,7 @@ function ChangesWide({ changes }: { changes: Changes }) {
     >
       {turn && path !== undefined && (
         <>
-          <div className="sum path">
-            <b>{nameOf(path)}</b>
-            <span className="where fact">{folderOf(path)}</span>
+          <FileHead path={path}>
             <FileDelta turn={turn} path={path} />
             <span className="push" />
             <span className="fact">
@@ -53,7 +51,7 @@ function ChangesWide({ changes }: { changes: Changes }) {
             </span>
             <UndoFile changes={changes} turn={turn} path={path} worded />
             <OpenInEditor path={path} worded />
-          </div>
+          </FileHead>
           <FileDiff changes={changes} turn={turn} path={path} layout={layout} />
         </>
       )}

@@ -11,7 +11,7 @@ import { useWhen } from '../ui/use-now.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isRunning, isWhollyUndone, stateOf } from './change-names.ts';
 import { begins } from './changes-of-turns.ts';
-import { folderOf, nameOf } from '../files/path-names.ts';
+import { FileHead } from '../files/file-head.tsx';
 import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
 import { RunReceiptView } from './run-receipt.tsx';
@@ -99,15 +99,11 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
       <ChangedFiles changes={changes} turn={turn} path={path} />
       {path !== undefined && (
         <>
-          <div className="sum path">
-            <b className="cut" title={path}>
-              {nameOf(path)}
-            </b>
-            <span className="where fact">{folderOf(path)}</span>
+          <FileHead path={path}>
             <span className="push" />
             <UndoFile changes={changes} turn={turn} path={path} />
             <OpenInEditor path={path} />
-          </div>
+          </FileHead>
           <FileDiff changes={changes} turn={turn} path={path} layout="unified" />
         </>
       )}

@@ -1,6 +1,7 @@
 import { Braces, Globe, Save, X } from 'lucide-react';
 import { OpenInEditor } from '../changes/change-actions.tsx';
-import { folderOf, nameOf } from './path-names.ts';
+import { FileHead } from './file-head.tsx';
+import { nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -24,11 +25,7 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
     });
   return (
     <>
-      <div className="sum path">
-        <b className="cut" title={path}>
-          {nameOf(path)}
-        </b>
-        <span className="where fact">{folderOf(path)}</span>
+      <FileHead path={path}>
         <span className="push" />
         {file?.dirty && !file.theirs && (
           <button type="button" className="quiet" onClick={askToSave}>
@@ -51,7 +48,7 @@ export function FileView({ folder, path }: { folder: WorkFolder; path: string })
         {file && isShownAsText(file, path) && <IdeSwitch folder={folder} />}
         <OpenInEditor path={path} />
         <IconButton label="Close the file" icon={X} onClick={() => void files.show(null)} />
-      </div>
+      </FileHead>
       <FileBody files={files} folder={folder} path={path} file={file} />
     </>
   );
