@@ -1,7 +1,7 @@
 // What can happen to a message that the user writes while the thread's agent works, in this order:
 //
 // 1. It is stored in the conversation with a mark that says what it waits for: the end of the agent's `step`, or of its `turn`
-//    if the user wants that left alone.
+//    if that takes no messages, or the user wants it left alone.
 // 2. The agent gets it between two steps. A step is a call of a tool, or of an agent below it. A question to the user is none:
 //    the message takes the place of the answer.
 // 3. If the turn ends first, the message begins the next one, together with all that wait; only a command of the agent's has a
