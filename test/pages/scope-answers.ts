@@ -92,6 +92,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       headCommit: 'c0ffee',
       dirtyFiles: ['README.md'],
     }),
+    'project:preflightRepository': (path) => ({ status: 'git', projectPath: path, repositoryRoot: path }),
     'scope:create': (projectId, { name }) => {
       const made = bucket(`scope-${boardOf(projectId).buckets.length}`, name, { kind: 'project' });
       boardOf(projectId).buckets.push(made);

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, soon, threads } from './steps.ts';
+import { callsOf, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -46,4 +46,23 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
     .getByRole('button', { name: 'Create' })
     .click();
   await scope.getByText('scope/webhook-retries').waitFor();
+});
+
+test('a new scope says what it needs for a branch of its own', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Round invoice');
+  const form = page.getByRole('dialog', { name: 'New scope' });
+  for (const [refusal, reason] of [
+    [
+      'Managed worktrees require a named current branch (detached HEAD)',
+      'is on no branch, so name the one to start from',
+    ],
+    ['The repository has no commit yet, and a worktree starts from one', 'has no commit yet. After the first one'],
+  ] as const) {
+    await page.evaluate((why) => standIn.failing.set('scope:worktree:sourceInfo', why), refusal);
+    await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
+    await page.getByRole('menuitem', { name: 'New scope…' }).click();
+    await form.getByText(reason).waitFor();
+    await page.keyboard.press('Escape');
+  }
 });

@@ -44,6 +44,10 @@ test('a folder is told from a repository, and becomes one', async () => {
     'feature/one',
     undefined,
   ]);
+
+  const bare = newFolder();
+  execFileSync('git', ['init', '-q', '--bare', bare]);
+  expect(await service.preflight(bare)).toMatchObject({ status: 'git', isBare: true });
 });
 
 test('the branch of a checkout is known without git', async () => {

@@ -25,6 +25,8 @@ export class RepositoryService {
         projectPath,
         repositoryRoot: answer.output ? await realpath(answer.output) : projectPath,
       };
+    if ((await this.#textOf(projectPath, 'rev-parse', '--is-bare-repository')) === 'true')
+      return { status: 'git', projectPath, repositoryRoot: projectPath, isBare: true };
     if (answer.unavailable) this.#log.info('Git is unavailable during repository preflight:', projectPath);
     return { status: answer.unavailable ? 'git_unavailable' : 'not_git', projectPath, detail: answer.detail };
   }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ScopeBucket } from '../../lib/types/scope.ts';
 import type { AdoptableWorktreeInfo } from '../../lib/types/scope-worktree.ts';
+import { NoRepository } from './no-repository.tsx';
 import type { NewWorktree } from './scopes.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -29,6 +30,7 @@ export function NewScope({
   const { api, notices, projects, scopes } = useWorkspace();
   const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
   const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
+  const project = useSelected(projects.list, () => projects.get(projectId));
   const defaults = useSelected(scopes.boards, (boards) => boards.get(projectId)?.worktreeDefaults);
   const [name, setName] = useState('');
   const [chosen, setOrigin] = useState<Origin>('branch');
@@ -56,7 +58,7 @@ export function NewScope({
           : ''));
   const complete: Record<Origin, boolean> = {
     branch: source?.headCommit !== '' || Boolean(branch.trim()),
-    folder: true,
+    folder: !existing,
     existing: found?.adoptable ?? false,
     'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()),
   };
@@ -99,6 +101,7 @@ export function NewScope({
       onClose={onClose}
     >
       {!existing && <TextLine label="Name" autoFocus maxLength={120} value={name} onChange={setName} />}
+      {!hasGit && project?.source === 'local' && <NoRepository project={project} />}
       {hasGit && (
         <Choices
           label="What it works on"
@@ -149,6 +152,9 @@ export function NewScope({
         <p className="why" role="alert">
           {found.reason ?? 'This is no work tree of the project.'}
         </p>
+      )}
+      {origin === 'branch' && source?.headCommit === '' && (
+        <p className="why">The project’s folder is on no branch, so name the one to start from.</p>
       )}
       {origin === 'branch' && left > 0 && (
         <p className="why">

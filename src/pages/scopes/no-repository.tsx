@@ -17,7 +17,9 @@ export function NoRepository({ project: { id, path } }: { project: Project }) {
   if (found?.status === 'git')
     return (
       <StateLine mark="todo">
-        The project’s repository has no commit yet. After the first one, scopes can have branches.
+        {found.isBare
+          ? 'The project’s folder is a bare repository, which has no files to work on. In a clone of it, scopes can have branches.'
+          : 'The project’s repository has no commit yet. After the first one, scopes can have branches.'}
       </StateLine>
     );
   if (found?.status === 'git_unavailable') return <StateLine mark="fail">{found.detail}</StateLine>;
