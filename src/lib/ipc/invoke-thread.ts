@@ -40,7 +40,9 @@ export const invokeThreadContract = {
         evidence?: string,
       ) => Checklist | null
     >(),
-  'checkpoint:list': channel<(projectId: string, threadId: string, limit?: number) => TurnCheckpointSummary[]>(),
+  /** Newest first; with a time, those that began until then. */
+  'checkpoint:list':
+    channel<(projectId: string, threadId: string, limit?: number, before?: number) => TurnCheckpointSummary[]>(),
   /** Of the turn that runs, once it has changed something. */
   'checkpoint:activeSummary': channel<(projectId: string, threadId: string) => TurnCheckpointSummary | undefined>(),
   /** Of the newest turn that is over. */

@@ -1,5 +1,16 @@
 import type { LeftFile } from './turn-undo.ts';
 
+/** So many of a thread's turns are listed at once, unless more are asked for. */
+export const LISTED_TURNS = 200;
+
+/** Which turns are listed, but for the newest. */
+export interface ListedTurns {
+  /** None that began later. */
+  before?: number | undefined;
+  /** This one in any case, with all that its message led to. */
+  also?: string | undefined;
+}
+
 export type CheckpointStatus = 'active' | 'completed' | 'failed' | 'interrupted' | 'rolled_back';
 
 /** Why a turn stopped before its harness reported completion. */

@@ -18,7 +18,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { isolateGit, TestRepository } from '../../../test/support/git-repository.ts';
-import type { ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { ListedTurns, ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
@@ -854,7 +854,10 @@ test('summaries and differences tell what a card shows', async () => {
     ],
   });
   expect(await manager.latestSummary('p', 't')).toEqual(finished);
-  expect(await manager.listSummaries('p', 't', 0)).toHaveLength(1);
+  const listed = async (which: ListedTurns) => (await manager.listSummaries('p', 't', 1, which)).map(({ id }) => id);
+  expect(await listed({})).toEqual([running.id]);
+  expect(await listed({ also: done.id })).toEqual([running.id, done.id]);
+  expect(await listed({ before: done.createdAt })).toEqual([done.id]);
   expect(await manager.getFileDiff('p', 't', done.id, 'a.txt')).toEqual({
     path: 'a.txt',
     kind: 'modified',

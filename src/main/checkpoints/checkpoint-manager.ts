@@ -4,6 +4,7 @@ import type {
   CheckpointFileDiff,
   CheckpointGitState,
   CheckpointSnapshot,
+  ListedTurns,
   ToolSource,
   TurnCheckpoint,
   TurnCheckpointSummary,
@@ -198,8 +199,13 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('getLiveFileDiff', projectId, threadId, turnId, path);
   }
 
-  listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]> {
-    return listSummaries(this.#store, projectId, threadId, limit);
+  listSummaries(
+    projectId: string,
+    threadId: string,
+    limit?: number,
+    which?: ListedTurns,
+  ): Promise<TurnCheckpointSummary[]> {
+    return listSummaries(this.#store, projectId, threadId, limit, which);
   }
 
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null> {

@@ -1,10 +1,11 @@
-import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import type { CheckpointFileDiff, ListedTurns, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { UndoOutcome, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import {
   assertEnum,
   assertRecord,
   given,
   requireString,
+  requireTimestamp,
   validateBoolean,
   validateEntityId,
   validateStringList,
@@ -17,7 +18,12 @@ import { threadIds } from '../ipc/validation/fields.ts';
 interface CheckpointHistory {
   settleOrphanedThreadCheckpoints(projectId: string, threadId: string): Promise<unknown>;
   finishRestores(): Promise<void>;
-  listSummaries(projectId: string, threadId: string, limit?: number): Promise<TurnCheckpointSummary[]>;
+  listSummaries(
+    projectId: string,
+    threadId: string,
+    limit?: number,
+    which?: ListedTurns,
+  ): Promise<TurnCheckpointSummary[]>;
   latestSummary(projectId: string, threadId: string): Promise<TurnCheckpointSummary | null>;
   getFileDiff(projectId: string, threadId: string, checkpointId: string, path: string): Promise<CheckpointFileDiff>;
   getLiveFileDiff(projectId: string, threadId: string, checkpointId: string, path: string): Promise<CheckpointFileDiff>;
@@ -54,7 +60,7 @@ export function registerCheckpointHandlers({
   activeTurns,
   announceCheckpoint,
 }: CheckpointHandlerContext): void {
-  ipc.handle('checkpoint:list', async (_event, project, thread, limit) => {
+  ipc.handle('checkpoint:list', async (_event, project, thread, limit, before) => {
     const ids = threadIds(project, thread);
     // A turn that nothing can end any more would stay hidden.
     await checkpointManager
@@ -63,7 +69,9 @@ export function registerCheckpointHandlers({
     await checkpointManager
       .finishRestores()
       .catch((error: unknown) => log.error('An undo that was cut short could not be finished:', error));
-    return checkpointManager.listSummaries(...ids, typeof limit === 'number' ? limit : undefined);
+    return checkpointManager.listSummaries(...ids, typeof limit === 'number' ? limit : undefined, {
+      before: given(before, (time) => requireTimestamp(time, 'Time')),
+    });
   });
   ipc.handle(
     'checkpoint:activeSummary',
@@ -104,7 +112,7 @@ export function registerCheckpointHandlers({
       const ids = checkpointIds(project, thread, checkpoint);
       const { left } = await checkpointManager.undoTurn(...ids, side, undoRequest(request));
       announceCheckpoint(...ids);
-      const turns = await checkpointManager.listSummaries(ids[0], ids[1]);
+      const turns = await checkpointManager.listSummaries(ids[0], ids[1], undefined, { also: ids[2] });
       return turns.map((turn) => (turn.id === ids[2] && left.length > 0 ? { ...turn, left } : turn));
     });
   }
@@ -116,7 +124,7 @@ export function registerCheckpointHandlers({
       const ids = checkpointIds(project, thread, checkpoint);
       await checkpointManager[change](...ids, validateStringList(paths, 'Checkpoint paths', MAX_PATHS));
       announceCheckpoint(...ids);
-      return checkpointManager.listSummaries(ids[0], ids[1]);
+      return checkpointManager.listSummaries(ids[0], ids[1], undefined, { also: ids[2] });
     });
   }
 }

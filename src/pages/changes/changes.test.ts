@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { LISTED_TURNS, type TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { CHANGED_SINCE, type UndoRequest } from '../../lib/types/turn-undo.ts';
 import { Notices } from '../state/notices.ts';
@@ -29,6 +29,40 @@ test('what a turn had changed while it ran is not shown once the turn has ended'
   running.resolve(turn);
   await early;
   expect(changes.turns.get()).toEqual([]);
+});
+
+test('older turns are read as far back as somebody looks, and stay known when newer ones come or one is undone', async () => {
+  const turnAt = (createdAt: number, more = {}) =>
+    ({
+      id: `${createdAt}`,
+      createdAt,
+      status: 'completed',
+      changes: [{ path: 'a' }],
+      ...more,
+    }) as unknown as TurnCheckpointSummary;
+  let all = Array.from({ length: 450 }, (_, index) => turnAt(450 - index));
+  const answers: Record<string, (...args: never[]) => unknown> = {
+    'checkpoint:list': (_project: string, _thread: string, limit = LISTED_TURNS, before = Infinity) =>
+      all.filter(({ createdAt }) => createdAt <= before).slice(0, limit),
+    'checkpoint:rollback': (_project: string, _thread: string, id: string) => {
+      all = all.map((turn) => (turn.id === id ? turnAt(turn.createdAt, { rolledBackPaths: ['a'] }) : turn));
+      return all.filter((turn, index) => index < LISTED_TURNS || turn.id === id);
+    },
+  };
+  const api = { invoke: async (channel: string, ...args: never[]) => answers[channel]?.(...args), on: () => () => {} };
+  const thread = () => ({ status: 'completed' }) as Thread;
+  const changes = new Changes(api as unknown as PageApi, new Notices(), thread);
+  await changes.read();
+  const known = () => changes.turns.get() ?? [];
+  expect(known()).toHaveLength(200);
+  await changes.readBackTo(240);
+  expect(known()).toHaveLength(399);
+  await changes.readBackTo(0);
+  await changes.undo(known().at(-3)!, ['a']);
+  all = [turnAt(451), ...all];
+  await changes.read();
+  expect(known().map(({ createdAt }) => createdAt)).toEqual(Array.from({ length: 451 }, (_, index) => 451 - index));
+  expect(known().filter(({ rolledBackPaths }) => rolledBackPaths)).toMatchObject([{ createdAt: 3 }]);
 });
 
 /**

@@ -1,5 +1,5 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { CheckpointFileDiff, TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { LISTED_TURNS, type CheckpointFileDiff, type TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { LeftFile, UndoPlan, UndoRequest } from '../../lib/types/turn-undo.ts';
 import { isEngineEvent } from '../state/cards.ts';
@@ -31,7 +31,7 @@ const FAILED = 'changes-failed';
 
 /** What the turns of one thread changed in its files. */
 export class Changes {
-  /** Newest first, without those that changed nothing; null while nobody knows. */
+  /** Newest first, as far back as somebody looked, without those that changed nothing; null while nobody knows. */
   readonly turns = new Store<readonly TurnCheckpointSummary[] | null>(null);
   /** The messages that began a turn, whether it changed anything or not. */
   readonly prompts = new Store<ReadonlySet<string>>(new Set());
@@ -47,6 +47,11 @@ export class Changes {
   readonly #thread: () => Thread | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #ended: readonly TurnCheckpointSummary[] = [];
+  /** Whether there are turns before these; unknown until the first read. */
+  #hasOlder: boolean | undefined;
+  /** As far back as somebody looks. */
+  #wantedFrom = Infinity;
+  #readingBack: Promise<void> | undefined;
   /** Each time that the agent was at work, newest first. */
   #known: readonly TurnCheckpointSummary[] = [];
   /** Reads overtake each other: the running turn takes longest, and may be over when it is known. */
@@ -88,11 +93,37 @@ export class Changes {
     const thread = this.#thread();
     if (!thread) return;
     const read = (this.#reads += 1);
-    const turns = await this.#api.invoke('checkpoint:list', thread.projectId, thread.id).catch(() => this.#ended);
+    const turns = await this.#api.invoke('checkpoint:list', thread.projectId, thread.id).catch(() => undefined);
     const running = isAtWork(thread) ? await readRunningTurn(this.#api, thread).catch(() => undefined) : undefined;
     if (read < this.#shown) return;
     this.#shown = read;
-    this.#show(turns, running);
+    if (turns) this.#hasOlder ??= turns.length >= LISTED_TURNS;
+    this.#show(turns ? this.#withOlder(turns) : this.#ended, running);
+    await this.readBackTo(this.#wantedFrom);
+  }
+
+  /** Reads on until the turns since that time are known, 0 for all of them. */
+  readBackTo(time: number): Promise<void> {
+    this.#wantedFrom = Math.min(this.#wantedFrom, time);
+    return (this.#readingBack ??= this.#readBack().finally(() => (this.#readingBack = undefined)));
+  }
+
+  async #readBack(): Promise<void> {
+    for (;;) {
+      const [thread, oldest] = [this.#thread(), this.#ended.at(-1)?.createdAt];
+      if (!thread || !this.#hasOlder || oldest === undefined || oldest < this.#wantedFrom) return;
+      const turns = await this.#api
+        .invoke('checkpoint:list', thread.projectId, thread.id, LISTED_TURNS, oldest)
+        .catch(() => undefined);
+      if (!turns) return;
+      const known = new Set(this.#ended.map(({ id }) => id));
+      const older = turns.filter(({ id }) => !known.has(id));
+      this.#hasOlder = turns.length >= LISTED_TURNS && older.length > 0;
+      this.#show(
+        [...this.#ended, ...older],
+        this.#known.find(({ status }) => status === 'active'),
+      );
+    }
   }
 
   /** Whoever chooses the newest turn, but no file of it, sees the next one when that comes. */
@@ -185,7 +216,7 @@ export class Changes {
     this.#isMoving = true;
     try {
       const turns = await this.#api.invoke(channel, projectId, threadId, id, request);
-      this.#show(turns, undefined);
+      this.#show(this.#withOlder(turns), undefined);
       this.#notices.dismiss(FAILED);
       return turns.flatMap(({ left = [] }) => left);
     } catch (error) {
@@ -200,6 +231,15 @@ export class Changes {
 
   #partsOf(turn: TurnCheckpointSummary): TurnCheckpointSummary[] {
     return partsOf(turn, this.#known);
+  }
+
+  /** The list of the newest turns says nothing of those before them. */
+  #withOlder(listed: readonly TurnCheckpointSummary[]): readonly TurnCheckpointSummary[] {
+    const last = listed[LISTED_TURNS - 1];
+    if (!last) return listed;
+    const ids = new Set(listed.map(({ id }) => id));
+    const older = this.#ended.filter(({ id, createdAt }) => createdAt <= last.createdAt && !ids.has(id));
+    return [...listed, ...older].toSorted((a, b) => b.createdAt - a.createdAt);
   }
 
   #show(turns: readonly TurnCheckpointSummary[], running: TurnCheckpointSummary | undefined): void {

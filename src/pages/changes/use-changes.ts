@@ -1,4 +1,5 @@
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
+import { useEffect } from 'react';
 import type { Changes } from './changes.ts';
 import { useStore } from '../state/store.ts';
 
@@ -10,6 +11,7 @@ export interface ShownChanges {
 
 /** What is to be seen of a thread's changes: the chosen turn and file, or else the newest and its first. */
 export function useChanges(changes: Changes): ShownChanges {
+  useEffect(() => void changes.readBackTo(0), [changes]);
   const turns = useStore(changes.turns);
   const chosen = useStore(changes.chosen);
   const turn = turns?.find(({ id }) => id === chosen.turnId) ?? turns?.[0];

@@ -78,6 +78,11 @@ export function TurnList({
     return () => cancelIdleCallback(idle);
   }, []);
 
+  const [oldest] = turns;
+  const shownFrom = oldest?.ask?.message.createdAt ?? oldest?.items[0]?.time;
+  useEffect(() => {
+    if (shownFrom !== undefined) void changes.readBackTo(shownFrom);
+  }, [changes, shownFrom]);
   const changed = useStore(changes.turns);
   const prompts = useStore(changes.prompts);
   const changedBy = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
