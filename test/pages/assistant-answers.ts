@@ -44,10 +44,13 @@ export function assistantAnswers(standIn: StandIn): Handlers {
     'assistant:listPreviews': () => [{ assistantId: 'notes', role: 'assistant', text: 'All sent.', at: 1 }],
     'assistant:listSkippedRuns': () => assistants.skipped,
     'assistant:listTasks': tasks,
-    'assistant:listRuns': (id) =>
-      world.threads
+    'assistant:listRuns': (id, limit) => ({
+      runs: world.threads
         .filter(({ assistantId, assistantTaskId }) => assistantId === id && assistantTaskId)
+        .slice(0, limit)
         .map((thread) => ({ thread, answer: assistants.answers[thread.id] ?? '' })),
+      deleted: 12,
+    }),
     'assistant:create': ({ name, description }) => {
       const id = `assistant-${assistants.list.length}`;
       assistants.list.push(makeAssistant(id, name, { ...(description && { description }), knowledge: '' }));

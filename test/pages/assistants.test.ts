@@ -73,6 +73,7 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   await main.getByRole('button', { name: 'Dismiss' }).click();
   await soon(() => main.getByText('Missed:').count()).toBe(0);
   await main.getByText('Not delivered to Slack. Nothing new').waitFor();
+  await main.getByText('12 older runs were deleted to make room for new ones.').waitFor();
 
   await main.getByRole('button', { name: 'Pause' }).click();
   await main.getByRole('button', { name: /^Schedule: / }).click();

@@ -4,7 +4,7 @@ import type {
   AssistantKnowledgeRevision,
   AssistantPatch,
   AssistantPreview,
-  AssistantRun,
+  AssistantRuns,
   BackgroundRun,
   CreateAssistantInput,
   CreatedAssistant,
@@ -62,7 +62,7 @@ export const invokeAssistantContract = {
   'assistant:runNow': channel<(assistantId: string) => Thread[]>(),
   'assistant:runTaskNow': channel<(threadId: string) => Thread>(),
   /** The latest first. */
-  'assistant:listRuns': channel<(assistantId: string) => AssistantRun[]>(),
+  'assistant:listRuns': channel<(assistantId: string, limit: number) => AssistantRuns>(),
   'assistant:hasRunsToday': channel<(assistantId: string) => boolean>(),
   'assistant:skipNextRun': channel<(assistantId: string) => SkippedAssistantRun>(),
   'assistant:skipRunsToday': channel<(assistantId: string) => SkippedAssistantRun[]>(),

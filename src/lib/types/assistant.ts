@@ -181,6 +181,13 @@ export interface AssistantRun {
   answer: string;
 }
 
+export interface AssistantRuns {
+  /** The newest first. */
+  runs: AssistantRun[];
+  /** So many older ones were deleted to make room. */
+  deleted: number;
+}
+
 /** A slot that the app did not run on time. */
 export interface MissedRun {
   id: string;

@@ -6,7 +6,12 @@ import {
 import { assistantPrimaryModel } from '../../lib/assistants/thread-settings.ts';
 import type { Assistant } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../lib/types/thread.ts';
-import { validateBoolean, validateEntityId, validateStringArray } from '../../lib/validation.ts';
+import {
+  validateBoolean,
+  validateBoundedInteger,
+  validateEntityId,
+  validateStringArray,
+} from '../../lib/validation.ts';
 import { validateCustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import { validateCreateInput, validateTaskFlag, validateUpdateInput } from './assistant-input.ts';
@@ -14,7 +19,7 @@ import type { Assistants } from './assistants.ts';
 import { offerStartAtLogin } from './login-offer.ts';
 import { OpeningTurns } from './opening-turns.ts';
 
-const MOST_RUNS = 100;
+const MOST_RUNS = 100_000;
 
 const assistantId = (id: unknown): string => validateEntityId(id, 'Assistant ID');
 const threadId = (id: unknown): string => validateEntityId(id, 'Thread ID');
@@ -164,7 +169,9 @@ function serveRuns({ core: { ipc, threadCreation }, manager, scheduler, ledger, 
     if (!task) throw new Error(`Thread not found: ${id}`);
     return scheduler.runTaskNow(task);
   });
-  ipc.handle('assistant:listRuns', (_event, id) => manager.tasks.listRunsViaWorker(assistantId(id), MOST_RUNS));
+  ipc.handle('assistant:listRuns', (_event, id, limit) =>
+    manager.tasks.listRunsViaWorker(assistantId(id), validateBoundedInteger(limit, 'Limit', 1, MOST_RUNS)),
+  );
   ipc.handle('assistant:hasRunsToday', (_event, id) => scheduler.hasRunsToday(assistantId(id)));
   ipc.handle('assistant:skipNextRun', (_event, id) => scheduler.skipNextRun(assistantId(id)));
   ipc.handle('assistant:skipRunsToday', (_event, id) => scheduler.skipRunsToday(assistantId(id)));

@@ -276,10 +276,12 @@ test('only the runs of an assistant that nobody answered are deleted to make roo
 test('the task with most runs gives up its oldest first', async () => {
   const { manager, create, database } = await start();
   database.run("UPDATE projects SET thread_limit = 5 WHERE id = 'p'");
+  database.run("INSERT INTO assistants (id, name, created_at, updated_at) VALUES ('kim', 'Kim', 1, 1)");
   for (const task of ['weekly', 'hourly']) await create(task, { assistantId: 'kim' });
   await create('last-week', { assistantId: 'kim', assistantTaskId: 'weekly' });
   for (const id of ['at-8', 'at-9', 'at-10']) await create(id, { assistantId: 'kim', assistantTaskId: 'hourly' });
   expect(ids(await manager.listThreads('p')).toSorted()).toEqual(['at-10', 'at-9', 'hourly', 'last-week', 'weekly']);
+  expect(database.get('SELECT deleted_runs FROM assistants')).toEqual({ deleted_runs: 1 });
 });
 
 test('a run that can not be deleted keeps no other thread from making room', async () => {

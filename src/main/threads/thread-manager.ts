@@ -29,6 +29,7 @@ import type { Database } from '../database/database.ts';
 import { AgentMessageRepo } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePage, MessageWindow } from '../database/repositories/agent-message-repo.ts';
 import type { MessagePosition } from '../database/repositories/agent-message-statements.ts';
+import { AssistantTaskRepo } from '../database/repositories/assistant-task-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { DraftOptions, ThreadListOptions } from '../database/repositories/thread-repo.ts';
@@ -143,6 +144,7 @@ export class ThreadManager {
     this.scopeThreads = new ThreadScopeThreadsService({
       ...shared,
       deleteThread,
+      noteDeletedRun: (assistantId) => new AssistantTaskRepo(database).noteDeletedRun(assistantId),
       isAwaited: options.isAwaited,
       archiveThreads: async (threadIds) => {
         const archived = await database.transactionViaWorker(threadIds.flatMap(putAwayStatements));

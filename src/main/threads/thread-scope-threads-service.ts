@@ -29,6 +29,8 @@ export interface ScopeThreadsDependencies {
   deleteThread: (projectId: string, threadId: string) => Promise<void>;
   /** To make room, which the user is told. Answers how many went: a thread stays that somebody needs by now. */
   archiveThreads: (threadIds: readonly string[]) => Promise<number>;
+  /** To make room for others. */
+  noteDeletedRun: (assistantId: string) => void;
   isAwaited: (threadId: string) => boolean;
   updateThread: (projectId: string, threadId: string, patch: { scopeBucketId: string }) => Promise<Thread>;
 }
@@ -94,7 +96,7 @@ export class ThreadScopeThreadsService {
     const outcome: ThreadEviction = { failedIds: [] };
     for (const id of evictable) {
       try {
-        if (await this.#deps.repo.isUntouchedRunViaWorker(id)) await this.#deps.deleteThread(projectId, id);
+        if (await this.#deps.repo.isUntouchedRunViaWorker(id)) await this.#deleteRun(projectId, id);
         else if ((await this.#deps.archiveThreads([id])) === 0) continue;
         outcome.evictedId = id;
         break;
@@ -116,7 +118,7 @@ export class ThreadScopeThreadsService {
     for (const id of evictable.slice(0, Math.max(0, count - limit)))
       ((await this.#deps.repo.isUntouchedRunViaWorker(id)) ? runs : kept).push(id);
     let evicted = kept.length > 0 ? await this.#deps.archiveThreads(kept).catch(() => 0) : 0;
-    for (const id of runs) if (await this.#tryDelete(projectId, id)) evicted += 1;
+    for (const id of runs) if (await succeeds(this.#deleteRun(projectId, id))) evicted += 1;
     return evicted;
   }
 
@@ -133,6 +135,13 @@ export class ThreadScopeThreadsService {
       .filter(({ id }) => !keepIds.has(id) && !isAwaited(id))
       .filter((each) => !isProtectedFromAutomaticCleanup(each));
     return { scoped, count: threads.length, limit: project.threadLimit, evictable: inOrderOfLeaving(evictable) };
+  }
+
+  async #deleteRun(projectId: string, threadId: string): Promise<void> {
+    const { repo, deleteThread, noteDeletedRun } = this.#deps;
+    const assistantId = repo.get(threadId)?.assistantId;
+    await deleteThread(projectId, threadId);
+    if (assistantId !== undefined) noteDeletedRun(assistantId);
   }
 
   async #tryDelete(projectId: string, threadId: string): Promise<boolean> {

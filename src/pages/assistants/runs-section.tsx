@@ -20,6 +20,8 @@ import { firstLine, missedWords } from '../unattended/run-words.ts';
 import { unattendedOf } from '../unattended/unattended.ts';
 
 const FEW = 10;
+/** So many are read at once. */
+const PAGE = 100;
 
 type Line = { at: number } & ({ run: ShownThread; missed?: undefined } | { missed: MissedRun; run?: undefined });
 
@@ -32,18 +34,21 @@ export function RunsSection({ assistant }: { assistant: Assistant }) {
   const background = useStore(unattended.runs);
   const [shown, setShown] = useState(FEW);
   const live = [...all.values()].filter((run) => run.assistantId === assistant.id && isAssistantRunThread(run));
+  // More than are shown, which tells whether there are more.
+  const wanted = (Math.floor(shown / PAGE) + 1) * PAGE;
   const answer = useAnswer(
     assistant.id,
-    () => workspace.api.invoke('assistant:listRuns', assistant.id),
-    live.map(({ id, status }) => `${id} ${status}`).join(),
+    () => workspace.api.invoke('assistant:listRuns', assistant.id, wanted),
+    [wanted, ...live.map(({ id, status }) => `${id} ${status}`)].join(),
   );
   const now = useNow(live.some(isAtWork) ? 1_000 : 60_000);
   if (!answer) return <WorkingLine>Reading its runs</WorkingLine>;
 
+  const { runs: listed = [], deleted = 0 } = answer.value ?? {};
   const runs = new Map(
-    [...(answer.value ?? []).map(({ thread }) => thread), ...live].map((run) => [run.id, workspace.threads.shown(run)]),
+    [...listed.map(({ thread }) => thread), ...live].map((run) => [run.id, workspace.threads.shown(run)]),
   );
-  const answers = new Map(answer.value?.map(({ thread, answer: words }) => [thread.id, words]));
+  const answers = new Map(listed.map(({ thread, answer: words }) => [thread.id, words]));
   const lines: Line[] = [
     ...[...runs.values()].map((run) => ({ at: run.createdAt, run })),
     ...missed.map((each) => ({ at: each.dueAt, missed: each })),
@@ -83,6 +88,11 @@ export function RunsSection({ assistant }: { assistant: Assistant }) {
         <button type="button" className="quiet more-records" onClick={() => setShown(shown + 3 * FEW)}>
           Show {Math.min(3 * FEW, lines.length - shown)} more
         </button>
+      )}
+      {lines.length <= shown && deleted > 0 && (
+        <p className="fact">
+          {count(deleted, 'older run')} {deleted === 1 ? 'was' : 'were'} deleted to make room for new ones.
+        </p>
       )}
     </>
   );

@@ -78,4 +78,5 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
       totalThreadsFromRecords(connection);
     },
   },
+  { version: 19, summary: 'assistants count the runs that were deleted to make room', apply: completeSchema },
 ];

@@ -1,5 +1,5 @@
 import { storedSchedule } from '../../../lib/assistants/schedule.ts';
-import type { AssistantRun } from '../../../lib/types/assistant.ts';
+import type { AssistantRuns } from '../../../lib/types/assistant.ts';
 import type { AssistantSchedule } from '../../../lib/types/assistant-schedule.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
@@ -82,12 +82,18 @@ export class AssistantTaskRepo {
     return rows.map(rowToThread);
   }
 
-  async listRunsViaWorker(assistantId: string, limit: number): Promise<AssistantRun[]> {
+  async listRunsViaWorker(assistantId: string, limit: number): Promise<AssistantRuns> {
     const rows = await readRows(this.#database.queryViaWorker(RUNS_SQL, [assistantId, limit]), "The assistant's runs");
-    return rows.map(({ answer_parts: parts, ...row }) => ({
+    const runs = rows.map(({ answer_parts: parts, ...row }) => ({
       thread: rowToThread(row),
       answer: typeof parts === 'string' ? previewText(parts, 'assistant') : '',
     }));
+    const counted = this.#database.get('SELECT deleted_runs FROM assistants WHERE id = ?', assistantId);
+    return { runs, deleted: Number(counted?.deleted_runs ?? 0) };
+  }
+
+  noteDeletedRun(assistantId: string): void {
+    this.#database.run('UPDATE assistants SET deleted_runs = deleted_runs + 1 WHERE id = ?', assistantId);
   }
 
   /** For callers that cannot wait. */

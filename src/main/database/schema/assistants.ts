@@ -23,6 +23,7 @@ CREATE TABLE IF NOT EXISTS assistants (
   pinned_at INTEGER,
   sort_order INTEGER,
   builtin INTEGER NOT NULL DEFAULT 0,
+  deleted_runs INTEGER NOT NULL DEFAULT 0,
   created_at INTEGER NOT NULL,
   updated_at INTEGER NOT NULL
 );
