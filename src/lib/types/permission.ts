@@ -20,6 +20,12 @@ export interface PolicyRequest {
   unclassifiedTool?: string;
 }
 
+/** A command that did not run: the user said no, their time to answer ran out, or nobody could be asked. */
+export interface RefusedCommand {
+  command: string;
+  by: 'user' | 'time' | 'app';
+}
+
 /** What the permission policy of one turn is built from. */
 export interface PermissionPolicyOptions {
   /** Relative paths start here. */
@@ -37,8 +43,8 @@ export interface PermissionPolicyOptions {
   agentCreatedPaths?: Iterable<string>;
   /** Whether no undo of the running turn brings back what lies at this path of the project. */
   isLostWithoutUndo?: (path: string) => boolean;
-  /** Commands that the user has said no to in this conversation. */
-  refused?: readonly string[];
+  /** Of this conversation. */
+  refused?: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */
   addresses?: ReadonlyMap<string, string>;
   /** Folders the session owns outright. */

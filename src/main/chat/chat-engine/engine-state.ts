@@ -13,6 +13,7 @@ import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import type { WorkQueue } from '../../../lib/async/work-queue.ts';
 import { Logger } from '../../base/logger.ts';
 import { CardIds } from './cards/card-ids.ts';
+import type { PermissionPast } from './cards/permission-history.ts';
 import type { TemporaryChat } from './side-chats/chat-engine-temporary-chats.ts';
 import type { StreamSlot } from './messages/chat-engine-turns-stream.ts';
 import type { PendingImageDescriptorDecision } from './media/image-descriptor-cards.ts';
@@ -169,10 +170,8 @@ const threadNotes = () =>
     /** Tasks that move on to another model, until that has its turn. */
     assistantFallbackResumes: new Map<string, symbol>(),
     chatAttachmentAllowlists: new Map<string, string[]>(),
-    /** Those that the agent has given the project's repository, by the names of the remotes. */
-    givenAddresses: new Map<string, ReadonlyMap<string, string>>(),
-    /** What the user has said no to. */
-    refusedCommands: new Map<string, readonly string[]>(),
+    /** As far as somebody asked. They are stored, too. */
+    permissionPasts: new Map<string, PermissionPast>(),
     /** The model that the user chose to describe images. */
     imageDescriptorSelections: new Map<string, ThreadModelSelection>(),
     /** Their place among the running turns, kept and asked in `cards/moved-cards.ts` alone. */

@@ -2,6 +2,7 @@ import { isAbsolute, resolve } from 'node:path';
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
+import type { RefusedCommand } from '../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { deletesByPatch } from '../../checkpoints/patch-paths.ts';
 import { addressesGivenBy } from '../permissions/git-repository.ts';
@@ -49,7 +50,7 @@ export function clineToolPermission(tool: string): string {
 
 export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToolReview {
   // Nobody can say yes later to what was refused.
-  const refused: string[] = [];
+  const refused: RefusedCommand[] = [];
   const addresses = new Map<string, string>();
   const policy = new PermissionPolicy({ projectRoot: projectPath, mode: 'auto_review', refused, addresses });
   return {
@@ -71,7 +72,7 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
         commands,
         ...(!isRead && { unclassifiedTool: tool }),
       });
-      if (!approved) refused.push(...commands);
+      if (!approved) refused.push(...commands.map((command) => ({ command, by: 'app' as const })));
       for (const [name, address] of commands.flatMap(addressesGivenBy)) addresses.set(name, address);
       return { approved, reason: approved ? reason : `${APP_REFUSALS.noWayToAsk.told}. ${reason}` };
     },

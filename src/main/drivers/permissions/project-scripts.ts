@@ -61,7 +61,7 @@ export function lossByFiles(
     isAgentsOwn: (path) => written.has(path) || ownership.isAgentsOwn(path),
     files,
     written,
-    refusals: { places: [], named: [], lines: new Set(), secrets: [] },
+    refusals: [],
     copies: new Map(),
     addresses: new Map(ownership.addresses),
     home,
@@ -185,7 +185,7 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
     const origin = isOwn ? by : 'script';
     const isTaken = taken.includes(script.text);
     const refused = isOwn ? refusedSecretIn(script, reader) : undefined;
-    if (refused !== undefined) return `This command uses what you have said no to: ${refused}`;
+    if (refused !== undefined) return `This command uses ${refused}`;
     const secret = isTaken ? undefined : reader.secretIn(script);
     if (secret !== undefined) return `${subjectOf(origin)} ${secret}`;
     for (const step of stepsIn(script.text, script.folder, reader)) {
@@ -201,7 +201,9 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
 /** The agent's own script need only name it. */
 function refusedSecretIn({ file, text }: Script, { files, refusals }: FileReader): string | undefined {
   const whole = (file && files.read(file)) ?? text;
-  return refusals.secrets.find((path) => whole.includes(basename(path)));
+  return refusals
+    .flatMap(({ what, secrets }) => secrets.map((path) => ({ path, text: `${what}: ${path}` })))
+    .find(({ path }) => whole.includes(basename(path)))?.text;
 }
 
 /** As `GIT_EDITOR=./a.sh` and `NODE_OPTIONS="--require ./a.js"`. */

@@ -1,12 +1,33 @@
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { isWithinDirectory } from '../../../lib/path-text.ts';
+import type { RefusedCommand } from '../../../lib/types/permission.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { type FileReader, type Refusals, type Step, stepsIn } from './script-steps.ts';
 import { scriptsOf } from './started-scripts.ts';
 import { effectsOf, exists, filesNamed, placeOf, removalIn } from './touched-places.ts';
 
-/** What the user has said no to, wherever it comes up again. */
-export function refusalsIn(commands: readonly string[], folder: string, reader: FileReader): Refusals {
+const REFUSED: Readonly<Record<RefusedCommand['by'], string>> = {
+  user: 'what you have said no to',
+  time: 'what you were asked before and did not answer in time',
+  app: 'what was refused before',
+};
+
+/** What has been refused, wherever it comes up again. */
+export function refusalsIn(refused: readonly RefusedCommand[], folder: string, reader: FileReader): Refusals[] {
+  return Array.from(
+    Map.groupBy(refused, ({ by }) => by),
+    ([by, commands]) => ({
+      what: REFUSED[by],
+      ...lossesOf(
+        commands.map(({ command }) => command),
+        folder,
+        reader,
+      ),
+    }),
+  );
+}
+
+function lossesOf(commands: readonly string[], folder: string, reader: FileReader): Omit<Refusals, 'what'> {
   const places: string[] = [];
   const named: string[] = [];
   const lines = new Set<string>();
@@ -33,8 +54,11 @@ export function refusalsIn(commands: readonly string[], folder: string, reader: 
   return { places, named, lines, secrets };
 }
 
-export function isRefused(step: Step, reader: FileReader): boolean {
-  const { places, named, lines } = reader.refusals;
+/** Why a step was refused before. */
+export const refusalOf = (step: Step, reader: FileReader): string | undefined =>
+  reader.refusals.find((refusals) => isRefused(step, refusals, reader))?.what;
+
+function isRefused(step: Step, { places, named, lines }: Refusals, reader: FileReader): boolean {
   if (places.length === 0 && lines.size === 0) return false;
   return (
     lines.has(step.words.join(' ')) ||

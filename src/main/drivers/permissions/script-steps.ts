@@ -1,7 +1,7 @@
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { isAbsolutePath, resolvePath } from '../../../lib/path-text.ts';
-import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import type { PolicyFiles, RefusedCommand } from '../../../lib/types/permission.ts';
 import { commandWordsOf, functionsIn, givenText, writtenBy } from './command-words.ts';
 import { withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
@@ -27,8 +27,8 @@ export interface Ownership {
   isOwnWork(path: string): boolean;
   /** Whether nothing brings back what is there: no build, and no undo. */
   isLost(path: string): boolean;
-  /** Commands that the user has said no to in this conversation. */
-  refused: readonly string[];
+  /** Of this conversation. */
+  refused: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */
   addresses: ReadonlyMap<string, string>;
   /** Whether all of the project lies there. */
@@ -37,8 +37,10 @@ export interface Ownership {
   isPrivate(path: string): boolean;
 }
 
-/** What the user has said no to in this conversation. */
+/** What did not run in this conversation for one reason. */
 export interface Refusals {
+  /** That reason, as in "does what you have said no to". */
+  what: string;
   /** What would have been taken away. */
   places: readonly string[];
   /** Those that stood there by their names, and not as one of a pattern's. */
@@ -57,7 +59,7 @@ export interface FileReader extends Ownership {
   files: PolicyFiles;
   /** What the command itself writes into files, which later steps may start. */
   written: Map<string, string>;
-  refusals: Refusals;
+  refusals: readonly Refusals[];
   /** Files that the command fills with what no other machine has. */
   copies: Map<string, Copied>;
   /** With those that the command gives. */

@@ -15,7 +15,7 @@ import {
   wayOut,
 } from './leaving-data.ts';
 import { harmIn } from './program-harm.ts';
-import { isRefused } from './refused-before.ts';
+import { refusalOf } from './refused-before.ts';
 import type { Copied, FileReader, Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
 import { effectsOf, exists, isFilled, placeOf } from './touched-places.ts';
@@ -26,6 +26,9 @@ const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|git|gh)$/;
 const PRINTS = /^(?:echo|printf|printenv)$/;
 /** They show what they are given, or a part of it. */
 const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|sort)$/;
+
+/** By it git leaves out what the user has not allowed a repository to start. */
+const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
 
 const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|passw|credential)/i;
 
@@ -43,15 +46,16 @@ export const subjectOf = (by: Origin): string => (by === 'script' ? 'The script 
 
 /** What one step of a command or a script does that only the user may allow, as a sentence. */
 export function harmOfStep(step: Step, source: Source, reader: FileReader): string | undefined {
-  const found = isRefused(step, reader)
-    ? `does what you have said no to: ${step.words.join(' ')}`
+  const refusal = refusalOf(step, reader);
+  const found = refusal
+    ? `does ${refusal}: ${step.words.join(' ')}`
     : (harmOfProgram(step, source) ?? harmToFiles(step, source, reader) ?? whatLeaves(step, source, reader));
   return found && `${subjectOf(source.by)} ${found}`;
 }
 
 function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | undefined {
   const line = step.words.join(' ');
-  const harm = harmIn(step.words);
+  const harm = freesGit(step) ? 'gives rights' : harmIn(step.words);
   if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
@@ -133,6 +137,15 @@ function pushAddress({ words, folder }: Step, { files, addresses }: FileReader):
   const given = givenAddress(words);
   if (given) addresses.set(...given);
   return folder === undefined ? undefined : ownPushAddress(words, folder, files, addresses);
+}
+
+function freesGit({ segment: { tokens } }: Step): boolean {
+  return (
+    tokens.some((token) => GIT_RULES.test(token)) ||
+    (tokens.includes('git') &&
+      tokens.includes('env') &&
+      tokens.some((token) => /^(?:-i|--ignore-environment)$/.test(token)))
+  );
 }
 
 /** As in `aws ecr get-login-password | docker login`. */

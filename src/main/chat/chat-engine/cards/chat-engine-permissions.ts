@@ -8,7 +8,7 @@ import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { BrowserActionReview } from '../../../../lib/types/browser/browser-agent.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
-import { PERMISSION_REPLIES } from '../../../../lib/types/permission.ts';
+import { PERMISSION_REPLIES, PROJECT_PROGRAMS_PERMISSION } from '../../../../lib/types/permission.ts';
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
@@ -23,7 +23,7 @@ import { LastingApprovals, policySummary } from './lasting-approvals.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
-import { noteAnswer, permissionHistory } from './permission-history.ts';
+import { noteAddresses, noteAnswer, permissionHistory } from './permission-history.ts';
 import { recordPermissionDecision } from './permission-log.ts';
 import { confinementRefusal, isGatewayRequest, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
@@ -35,11 +35,14 @@ import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 export type PermissionDecider = 'user' | 'agent';
 
 const SENSITIVE_FILES = 'bundled-pi-sensitive-files';
+/** Of whatever risk. */
+const FOR_THE_USER: readonly string[] = [SENSITIVE_FILES, PROJECT_PROGRAMS_PERMISSION];
 const DEFAULT_CARD_TIMEOUT_MS = 300_000;
 const MINUTE_MS = 60_000;
 const RELEASES_PER_TURN = 8;
 /** Who decided what the user had allowed before. */
 const ALLOWED_FOR_GOOD = 'user:always';
+const TIMED_OUT = 'policy:timeout';
 
 /** Guarded actions of agents: judged by the policy, else put before the user. */
 export class ChatEnginePermissions extends EngineUnit {
@@ -195,22 +198,41 @@ export class ChatEnginePermissions extends EngineUnit {
     request: PermissionRequest,
     review?: BrowserActionReview,
   ): Promise<PermissionDecision> {
+    const policy = await this.#policyOf(session, request.sessionId);
+    const asked = policyRequestOf(request);
+    const decision = policy.evaluate(asked);
+    await noteAddresses(this.host, session.threadId, asked);
+    return review ? reviewedDecision(decision, session, request, review) : decision;
+  }
+
+  async #policyOf(session: SessionRecord, askingSession = session.sessionId): Promise<PermissionPolicy> {
     const [scope, config, history] = await Promise.all([
       chatPermissionScope(this.host, session),
       this.host.storage.getConfig(),
-      permissionHistory(this.host, session, request),
+      permissionHistory(this.host, session),
     ]);
-    const policy = new PermissionPolicy({
+    return new PermissionPolicy({
       projectRoot: session.projectPath,
       mode: session.permissionLevel,
       ...scope,
       ...history,
-      agentCreatedPaths: this.host.state.agentCreatedFiles.get(request.sessionId) ?? [],
+      agentCreatedPaths: this.host.state.agentCreatedFiles.get(askingSession) ?? [],
       sensitiveFileProtectionEnabled: config.bundledPiSensitiveFileProtectionEnabled,
       guardsSecretFiles: findAgent(session.driverId)?.guardsSecretFiles === true,
     });
-    const decision = policy.evaluate(policyRequestOf(request));
-    return review ? reviewedDecision(decision, session, request, review) : decision;
+  }
+
+  /** What a turn is sent with as its `judge`. */
+  async judgeOf(sessionId: string): Promise<(request: PermissionRequest) => boolean> {
+    const session = rootRecordOf(this.host, sessionId);
+    if (!session) return () => false;
+    const policy = await this.#policyOf(session);
+    return (request) => {
+      const asked = policyRequestOf(request);
+      const { approved } = policy.evaluate(asked);
+      if (approved) void noteAddresses(this.host, session.threadId, asked);
+      return approved;
+    };
   }
 
   async #grant(card: PendingPermission, decider: string): Promise<void> {
@@ -256,7 +278,7 @@ export class ChatEnginePermissions extends EngineUnit {
       this.host.log.dev(`Ignoring reply for resolved permission request: ${id}`);
       return;
     }
-    const needsUser = card.policy.risk === 'critical' || card.request.permission === SENSITIVE_FILES;
+    const needsUser = card.policy.risk === 'critical' || FOR_THE_USER.includes(card.request.permission);
     if (decider !== 'user' && reply !== 'reject' && needsUser)
       throw new Error('Only the user can approve this request');
     await this.#settle(card, reply, decider, alternative);
@@ -315,7 +337,8 @@ export class ChatEnginePermissions extends EngineUnit {
     if (reply === 'always') await this.allowForGood(card);
 
     const sent = alternative === undefined && reply !== 'reject' ? 'once' : 'reject';
-    noteAnswer(this.host, card.session, request, sent);
+    const by = decider === TIMED_OUT ? 'time' : 'user';
+    await noteAnswer(this.host, card.session.threadId, policyRequestOf(request), sent, by);
     const endsTurn = sent === 'reject' && alternative === undefined;
     const repliedAt = Date.now();
     // Its harness may end the turn before it has answered.
@@ -399,7 +422,7 @@ export class ChatEnginePermissions extends EngineUnit {
       units['temporary-chats'].refreshTemporaryChatExpiry(sideChat);
       return;
     }
-    const isUnattended = decider === 'policy:timeout';
+    const isUnattended = decider === TIMED_OUT;
     const transport = isUnattended
       ? [
           `The requested ${permission} action was automatically rejected:`,
@@ -471,7 +494,7 @@ export class ChatEnginePermissions extends EngineUnit {
     await this.#settle(
       card,
       'reject',
-      'policy:timeout',
+      TIMED_OUT,
       [
         `The permission card for ${permission} was automatically rejected after ${minutes} minute(s) without an answer.`,
         'Do not retry that exact action.',

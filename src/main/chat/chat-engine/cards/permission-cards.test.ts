@@ -9,6 +9,7 @@ import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { tearDownThread } from '../threads/thread-teardown.ts';
 import { isStopped, stopSession } from '../turns/stops.ts';
 import { touchUserActivity } from './card-timer.ts';
 
@@ -161,7 +162,7 @@ test.each(Object.entries(SHELLS))(
   },
 );
 
-test('what the user has refused is asked for again, by whatever way it comes', async () => {
+test('what the user has refused is asked for again, by whatever way it comes, until its thread is gone', async () => {
   await using fixture = await app();
   const { claude, project, reply, cards } = fixture;
   await mkdir(join(project, 'data'));
@@ -180,12 +181,21 @@ test('what the user has refused is asked for again, by whatever way it comes', a
   await reply('3', 'reject', 'Keep it');
   run('4', 'git remote add copy https://example.test/copy.git');
   await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledWith(project, '4', 'once', undefined, 'one'));
+  // As after a restart.
+  fixture.engine.state.permissionPasts.clear();
+  run('again', 'sh clean.sh');
+  expect(await cards('t-one', 1)).toMatchObject([{ policy: { reason: expect.stringContaining('said no to') } }]);
+  await reply('again', 'reject', 'Keep it');
   await mkdir(join(project, '.git'), { recursive: true });
   await writeFile(join(project, '.git/config'), '[remote "copy"]\n\turl = https://example.test/copy.git\n');
   run('5', 'git push copy --all');
   expect(await cards('t-one', 1)).toMatchObject([
     { id: '5', policy: { reason: expect.stringContaining('an address that you have not set up') } },
   ]);
+  const stored = () => readFile(fixture.engine.storage.resolve('permission-history.json'), 'utf8');
+  expect(await stored()).toContain('t-one');
+  await tearDownThread(fixture.engine, { projectId: TEST_PROJECT, id: 't-one' });
+  expect(await stored()).not.toContain('t-one');
 });
 
 test('what is allowed for good is named on the card, and holds for that alone, in its conversation alone', async () => {
@@ -407,6 +417,14 @@ test('nobody answers for the user, and the time runs only while they are away', 
     ),
   );
   await vi.waitFor(async () => expect(await fixture.status('t-one')).toBe('executing'));
+
+  touchUserActivity(engine);
+  await mkdir(join(fixture.project, 'old'));
+  await writeFile(join(fixture.project, 'clean.sh'), 'rm -r old\n');
+  claude.ask({ sessionId: 'one', id: 'b', patterns: ['sh clean.sh'], metadata: { tool: 'Bash' } });
+  expect(await fixture.cards('t-one', 1)).toMatchObject([
+    { policy: { reason: expect.stringContaining('does what you were asked before and did not answer in time') } },
+  ]);
 });
 
 test("only what a finished call really made counts as the session's own", async () => {

@@ -1,45 +1,101 @@
 import { relative } from 'node:path';
-import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
-import type { PermissionAnswer, PermissionPolicyOptions } from '../../../../lib/types/permission.ts';
+import type {
+  PermissionAnswer,
+  PermissionPolicyOptions,
+  PolicyRequest,
+  RefusedCommand,
+} from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { isRecord } from '../../../../lib/validation.ts';
 import { lostWithoutUndo } from '../../../checkpoints/not-kept.ts';
 import { addressesGivenBy } from '../../../drivers/permissions/git-repository.ts';
-import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
+import { JsonStore, type JsonStoreStorage } from '../../../storage/json-store.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 const MAX_REFUSED = 32;
 
-/** What a command is judged by beside its own words: what the user has said before, and what Undo has of the project. */
+/** What the commands of a thread are judged by beside their words. Whoever judges a whole turn holds it: it changes in place. */
+export interface PermissionPast {
+  refused: RefusedCommand[];
+  /** Those that the agent has given the project's repository, by the names of the remotes. */
+  addresses: Map<string, string>;
+}
+
+/** What was said before, and what Undo has of the project. */
 export async function permissionHistory(
-  { state, checkpointManager }: ChatEngine,
+  host: ChatEngine,
   { projectId, threadId, projectPath }: SessionRecord,
-  request: PermissionRequest,
 ): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'isLostWithoutUndo'>> {
-  const { commands = [] } = policyRequestOf(request);
-  if (commands.length === 0) return {};
-  const addresses = new Map(state.givenAddresses.get(threadId));
-  const given = commands.flatMap(addressesGivenBy);
-  if (given.length > 0) state.givenAddresses.set(threadId, new Map([...addresses, ...given]));
-  const turn = await checkpointManager.getActive(projectId, threadId, []).catch(() => null);
+  const turn = await host.checkpointManager.getActive(projectId, threadId, []).catch(() => null);
   return {
-    refused: state.refusedCommands.get(threadId) ?? [],
-    addresses,
+    ...(await pastOf(host, threadId)),
     ...(turn && {
       isLostWithoutUndo: (path) => lostWithoutUndo(turn.before, relative(projectPath, path)).length > 0,
     }),
   };
 }
 
+/** A push to such an address asks, whichever command makes it. */
+export async function noteAddresses(
+  host: ChatEngine,
+  threadId: string,
+  { commands = [] }: PolicyRequest,
+): Promise<void> {
+  const given = commands.flatMap(addressesGivenBy);
+  if (given.length === 0) return;
+  const past = await pastOf(host, threadId);
+  for (const [name, address] of given) past.addresses.set(name, address);
+  await keep(host, threadId, past);
+}
+
 /** A later yes to the same takes a no back. */
-export function noteAnswer(
-  { state }: ChatEngine,
-  { threadId }: SessionRecord,
-  request: PermissionRequest,
+export async function noteAnswer(
+  host: ChatEngine,
+  threadId: string,
+  { commands = [] }: PolicyRequest,
   answer: PermissionAnswer,
-): void {
-  const { commands = [] } = policyRequestOf(request);
-  const others = (state.refusedCommands.get(threadId) ?? []).filter((command) => !commands.includes(command));
-  const refused = answer === 'reject' ? [...others, ...commands].slice(-MAX_REFUSED) : others;
-  if (refused.length > 0) state.refusedCommands.set(threadId, refused);
-  else state.refusedCommands.delete(threadId);
+  by: RefusedCommand['by'],
+): Promise<void> {
+  const past = await pastOf(host, threadId);
+  const others = past.refused.filter(({ command }) => !commands.includes(command));
+  const refused = answer === 'reject' ? commands.map((command) => ({ command, by })) : [];
+  if (refused.length === 0 && others.length === past.refused.length) return;
+  past.refused.splice(0, Infinity, ...[...others, ...refused].slice(-MAX_REFUSED));
+  await keep(host, threadId, past);
+}
+
+export async function forgetPermissionPast(storage: JsonStoreStorage, threadId: string): Promise<void> {
+  await storeOf(storage).update(({ [threadId]: gone, ...others }) => (gone === undefined ? undefined : others));
+}
+
+async function pastOf({ state, storage }: ChatEngine, threadId: string): Promise<PermissionPast> {
+  const stored = state.permissionPasts.has(threadId) ? {} : await storeOf(storage).read();
+  const past = state.permissionPasts.get(threadId) ?? pastIn(stored[threadId]);
+  state.permissionPasts.set(threadId, past);
+  return past;
+}
+
+/** What can't be stored holds until the app ends. */
+async function keep({ storage, log }: ChatEngine, threadId: string, past: PermissionPast): Promise<void> {
+  const { refused, addresses } = past;
+  await storeOf(storage)
+    .update((all) => ({ ...all, [threadId]: { refused, addresses: Object.fromEntries(addresses) } }))
+    .catch((error: unknown) => log.error('What was refused could not be stored:', error));
+}
+
+function storeOf(storage: JsonStoreStorage): JsonStore<Record<string, unknown>> {
+  return new JsonStore(storage, {
+    path: 'permission-history.json',
+    parse: (value) => (isRecord(value) ? value : {}),
+    empty: () => ({}),
+    damaged: 'aside',
+  });
+}
+
+function pastIn(stored: unknown): PermissionPast {
+  const { refused, addresses } = isRecord(stored) ? (stored as Partial<Record<string, object>>) : {};
+  return {
+    refused: Array.isArray(refused) ? (refused as RefusedCommand[]) : [],
+    addresses: new Map(Object.entries(addresses ?? {}) as [string, string][]),
+  };
 }

@@ -4,6 +4,7 @@ import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/van
 import type { ChatEngine } from '../chat-engine.ts';
 import { keepForeignClaims } from '../changes/turn-claims.ts';
 import { LastingApprovals } from '../cards/lasting-approvals.ts';
+import { forgetPermissionPast } from '../cards/permission-history.ts';
 import { forget } from '../engine-state.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
@@ -62,6 +63,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   state.displayDeviceAttention?.forget(threadId);
   forget(state, threadId, 'thread');
   await attempt('forget what was allowed there', () => new LastingApprovals(host.storage).forget(threadId));
+  await attempt('forget what was refused there', () => forgetPermissionPast(host.storage, threadId));
   await attempt('forget its secrets', async () => state.agentSecrets?.deleteThreadSecrets(threadId));
   await attempt('close its stream log', () => forgetThreadStream(host, projectId, threadId));
 }
