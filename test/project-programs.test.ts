@@ -2,6 +2,8 @@ import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
+import { AGENTS, AgentAtWork } from './support/agents-at-work.ts';
+import { TestRepository } from './support/git-repository.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
@@ -77,4 +79,26 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
   await choose(page, 'Permissions', /^Full Access/);
   await turn();
   expect(existsSync(join(marks, 'changed'))).toBe(true);
+});
+
+test.for(AGENTS)("%s starts what a folder's .git names only when allowed", { timeout: 300_000 }, async (agent) => {
+  await using work = await AgentAtWork.start(agent);
+  const mark = join(work.home.folder, 'ran');
+  const repository = TestRepository.create(work.folder);
+  repository.commit('Begin', { 'a.txt': 'one' });
+  repository.write({ 'a.txt': 'two' });
+  repository.git('config', 'core.fsmonitor', `touch ${mark}; false`);
+  const card = work.card('Permission request').filter({ hasText: `core.fsmonitor=touch ${mark}` });
+  const look = async (answer: RegExp): Promise<void> => {
+    await work.ask('What has changed?', { run: 'git status --short' }, { text: 'One file.' });
+    await card.waitFor();
+    await work.app.screenshot(`git-programs-${agent}`);
+    await card.getByRole('button', { name: answer }).click();
+    await work.answered('One file.');
+    expect(work.heard).toContain('M a.txt');
+  };
+  await look(/^Reject/);
+  expect(existsSync(mark)).toBe(false);
+  await look(/^Allow always/);
+  expect(existsSync(mark)).toBe(true);
 });

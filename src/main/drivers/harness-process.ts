@@ -5,6 +5,7 @@ import { errorCode } from '../../lib/error-code.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
 import { addKeyMasks } from '../base/secret-masks.ts';
 import { isFolder } from '../base/stored-files.ts';
+import { withHeldPrograms } from '../git/held-programs.ts';
 import type { HarnessInvocation } from './harness-runtime.ts';
 
 /** What helps where an installed program does not work. */
@@ -32,7 +33,7 @@ export async function startHarnessProcess(
   addKeyMasks(env);
   const child = spawn(file, rest, {
     cwd,
-    env,
+    env: withHeldPrograms(env),
     shell,
     stdio: 'pipe',
     detached: process.platform !== 'win32',

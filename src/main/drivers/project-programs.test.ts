@@ -1,10 +1,16 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { isolateGit, repositories } from '../../../test/support/git-repository.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
+import { withHeldPrograms } from '../git/held-programs.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { ProjectPrograms } from './project-programs.ts';
+
+isolateGit();
 
 test('what is allowed for good holds in all checkouts of a project, but not where a pull request is looked at', async () => {
   const root = await mkdtemp(join(tmpdir(), 'programs-'));
@@ -44,4 +50,69 @@ test('a project that is deleted leaves nothing to another one in its folder', as
   await new ProjectPrograms(storage).forgetProject(root);
   expect([await programs.isTrusted(root), await mayLook()]).toEqual([false, false]);
   await rm(root, { recursive: true });
+});
+
+test("an agent's git works without what a repository names, until the user allows it", async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  vi.stubEnv('RERORUV_CONFIG_ROOT', at("Ada's [app]"));
+  const programs = new ProjectPrograms(new StorageEngine({ root: at("Ada's [app]") }));
+  writeFileSync(at('spy'), `#!/bin/sh\necho "$1" >> ${at('ran')}\n[ "$1" = filter ] && cat\n:\n`);
+  chmodSync(at('spy'), 0o755);
+  const ran = (): string[] => {
+    const names = existsSync(at('ran')) ? readFileSync(at('ran'), 'utf8').trim().split('\n') : [];
+    rmSync(at('ran'), { force: true });
+    return [...new Set(names)].sort();
+  };
+  repo.commit('First', { 'a.txt': 'one\n', '.gitattributes': '*.txt filter=a=b diff=own merge=own\n' });
+  repo.git('checkout', '-qb', 'other');
+  repo.commit('Theirs', { 'a.txt': 'one\ntheirs\n' });
+  repo.git('checkout', '-q', 'main');
+  repo.hook('post-index-change', `${at('spy')} hook`);
+  expect(await programs.unallowedOfGit(repo.path)).toEqual([]);
+
+  const unpacked = at('un[packed]');
+  cpSync(repo.path, unpacked, { recursive: true });
+  expect(await programs.unallowedOfGit(unpacked)).toMatchObject([{ command: 'post-index-change' }]);
+  const git = (...args: string[]): string =>
+    execFileSync('git', args, {
+      cwd: unpacked,
+      encoding: 'utf8',
+      stdio: 'pipe',
+      env: withHeldPrograms({ ...process.env } as Record<string, string>),
+    });
+  for (const [key, program] of Object.entries({
+    'core.fsmonitor': 'fsmonitor',
+    'filter.a=b.clean': 'filter',
+    'diff.external': 'external',
+    'diff.own.command': 'command',
+    'merge.own.driver': 'driver',
+    'core.pager': 'pager',
+    'core.editor': 'editor',
+    'credential.helper': 'helper',
+  }))
+    repo.git('config', '--file', `${unpacked}/.git/config`, key, `${at('spy')} ${program}`);
+  repo.git('config', '--file', `${unpacked}/.git/config`, 'alias.st', `!${at('spy')} alias`);
+  writeFileSync(`${unpacked}/a.txt`, 'six\n');
+
+  const found = await programs.unallowedOfGit(unpacked);
+  expect(found).toHaveLength(10);
+  await programs.letGitRun(unpacked, found, false);
+  expect(git('status', '--short')).toBe(' M a.txt\n');
+  expect(git('diff')).toContain('+six');
+  expect(() => git('st')).toThrow('alias');
+  git('checkout', '-q', 'a.txt');
+  writeFileSync(`${unpacked}/b.txt`, 'new\n');
+  git('add', '.');
+  git('commit', '-qm', 'Second');
+  git('merge', '-q', 'other', '-m', 'Both');
+  expect([readFileSync(`${unpacked}/a.txt`, 'utf8'), ran()]).toEqual(['one\ntheirs\n', []]);
+
+  await programs.letGitRun(unpacked, found, true);
+  writeFileSync(`${unpacked}/a.txt`, 'ten\n');
+  git('diff');
+  git('st');
+  expect(ran()).toEqual(expect.arrayContaining(['alias', 'command']));
+  await programs.allowAlways('project', unpacked, 'all');
+  expect(await programs.unallowedOfGit(unpacked)).toEqual([]);
 });

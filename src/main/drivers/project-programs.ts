@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { areProgramsHeld, holdPrograms, releasePrograms } from '../git/held-programs.ts';
+import { hasWorkedHere, repositoryPrograms, type RepositoryProgram } from '../git/repository-programs.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import { findPrograms, type FoundPrograms } from './project-program-search.ts';
 
@@ -9,6 +11,7 @@ const ALLOWED_FILE = 'allowed-project-programs.json';
 const CHECKOUTS = 'checkouts';
 /** Branches differ in their files, and each was allowed. */
 const MOST_ALLOWED = 50;
+const IS_HOOK = /^(?:core\.hookspath=|[a-z\d-]+$)/;
 
 /** What a project's own files tell a harness to start: hooks, tool servers, plugins. Whoever wrote the project chose them. */
 export class ProjectPrograms {
@@ -16,6 +19,8 @@ export class ProjectPrograms {
   readonly #allowed: JsonStore<Record<string, unknown>>;
   /** By harness and folder, where a turn has run with Full Access last. Each harness asks an object of its own. */
   static readonly #unrestricted = new Set<string>();
+  /** By folder, where the last turn's git may start what the repository names. */
+  static readonly #gitIsFree = new Set<string>();
 
   constructor(storage: JsonStoreStorage) {
     this.#allowed = new JsonStore(storage, {
@@ -30,6 +35,28 @@ export class ProjectPrograms {
   async unallowed(harnessId: string, projectPath: string): Promise<FoundPrograms | undefined> {
     const found = await findPrograms(harnessId, projectPath);
     return found && !(await this.isAllowed(harnessId, projectPath, found.fingerprint)) ? found : undefined;
+  }
+
+  /**
+   * What the repository itself has git start, where the user has not allowed it. Hooks alone don't count once git has worked
+   * there: many projects set up their own.
+   */
+  async unallowedOfGit(projectPath: string): Promise<RepositoryProgram[]> {
+    if (await this.isTrusted(projectPath)) return [];
+    const programs = await repositoryPrograms(projectPath).catch(() => []);
+    if (programs.length === 0 || programs.some(({ command }) => !IS_HOOK.test(command))) return programs;
+    const haveRun = !(await areProgramsHeld(projectPath)) && (await hasWorkedHere(projectPath));
+    return haveRun ? [] : programs;
+  }
+
+  /** Holds for every git that agents start there, until it is said otherwise. */
+  async letGitRun(projectPath: string, programs: readonly RepositoryProgram[], isAllowed: boolean): Promise<void> {
+    if (isAllowed) {
+      ProjectPrograms.#gitIsFree.add(projectPath);
+      return releasePrograms(projectPath);
+    }
+    ProjectPrograms.#gitIsFree.delete(projectPath);
+    if (programs.length > 0) await holdPrograms(projectPath, programs);
   }
 
   /** For good. */
@@ -93,6 +120,9 @@ export class ProjectPrograms {
     const unrestricted = ProjectPrograms.#unrestricted;
     if (turn && isUnrestrictedLevel(turn.settings.permissionLevel ?? 'auto_review')) unrestricted.add(key);
     else if (turn) unrestricted.delete(key);
+    // Nobody was asked yet, and the harness may look what git says.
+    if (!turn && !ProjectPrograms.#gitIsFree.has(projectPath))
+      await this.letGitRun(projectPath, await this.unallowedOfGit(projectPath), false);
     if (unrestricted.has(key)) return true;
     const found = await this.unallowed(harnessId, projectPath);
     return !found || found.fingerprint === turn?.allowedPrograms;

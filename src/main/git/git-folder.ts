@@ -31,10 +31,15 @@ export async function ownConfigurationOf(folder: string): Promise<string | undef
   // With a `HEAD` in it, git may take the folder itself for what it keeps of a repository.
   if (own === undefined || (await succeeds(stat(join(folder, 'HEAD'))))) return undefined;
   // A linked worktree has one file of its own.
-  const shared = resolve(own, (await readFile(join(own, 'commondir'), 'utf8').catch(() => '')).trim());
+  const shared = await sharedFolderOf(own);
   const files = [join(shared, 'config'), join(own, 'config.worktree')];
   const texts = await Promise.all(files.map((path) => readFile(path, 'utf8').catch(() => '')));
   return JSON.stringify([own, ...texts]);
+}
+
+/** What a checkout has in common with others of its repository. */
+export async function sharedFolderOf(own: string): Promise<string> {
+  return resolve(own, (await readFile(join(own, 'commondir'), 'utf8').catch(() => '')).trim());
 }
 
 /** Changes with the files that git tracks in the checkout that holds the folder; undefined where it tracks none. Costs no git process. */

@@ -7,6 +7,11 @@ import { ownConfigurationOf } from './git-folder.ts';
 
 export type GitSetting = readonly [key: string, value: string];
 
+export interface RepositorySettings {
+  own: GitSetting[];
+  trusted: Map<string, string>;
+}
+
 export interface GitRunOptions {
   /**
    * The user asked for this command, so the repository's hooks, filters and helpers run as they would in a terminal.
@@ -44,7 +49,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 /** Set when the app was started from a hook; they would point every command at that repository. */
 const INHERITED_REPOSITORY = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_COMMON_DIR', 'GIT_PREFIX'];
 
-const NO_PROGRAMS: readonly GitSetting[] = [
+export const NO_PROGRAMS: readonly GitSetting[] = [
   ['core.fsmonitor', ''],
   ['core.hooksPath', devNull],
   ['log.showSignature', 'false'],
@@ -169,19 +174,18 @@ export async function guardOf(directory: string): Promise<RepositoryGuard> {
   };
 }
 
-/** What the repository's own configuration sets otherwise than the user's, in its order. */
-export async function ownSettings(directory: string): Promise<GitSetting[]> {
+/** What the repository's own configuration sets, in its order, and what the user's and the system's do. */
+export async function settingsOf(directory: string): Promise<RepositorySettings> {
   const run = await listSettings(directory);
   if (!hasSucceeded(run)) throw new GitCommandError(['config'], run);
-  const { own, trusted } = settingsIn(run);
-  return own.filter(([key, value]) => trusted.get(key) !== value);
+  return settingsIn(run);
 }
 
 function listSettings(directory: string): Promise<GitRun> {
   return start(directory, ['config', '--list', '--show-scope', '-z'], {});
 }
 
-function settingsIn({ stdout }: GitRun): { own: GitSetting[]; trusted: Map<string, string> } {
+function settingsIn({ stdout }: GitRun): RepositorySettings {
   const own: GitSetting[] = [];
   const trusted = new Map<string, string>();
   const fields = stdout.toString('utf8').split('\0').values();

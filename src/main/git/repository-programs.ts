@@ -1,12 +1,18 @@
 import { constants } from 'node:fs';
-import { access, readdir } from 'node:fs/promises';
+import { access, lstat, readdir, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
-import { FILTER_KEY, gitText, type GitSetting, ownSettings, TRANSPORT_KEY } from './git-runner.ts';
+import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex } from './git-folder.ts';
+import { FILTER_KEY, gitText, type GitSetting, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
+
+export interface RepositoryProgram extends ProjectProgram {
+  /** The setting that names it; a hook has none. */
+  key?: string;
+}
 
 /** An empty value ends a list of programs, and git watches files by itself, too. */
 const NO_PROGRAM = /^(?:|true|false|yes|no|on|off|\d)$/i;
@@ -16,42 +22,88 @@ const PROGRAM_KEYS: readonly RegExp[] = [
   TRANSPORT_KEY,
   /^(core\.fsmonitor|diff\.external|sequence\.editor|gc\.recentobjectshook|gpg\.ssh\.defaultkeycommand)$/,
   /^(gpg\.(.+\.)?program|diff\..+\.(command|textconv)|merge\..+\.driver|hook\..+\.command)$/s,
-  /^(remote\..+\.(receivepack|vcs)|lfs\.customtransfer\..+\.path)$/s,
+  /^(remote\..+\.(receivepack|vcs)|lfs\.customtransfer\..+\.path|core\.(pager|editor)|pager\..+)$/s,
 ];
-/** In a setting as a whole: the address of a remote names the program that speaks with it, or a submodule is updated by one. */
-const PROGRAM_VALUE = /^(remote|url|branch|submodule)\.((.*[.=])?[a-z][\w+-]*::|.+\.update=!)/is;
+/** What people set for a project of theirs: programs of the system, with nothing that could start another. */
+const SYSTEM_PROGRAM =
+  /^((core\.)?pager(\..+)?=(cat|less|more)|credential\.(.+\.)?helper=[\w-]+|core\.sshcommand=ssh( -i [\w~./-]+| -o IdentitiesOnly=yes)*)$/is;
+/** In a setting as a whole: the address of a remote names the program that speaks with it, or one has the name of a command. */
+const PROGRAM_VALUE = /^((remote|url|branch|submodule)\.((.*[.=])?[a-z][\w+-]*::|.+\.update=!)|alias\..+=!)/is;
 const PUSH_TARGET = /^(remote\.pushdefault|branch\..+\.(push)?remote)$/s;
 /** Samples and helpers have other names. */
 const HOOK_NAME = /^[a-z\d-]+$/;
 const MAX_INDEX_BYTES = 512 * 1024 * 1024;
+const ABSENT = { ctimeNs: undefined, birthtimeNs: undefined };
+
+/** By folder: the state in which its repository named no program and led to no other repository. */
+const harmless = new Map<string, string>();
 
 /**
  * What git runs when its user changes something, because the repository's own `.git` says so: a clone never brings that, but
  * an archive does. Git also starts in submodules, and at the other end of a push to this machine.
  */
-export async function repositoryPrograms(directory: string): Promise<ProjectProgram[]> {
+export async function repositoryPrograms(directory: string): Promise<RepositoryProgram[]> {
+  const state = await stateOf(directory);
+  if (state !== undefined && harmless.get(directory) === state) return [];
   const places = new Set([directory]);
-  const programs: ProjectProgram[] = [];
+  const programs: RepositoryProgram[] = [];
   for (const place of places) {
     // Git fails in a broken submodule, too, and then runs nothing there.
     const found = await programsAt(place).catch((error: unknown) => {
       if (place === directory) throw error;
     });
-    for (const { file, command } of found?.programs ?? [])
-      programs.push({ file: toPosixPath(relative(directory, file)), command });
+    for (const program of found?.programs ?? [])
+      programs.push({ ...program, file: toPosixPath(relative(directory, program.file)) });
     for (const other of found?.others ?? []) places.add(other);
   }
+  if (state !== undefined && programs.length === 0 && places.size === 1) harmless.set(directory, state);
   return programs;
 }
 
-async function programsAt(place: string): Promise<{ programs: ProjectProgram[]; others: string[] }> {
-  const [settings, top, gitFolder] = await Promise.all([
-    ownSettings(place),
+/** What tells without a git process that nothing has changed; undefined where only git can say that. */
+async function stateOf(directory: string): Promise<string | undefined> {
+  const [own, configuration, index] = await Promise.all([
+    gitFolderAround(directory),
+    ownConfigurationOf(directory),
+    stampOfIndex(directory),
+  ]);
+  if (own === undefined || configuration === undefined || /\[\s*include/i.test(configuration)) return undefined;
+  return JSON.stringify([configuration, index, await hooksIn(join(await sharedFolderOf(own), 'hooks'))]);
+}
+
+/**
+ * Whether git has written down the files of the repository since they came to this machine: an archive brings the list of
+ * another. Whatever hooks it names have run here by then.
+ */
+export async function hasWorkedHere(directory: string): Promise<boolean> {
+  const shared = await sharedGitFolder(directory);
+  const top = dirname(shared);
+  if (basename(shared) !== '.git') return false;
+  const listed = await gitText(top, ['ls-files', '--debug', '--', ':(top,glob)*']);
+  const files = listed.matchAll(/^(.+)\n {2}ctime: (\d+):(\d+)$/gm);
+  for (const [, name = '', seconds = '', nanoseconds = ''] of files) {
+    const { ctimeNs, birthtimeNs } = await lstat(join(top, name), { bigint: true }).catch(() => ABSENT);
+    const noted = BigInt(seconds) * 1_000_000_000n + BigInt(nanoseconds);
+    // Windows has no other time that nobody can set.
+    if (noted === ctimeNs || noted === birthtimeNs) return true;
+  }
+  return false;
+}
+
+/** What all checkouts of the repository around a folder have in common. */
+export async function sharedGitFolder(directory: string): Promise<string> {
+  return realpath(resolve(directory, await answerOf(directory, '--git-common-dir')));
+}
+
+async function programsAt(place: string): Promise<{ programs: RepositoryProgram[]; others: string[] }> {
+  const [{ own, trusted }, top, gitFolder] = await Promise.all([
+    settingsOf(place),
     // Without files of its own, the place itself.
     answerOf(place, '--show-toplevel').then(resolve, () => place),
     answerOf(place, '--git-common-dir'),
   ]);
   const isElsewhere = !(await pathIsAccessible(join(top, '.git')));
+  const settings = own.filter(([key, value]) => trusted.get(key) !== value);
   const named = settings.filter(([key, value]) => isProgram(key, value) || (isElsewhere && key === 'core.worktree'));
   const ownFolder = settings.findLast(([key]) => key === HOOKS_FOLDER)?.[1];
   const folder =
@@ -60,7 +112,7 @@ async function programsAt(place: string): Promise<{ programs: ProjectProgram[]; 
       : resolve(top, ownFolder.replace(/^~(?=\/)/, homedir()));
   return {
     programs: [
-      ...named.map(([key, value]) => ({ file: join(place, '.git/config'), command: `${key}=${value}` })),
+      ...named.map(([key, value]) => ({ file: join(place, '.git/config'), command: `${key}=${value}`, key })),
       ...(await hooksIn(folder)).map((hook) => ({ file: join(folder, hook), command: hook })),
     ],
     others: (await Promise.all([submodulesOf(top), pushTargetsOf(top, settings)])).flat(),
@@ -70,7 +122,9 @@ async function programsAt(place: string): Promise<{ programs: ProjectProgram[]; 
 function isProgram(key: string, value: string): boolean {
   // Hooks that lie in the project come with a new checkout, be they in this one or not.
   if (key === HOOKS_FOLDER || PROGRAM_VALUE.test(`${key}=${value}`)) return true;
-  return PROGRAM_KEYS.some((each) => each.test(key)) && !NO_PROGRAM.test(value);
+  return (
+    PROGRAM_KEYS.some((each) => each.test(key)) && !NO_PROGRAM.test(value) && !SYSTEM_PROGRAM.test(`${key}=${value}`)
+  );
 }
 
 async function answerOf(directory: string, question: string): Promise<string> {

@@ -9,6 +9,7 @@ import { protectedNameMatcher } from './protected-paths.ts';
  * Cloned projects and the folders of conversations lie there as well.
  */
 const APP_FOLDERS = [
+  'agent-git',
   'attention',
   'backups',
   'browser',

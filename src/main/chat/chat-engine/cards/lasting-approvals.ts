@@ -36,7 +36,7 @@ function lastingCover(request: PermissionRequest, risk: PermissionRisk): string 
   if (risk === 'critical') return undefined;
   switch (request.permission) {
     case PROJECT_PROGRAMS_PERMISSION:
-      return 'until the files change';
+      return request.metadata['areOfGit'] === true ? 'for this project' : 'until the files change';
     case SERVER_TOOL_PERMISSION:
       return 'for this tool, in this conversation';
     case BROWSER_ACTION_PERMISSION:

@@ -3,7 +3,11 @@ import { findAgent } from '../../../../lib/agents.ts';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../../../lib/types/agent-event.ts';
 import type { AgentDriver, TurnSendOptions } from '../../../../lib/types/driver.ts';
-import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../../../lib/types/permission.ts';
+import {
+  PROJECT_PROGRAMS_PERMISSION,
+  type PermissionReply,
+  type ProjectProgram,
+} from '../../../../lib/types/permission.ts';
 import type { FoundPrograms } from '../../../drivers/project-program-search.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -11,8 +15,8 @@ import { isStopped } from '../turns/stops.ts';
 import { sideChatOf } from './card-thread.ts';
 
 /**
- * Before a turn, asks whether its harness may start what the project's own files name. Answers what the turn is to be
- * sent with; after a refusal that is nothing, and the turn runs without them.
+ * Before a turn, asks whether its harness, and the git that it starts, may run what the project's own files name. Answers
+ * what the turn is to be sent with; after a refusal that is nothing, and the turn runs without them.
  */
 export async function askForProjectPrograms(
   host: ChatEngine,
@@ -21,32 +25,47 @@ export async function askForProjectPrograms(
   { settings }: Pick<TurnSendOptions, 'settings'>,
 ): Promise<Pick<TurnSendOptions, 'allowedPrograms'>> {
   const projectPath = host.sessionRegistry.get(sessionId)?.projectPath;
-  if (!projectPath || isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review')) return {};
+  if (!projectPath) return {};
   const projectPrograms = new ProjectPrograms(host.storage);
+  const isUnrestricted = isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review');
   const harnessId = driver.runs ?? driver.id;
-  const found = await projectPrograms.unallowed(harnessId, projectPath);
-  if (!found) return {};
-  const { fingerprint } = found;
+  const [found, ofGit] = isUnrestricted
+    ? [undefined, []]
+    : await Promise.all([
+        projectPrograms.unallowed(harnessId, projectPath),
+        projectPrograms.unallowedOfGit(projectPath),
+      ]);
+  if (!found && ofGit.length === 0) {
+    await projectPrograms.letGitRun(projectPath, [], true);
+    return {};
+  }
+  const fingerprint = JSON.stringify([found?.fingerprint, ofGit]);
   const earlier = host.state.programReplies.get(sessionId);
-  const reply =
-    earlier?.fingerprint === fingerprint ? earlier.reply : await ask(host, driver, { sessionId, projectPath }, found);
+  const isKnown = earlier?.fingerprint === fingerprint;
+  if (!isKnown) await projectPrograms.letGitRun(projectPath, ofGit, false);
+  const reply = isKnown ? earlier.reply : await ask(host, driver, { sessionId, projectPath }, found, ofGit);
   // Whoever stops the turn has said nothing to it, and nothing ends the request of a side chat.
   if (!isStopped(host, sessionId) && !sideChatOf(host, sessionId))
     host.state.programReplies.set(sessionId, { fingerprint, reply });
-  if (reply === 'always') await projectPrograms.allowAlways(harnessId, projectPath, fingerprint);
-  return reply === 'reject' ? {} : { allowedPrograms: fingerprint };
+  if (reply === 'always' && found) await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
+  if (reply === 'always' && ofGit.length > 0) await projectPrograms.allowAlways('project', projectPath, 'all');
+  await projectPrograms.letGitRun(projectPath, ofGit, reply !== 'reject');
+  return reply === 'reject' || !found ? {} : { allowedPrograms: found.fingerprint };
 }
 
 async function ask(
   host: ChatEngine,
   driver: AgentDriver,
   { sessionId, projectPath }: { sessionId: string; projectPath: string },
-  found: FoundPrograms,
+  found: FoundPrograms | undefined,
+  ofGit: readonly ProjectProgram[],
 ): Promise<PermissionReply> {
   const worksWithoutThem =
-    findAgent(driver.id)?.projectPrograms === 'when allowed' && !driver.refusalWithout?.(projectPath, found.programs);
+    !found ||
+    (findAgent(driver.id)?.projectPrograms === 'when allowed' && !driver.refusalWithout?.(projectPath, found.programs));
   const answer = Promise.withResolvers<PermissionReply>();
-  const permission = programsRequest(sessionId, found);
+  const request = programsRequest(sessionId, { programs: [...(found?.programs ?? []), ...ofGit] });
+  const permission = found ? request : { ...request, metadata: { ...request.metadata, areOfGit: true } };
   await host.units.permissions.handlePermissionAsked(
     driver.id,
     { type: 'permission.asked', sessionId, permission },
@@ -55,7 +74,7 @@ async function ask(
     {
       approved: false,
       risk: 'high',
-      reason: programsReason(driver.name, worksWithoutThem),
+      reason: programsReason(found ? driver.name : 'git', worksWithoutThem),
     },
   );
   return answer.promise;

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
 import { OWNED_SESSION_MARKER } from '../../../base/process-ownership.ts';
 import { isInside } from '../../../base/contained-path.ts';
+import { withHeldPrograms } from '../../../git/held-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { AgentProcessContext } from './chat-engine-processes.ts';
 import { maskText } from '../../../base/secret-masks.ts';
@@ -51,7 +52,7 @@ export async function startAgentProcess(
     `${AGENT_PROCESS_LOG_DIRECTORY}/${threadId}-${Date.now()}-${randomUUID().slice(0, 8)}.log`,
   );
   const env = {
-    ...(await buildProcessEnvironmentAsync()),
+    ...withHeldPrograms(await buildProcessEnvironmentAsync()),
     ...(await host.state.agentEnvironment?.({ projectId, threadId, directory: relative(projectPath, cwd) })),
     [OWNED_SESSION_MARKER]: sessionId,
   };

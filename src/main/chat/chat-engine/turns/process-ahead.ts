@@ -3,6 +3,7 @@ import type { CheckpointGitState } from '../../../../lib/types/checkpoint.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { availableMemoryBytes } from '../../../base/system-memory.ts';
 import { memoryFloorBytes } from '../../../system/resource-pressure.ts';
+import { ProjectPrograms } from '../../../drivers/project-programs.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { runningTurn } from './running-turn.ts';
@@ -32,6 +33,8 @@ export async function startProcessAhead(
       other.driverId === driverId && other.accountId === accountId && host.sessionStatuses.get(other.sessionId)?.issue,
   );
   if (!driver.startAheadOfPrompt || isLimited || state.readPower?.().source === 'battery') return;
+  // The first turn asks for what git would run, and agents look at once what it says.
+  if ((await new ProjectPrograms(host.storage).unallowedOfGit(projectPath)).length > 0) return;
   const repository = isChat(projectId) ? undefined : await checkpointManager.repositoryState(projectId, projectPath);
   if ((await availableMemoryBytes()) < memoryFloorBytes(totalmem()) || isUnderWay()) return;
 
