@@ -79,6 +79,23 @@ test('closing the window quits at once when nothing is at work, and asks when an
   await expectCleanEnd(home, idle);
 });
 
+test('a second window asks before its agents end with it, and speaks of no others', async () => {
+  using home = new TestHome();
+  await using first = await startWithProject(home);
+  await keepAgentBusy(first.page);
+  await using second = await RunningApp.start(home, { slot: 1, environment: model.claudeEnvironment });
+  const question = second.page.getByRole('alertdialog');
+  await second.page.getByRole('button', { name: 'New thread' }).first().click();
+  await keepAgentBusy(second.page);
+  await closeWindow(second.page);
+  await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
+  await second.screenshot('close-second-window');
+  await question.getByRole('button', { name: 'Quit' }).click();
+  await expect.poll(() => second.process.exitCode, PATIENT).toBe(0);
+  await closeWindow(first.page);
+  await first.page.getByRole('alertdialog').getByText('1 agent is at work in ledger-api').waitFor();
+});
+
 test('a system that ends the app, and does so twice, cuts off nothing that it saves', async () => {
   using home = new TestHome();
   // As if it had been started by an agent of another instance.
@@ -133,6 +150,42 @@ test('with an icon in the panel the app goes on without its window, which comes 
   await page.getByText('This will take').waitFor();
   await panel.choose('Quit Reroruv');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Quit' }).click();
+  await expectCleanEnd(home, app);
+  await browser.close();
+});
+
+test('a server that an agent left running and an installation go on behind a closed window, and are named before a quit', async () => {
+  using home = new TestHome();
+  await using desktop = await TestSessionBus.start();
+  const panel = await TestPanel.start(desktop);
+  await using app = await startWithProject(home, { DBUS_SESSION_BUS_ADDRESS: desktop.address });
+  const { page } = app;
+  const runs = (command: string) => processesWith('cmdline', command.replaceAll(' ', '\0')).length > 0;
+  await choose(page, 'Agent', 'Claude Code');
+  await choose(page, 'Permissions', 'Full Access');
+  model.script({ run: 'nohup sleep 3611 > /dev/null 2>&1 &' }, { text: 'The server runs.' });
+  await say(page, 'Start the server');
+  await page.getByText('The server runs.').waitFor();
+  await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' });
+  await page.evaluate(() => api.invoke('pty:createCommand', 'install', 'sh', ['-c', 'exec sleep 3612'], 80, 24));
+  await expect.poll(() => panel.icons.length, PATIENT).toBe(1);
+
+  await closeWindow(page);
+  const goesOn = 'and so do “sh -c exec sleep 3612” and “sleep 3611”.';
+  await page.getByRole('alertdialog').getByText(goesOn).waitFor();
+  await app.screenshot('close-over-server');
+  await confirmClosing(page);
+  // An app that has nothing left to do ends after a minute.
+  await new Promise((resolve) => setTimeout(resolve, 75_000));
+  expect([app.process.exitCode, runs('sleep 3611'), runs('sleep 3612')]).toEqual([null, true, true]);
+
+  await panel.click();
+  const { page: again, browser } = await openWindow(home);
+  await again.getByText('The server runs.').waitFor();
+  await panel.choose('Quit Reroruv');
+  const question = again.getByRole('alertdialog');
+  await question.getByText('“sleep 3611” still runs in the background. Quitting stops that.').waitFor();
+  await question.getByRole('button', { name: 'Quit' }).click();
   await expectCleanEnd(home, app);
   await browser.close();
 });

@@ -6,7 +6,9 @@ import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { summaryFile } from '../src/main/search/summaries/summary-files.ts';
 import { RunningApp, TestHome } from './running-app.ts';
+import { AgentAtWork } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
+import { choose } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -288,3 +290,23 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
   await expect.poll(pages, { timeout: 20_000 }).toBeLessThan(10_000_000);
   expect(await app.stop()).toBe(0);
 }, 240_000);
+
+test('a project goes with its folder while its agent fills that without a pause', async () => {
+  await using work = await AgentAtWork.start('Claude Code');
+  const { page, folder, app } = work;
+  await choose(page, 'Permissions', 'Full Access');
+  await work.ask('Install it', { run: 'while :; do mkdir -p deps; echo x > deps/$RANDOM; done' });
+  await expect.poll(() => existsSync(join(folder, 'deps'))).toBe(true);
+  await page.getByRole('heading', { name: 'ledger-api' }).hover();
+  await page.getByRole('button', { name: 'More for ledger-api' }).click();
+  await page.getByRole('menuitem', { name: 'Delete…' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('An agent is at work there: that is stopped.').waitFor();
+  await dialog.getByRole('checkbox', { name: 'Delete the folder from the disk too' }).click();
+  await app.screenshot('delete-project-at-work');
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  const projects = await page.evaluate(() => api.invoke('project:list'));
+  expect(projects.filter(({ hidden }) => !hidden)).toEqual([]);
+  expect([existsSync(folder), commandsIn(work.home).includes('mkdir -p deps')]).toEqual([false, false]);
+});

@@ -107,11 +107,18 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     service.watchProcess('pty:1', user.pid, 'sh', folder);
     running = [process_(21, user.pid, 'vim', 60_500)];
     expect(await service.hasLeftRunning('t', [command])).toBe(false);
-    running = [process_(12, harness.pid, 'train', 60_500)];
+    const line = '/bin/bash -c source /tmp/env && npm run dev';
+    running = [
+      process_(12, harness.pid, line, 60_500),
+      process_(13, 12, 'npm run dev', 60_500),
+      process_(14, 13, 'sh -c vite', 60_500),
+      process_(15, 14, 'node vite', 60_500),
+    ];
     expect(await service.hasLeftRunning('t', [])).toBe(false);
     expect(await service.hasLeftRunning('t', [command])).toBe(true);
     expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
     expect(await service.hasLeftRunning('other', [])).toBe(false);
+    expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
     running = [];
     expect(await service.hasLeftRunning('t', [])).toBe(false);
   });

@@ -235,6 +235,23 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   expect(await manager.getThread('p', 'a')).toMatchObject({ scopeBucketId: 'default', workingDirectory: repo });
 });
 
+test('the threads of a scope without a checkout are not deleted while one is at work', async () => {
+  await using fixture = await start();
+  const { manager, run, state, newScope } = fixture;
+  const scope = newScope('Plain').scopeBucketId;
+  await manager.createThread({ id: 'a', projectId: 'p', providerId: 'x', title: 'a', scopeBucketId: scope });
+  const deletion = { action: 'delete_scope', scope, threads: 'delete', confirm: true };
+  state.hasProcesses = true;
+  await expect(run(deletion, { permissionLevel: 'full_access' })).rejects.toThrow('has live processes');
+  state.hasProcesses = false;
+  state.decide = async () => (state.hasProcesses = true);
+  await expect(run(deletion)).rejects.toThrow('gained live processes');
+  expect(await manager.getThread('p', 'a')).toMatchObject({ id: 'a' });
+  state.hasProcesses = false;
+  expect(await run(deletion, { permissionLevel: 'full_access' })).toMatchObject({ deleted: true });
+  expect(await manager.getThread('p', 'a')).toBeFalsy();
+});
+
 test('an agent merges the scope it works in, whose threads go with it, and keeps its own', async () => {
   await using fixture = await start();
   const { repo, commit, run, create, scopes, manager, settle } = fixture;

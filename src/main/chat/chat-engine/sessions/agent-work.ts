@@ -1,5 +1,5 @@
 import type { Work } from '../../../../lib/types/work.ts';
-import { drivesPiOnVantle, isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
+import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { ThreadRepo, type ThreadUnderWay } from '../../../database/repositories/thread-repo.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -45,12 +45,11 @@ function turnOf({ state: { instances } }: ChatEngine, found: ThreadUnderWay, isI
     ownerPid,
   } = found;
   const isAtWork = isInTurn || isThreadBusyStatus(status);
-  const isElsewhere = isRemoteVantleId(settings?.vantleId) && !drivesPiOnVantle(settings);
   // One that has just begun may have no owner yet; beside other instances it has one from the start.
   const isOwn = isInTurn || (ownerPid === null ? !instances.hasOtherLiveInstance() : ownerPid === process.pid);
   return {
     kind: isAtWork ? 'agent' : 'waiting',
     ...named(found),
-    endsWith: isAtWork && isOwn && !isElsewhere ? 'app' : 'nothing',
+    endsWith: isAtWork && isOwn && !runsOnVantle(settings) ? 'app' : 'nothing',
   };
 }

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { ALONE } from '../../../instances/test-instances.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { agentWork } from './agent-work.ts';
+
+const ELSEWHERE = process.pid + 1;
+
+test('a turn ends with the app that runs it, and with no other', async () => {
+  let isAlone = true;
+  await using running = await testEngine([], {
+    instances: { ...ALONE, hasOtherLiveInstance: () => !isAlone },
+  });
+  const { engine, createThread } = running;
+  const turns: [status: Thread['status'], owner: number | null, settings?: object][] = [
+    ['completed', process.pid],
+    ['executing', process.pid],
+    ['executing', ELSEWHERE],
+    ['planning', null],
+    ['awaiting_approval', null],
+    ['working-paused', process.pid],
+    ['executing', process.pid, { vantleId: 'v', harnessId: 'claude-code' }],
+    // Driven from here.
+    ['executing', process.pid, { vantleId: 'v', harnessId: 'pi' }],
+  ];
+  for (const [index, [status, owner, settings]] of turns.entries()) {
+    const { id } = await createThread(`t${index}`);
+    engine.database.run(
+      'UPDATE threads SET status = ?, settings = ? WHERE id = ?',
+      status,
+      JSON.stringify(settings ?? {}),
+      id,
+    );
+    if (owner !== null)
+      engine.database.run(
+        "INSERT INTO active_turns (project_id, thread_id, turn_id, owner_pid) VALUES (?, ?, 'x', ?)",
+        TEST_PROJECT,
+        id,
+        owner,
+      );
+  }
+  const found = () => agentWork(engine).map(({ threadId, kind, endsWith }) => `${threadId} ${kind} ${endsWith}`);
+  const work = [
+    't1 agent app',
+    't2 agent nothing',
+    't3 agent app',
+    't4 waiting nothing',
+    't5 waiting nothing',
+    't6 agent nothing',
+    't7 agent app',
+  ];
+  expect(found().toSorted()).toEqual(work);
+  // Whose turn nobody has noted may be the other's.
+  isAlone = false;
+  expect(found().toSorted()).toEqual(work.with(2, 't3 agent nothing'));
+});
