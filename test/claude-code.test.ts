@@ -121,6 +121,14 @@ test('says that it waits for an overloaded service, and fails once when its sign
   expect(claude.events.map(({ type }) => type)).not.toContain('session.error');
 });
 
+test('has said once what it says anew after its connection broke', async () => {
+  model.script({ reasoning: 'It is there', text: 'I have found', breaks: true }, { text: 'I have found it' });
+  await claude.ask(session, 'Where is it?');
+  const messages = await claude.driver.loadMessages(home.project, session);
+  const said = messages.flatMap(({ parts }) => parts.flatMap((part) => ('text' in part && part.text ? [part.text] : [])));
+  expect(said).toEqual(['Where is it?', 'It is there', 'I have found it']);
+});
+
 test('tells when a used-up plan is there again', async () => {
   using subscriber = home.startDriver({ ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: 'token' });
   const resetsAt = Math.ceil(Date.now() / 1000) + 7200;

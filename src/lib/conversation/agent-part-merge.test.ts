@@ -9,6 +9,7 @@ const text = (value: string, phase?: TextPart['phase']): TextPart => ({
   text: value,
   ...(phase && { phase }),
 });
+const takenBack: TextPart = { ...text(''), isTakenBack: true };
 const reasoning = (value: string, summary?: string): ReasoningPart => ({
   ...base,
   type: 'reasoning',
@@ -31,6 +32,7 @@ test.each([
     text('Hel', 'final_answer'),
     text('Hello', 'final_answer'),
   ],
+  ['what is taken back goes', text('Hello'), takenBack, takenBack],
   ['another text replaces it', text('Hello'), text('Help'), text('Help')],
   ['reasoning outlives an empty snapshot', reasoning('abc'), reasoning(''), reasoning('abc')],
   ['reasoning takes its reordered self', reasoning('abc'), reasoning('cab'), reasoning('cab')],

@@ -5,9 +5,12 @@ import type { AgentPart, ReasoningPart, ToolPart } from '../types/agent-message.
  * transcript comes out the same everywhere. No argument is ever changed.
  */
 
-/** The part after a snapshot of it arrived. A snapshot that is cut short never wipes text the user has watched stream. */
+/**
+ * The part after a snapshot of it arrived. A snapshot that is cut short never wipes text the user has watched stream, unless
+ * that is taken back.
+ */
 export function mergeStreamedPart(existing: AgentPart, incoming: AgentPart): AgentPart {
-  if (existing.id !== incoming.id) return incoming;
+  if (existing.id !== incoming.id || incoming.isTakenBack) return incoming;
   if (existing.type === 'tool' && incoming.type === 'tool') {
     return existing.actionLabel && !incoming.actionLabel
       ? { ...incoming, actionLabel: existing.actionLabel }

@@ -113,6 +113,8 @@ interface PartBase {
   id: string;
   /** The message the part belongs to. */
   messageID: string;
+  /** What the agent had begun to say here, it says anew elsewhere. */
+  isTakenBack?: true;
 }
 
 export interface PartTime {

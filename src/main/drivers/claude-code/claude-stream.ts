@@ -40,6 +40,8 @@ export class ClaudeTurn {
   latestAssistant: string | undefined;
   /** The message whose pieces stream in. */
   streaming: { id: string; places: Map<string, number>; parts: Map<unknown, AgentPart> } | undefined;
+  /** What had arrived of a message whose connection broke, until the program says how it goes on. */
+  abandoned: AgentPart[] = [];
   /** The message whose finished blocks arrive. */
   reported: { id: string; places: Map<string, number> } | undefined;
   compaction: CompactionPart | undefined;
@@ -102,7 +104,7 @@ function mapRecord(record: UnknownRecord, context: ClaudeParseContext): CliParse
   const parent = textField(record, 'parent_tool_use_id');
   switch (record['type']) {
     case 'stream_event':
-      return parent === undefined && isRecord(record['event']) ? streamEvent(record['event'], context) : null;
+      return parent === undefined && isRecord(record['event']) ? streamEvent(record, record['event'], context) : null;
     case 'assistant': {
       if (!isRecord(record['message'])) return null;
       return parent === undefined
@@ -134,13 +136,17 @@ function resumedStatus(record: UnknownRecord, { turn, session }: ClaudeParseCont
 
 // Messages of the conversation
 
-function streamEvent(event: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
+function streamEvent(
+  record: UnknownRecord,
+  event: UnknownRecord,
+  { session, turn }: ClaudeParseContext,
+): CliParseResult | null {
   const sessionId = session.id;
   if (event['type'] === 'message_start' && isRecord(event['message'])) {
     const { tokens: _, ...message } = messageFromAssistant({ ...event['message'], content: [] });
     turn.streaming = { id: message.id, places: new Map(), parts: new Map() };
     turn.latestAssistant = message.id;
-    return { messages: [message] };
+    return { messages: [message], events: takenBack(turn, session.id) };
   }
   const { streaming } = turn;
   if (!streaming) return null;
@@ -179,11 +185,28 @@ function streamEvent(event: UnknownRecord, { session, turn }: ClaudeParseContext
     case 'message_stop': {
       const message = findMessage(session.messages, streaming.id);
       turn.streaming = undefined;
+      turn.abandoned = abandonedParts(record, streaming.parts);
       return message ? { messages: [{ ...message, completedAt: Date.now() }] } : null;
     }
     default:
       return null;
   }
+}
+
+/** Those that the program will never report whole. */
+function abandonedParts(record: UnknownRecord, parts: ReadonlyMap<unknown, AgentPart>): AgentPart[] {
+  const { abandoned_blocks: abandoned } = record;
+  const from = isRecord(abandoned) ? numberOf(abandoned['from_block_index']) : undefined;
+  return [...parts].flatMap(([index, part]) => (from !== undefined && Number(index) >= from ? [part] : []));
+}
+
+/** The answer begins anew. One that ends there, as the user wanted or with a failure, keeps what had arrived. */
+function takenBack(turn: ClaudeTurn, sessionId: string): AgentEvent[] {
+  return turn.abandoned.splice(0).map((part) => ({
+    type: 'message.part.updated',
+    sessionId,
+    part: { ...part, isTakenBack: true },
+  }));
 }
 
 function assistantMessage(
@@ -197,7 +220,8 @@ function assistantMessage(
   if (turn.reported?.id !== id || content.length > 1) turn.reported = { id, places: new Map() };
   const mapped = messageFromAssistant(message, turn.reported.places);
   const error = textField(record, 'error');
-  if (error !== undefined || record['is_api_error_message'] === true) {
+  const isFailure = error !== undefined || record['is_api_error_message'] === true;
+  if (isFailure) {
     const status = record['api_error_status'];
     turn.apiError = { ...(error && { kind: error }), ...(typeof status === 'number' && { status }) };
     // Its text is the failure, which the result reports.
@@ -208,7 +232,10 @@ function assistantMessage(
   if (!turn.unreportedUsage.has(mapped.id) && mapped.tokens) turn.unreportedUsage.set(mapped.id, message['usage']);
   return {
     ...(!findMessage(session.messages, mapped.id) && { messages: [{ ...mapped, parts: [] }] }),
-    events: mapped.parts.map((part) => ({ type: 'message.part.updated', sessionId: session.id, part })),
+    events: [
+      ...(isFailure || turn.abandoned[0]?.messageID === id ? [] : takenBack(turn, session.id)),
+      ...mapped.parts.map((part): AgentEvent => ({ type: 'message.part.updated', sessionId: session.id, part })),
+    ],
   };
 }
 
@@ -476,6 +503,7 @@ function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
   const issue = isKeyRefused ? { ...reported, message: REFUSED_KEY_MESSAGE } : reported;
   const { contextUsed } = turn;
   turn.latestAssistant = undefined;
+  turn.abandoned = [];
   turn.apiError = undefined;
   turn.rateLimits = [];
   turn.unreportedUsage.clear();
