@@ -11,8 +11,9 @@ const ORVO_ACCENT_COLOR = '#71717a';
 const ENGAGED = "(selection <> 'none' OR started_at IS NOT NULL)";
 
 /**
- * In order and without gaps; the last version is that of new files. Tables and columns stand in the schema alone,
- * from where `completeSchema` brings them to older files.
+ * In order and without gaps; the last version is that of new files. Tables and columns stand in the schema alone, from where
+ * `completeSchema` brings an older file all that it lacks, also what only later versions added: no step can tell by a column
+ * which version the file had.
  */
 export const DATABASE_MIGRATIONS: readonly Migration[] = [
   v002,

@@ -7,7 +7,7 @@ import type { Statement, WorkerWriteResult } from '../../../lib/types/database.t
 import { Database } from '../database.ts';
 import { openDatabaseFile } from '../database-connection.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
-import { COUNTERS } from '../repositories/usage-ledger-statements.ts';
+import { COUNTERS } from '../schema/usage.ts';
 import { applyIndependentUsageLedger } from '../usage-ledger-repairs.ts';
 import type { UsagePricing } from '../usage-ledger-repairs.ts';
 import { DATABASE_MIGRATIONS } from './later-versions.ts';

@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { accumulateStatements, COUNTERS, HELD_COLUMNS } from '../repositories/usage-ledger-statements.ts';
+import { accumulateStatements, HELD_COLUMNS } from '../repositories/usage-ledger-statements.ts';
+import { COUNTERS } from '../schema/usage.ts';
 
 /**
  * Threads once added up their messages, of which some had no price. What their totals held beyond the records, as those of a turn on

@@ -1,6 +1,7 @@
 import { messageTokens } from '../../../lib/conversation/message-tokens.ts';
 import type { SqlValue, Statement } from '../../../lib/types/database.ts';
 import type { UsageEvent, UsageEventFeature } from '../../../lib/types/usage.ts';
+import { COUNTERS } from '../schema/usage.ts';
 
 const THREAD_PROJECT_NAME =
   'SELECT projects.name FROM threads JOIN projects ON projects.id = threads.project_id WHERE threads.id = ?';
@@ -58,17 +59,6 @@ export function insertEventStatement(event: UsageEvent, conflict: 'ignore' | 'fa
   };
 }
 
-export const COUNTERS = [
-  'message_count',
-  'cost_usd',
-  'tokens_in',
-  'tokens_out',
-  'tokens_reasoning',
-  'tokens_cache_read',
-  'tokens_cache_write',
-  'tokens_total',
-  'duration_ms',
-];
 const COUNTER_COLUMNS = [...COUNTERS, 'first_used_at', 'last_used_at'].join(', ');
 const SUMS = [...COUNTERS.map((name) => `SUM(${name})`), 'MIN(first_used_at)', 'MAX(last_used_at)'].join(', ');
 const ADD_UP = [

@@ -1,22 +1,20 @@
 import { USAGE_EVENT_FEATURES } from '../../../lib/types/usage.ts';
 
-export const HARNESS_USAGE_MODELS_COLUMNS_SQL = `  thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
-  harness_id TEXT NOT NULL,
-  provider_id TEXT NOT NULL,
-  model_id TEXT NOT NULL DEFAULT '',
-  thinking_level TEXT NOT NULL DEFAULT '',
-  message_count INTEGER NOT NULL DEFAULT 0,
-  cost_usd REAL NOT NULL DEFAULT 0,
-  tokens_in INTEGER NOT NULL DEFAULT 0,
-  tokens_out INTEGER NOT NULL DEFAULT 0,
-  tokens_reasoning INTEGER NOT NULL DEFAULT 0,
-  tokens_cache_read INTEGER NOT NULL DEFAULT 0,
-  tokens_cache_write INTEGER NOT NULL DEFAULT 0,
-  tokens_total INTEGER NOT NULL DEFAULT 0,
-  duration_ms INTEGER NOT NULL DEFAULT 0,
-  first_used_at INTEGER NOT NULL,
-  last_used_at INTEGER NOT NULL,
-  PRIMARY KEY (thread_id, harness_id, provider_id, model_id, thinking_level)`;
+/** What the tables of a thread's usage count. */
+export const COUNTERS = [
+  'message_count',
+  'cost_usd',
+  'tokens_in',
+  'tokens_out',
+  'tokens_reasoning',
+  'tokens_cache_read',
+  'tokens_cache_write',
+  'tokens_total',
+  'duration_ms',
+];
+const COUNTERS_SQL = COUNTERS.map(
+  (name) => `  ${name} ${name === 'cost_usd' ? 'REAL' : 'INTEGER'} NOT NULL DEFAULT 0,`,
+).join('\n');
 
 /** One column a line and the table constraints last: a rebuild of the ledger reads the column names from this text. */
 export const USAGE_EVENTS_COLUMNS_SQL = `  id TEXT PRIMARY KEY NOT NULL,
@@ -73,15 +71,7 @@ CREATE TABLE IF NOT EXISTS harness_usage (
   provider_id TEXT NOT NULL,
   model_id TEXT,
   thinking_level TEXT,
-  message_count INTEGER NOT NULL DEFAULT 0,
-  cost_usd REAL NOT NULL DEFAULT 0,
-  tokens_in INTEGER NOT NULL DEFAULT 0,
-  tokens_out INTEGER NOT NULL DEFAULT 0,
-  tokens_reasoning INTEGER NOT NULL DEFAULT 0,
-  tokens_cache_read INTEGER NOT NULL DEFAULT 0,
-  tokens_cache_write INTEGER NOT NULL DEFAULT 0,
-  tokens_total INTEGER NOT NULL DEFAULT 0,
-  duration_ms INTEGER NOT NULL DEFAULT 0,
+${COUNTERS_SQL}
   first_used_at INTEGER NOT NULL,
   last_used_at INTEGER NOT NULL,
   PRIMARY KEY (project_id, thread_id, harness_id, provider_id)
@@ -96,22 +86,22 @@ CREATE TABLE IF NOT EXISTS harness_usage_messages (
   model_id TEXT NOT NULL DEFAULT '',
   thinking_level TEXT NOT NULL DEFAULT '',
   cost_status TEXT NOT NULL DEFAULT 'unavailable',
-  message_count INTEGER NOT NULL DEFAULT 0,
-  cost_usd REAL NOT NULL DEFAULT 0,
-  tokens_in INTEGER NOT NULL DEFAULT 0,
-  tokens_out INTEGER NOT NULL DEFAULT 0,
-  tokens_reasoning INTEGER NOT NULL DEFAULT 0,
-  tokens_cache_read INTEGER NOT NULL DEFAULT 0,
-  tokens_cache_write INTEGER NOT NULL DEFAULT 0,
-  tokens_total INTEGER NOT NULL DEFAULT 0,
-  duration_ms INTEGER NOT NULL DEFAULT 0,
+${COUNTERS_SQL}
   first_used_at INTEGER NOT NULL DEFAULT 0,
   last_used_at INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (thread_id, message_id)
 );
 CREATE INDEX IF NOT EXISTS idx_harness_usage_messages_thread ON harness_usage_messages (thread_id);
 CREATE TABLE IF NOT EXISTS harness_usage_models (
-${HARNESS_USAGE_MODELS_COLUMNS_SQL}
+  thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
+  harness_id TEXT NOT NULL,
+  provider_id TEXT NOT NULL,
+  model_id TEXT NOT NULL DEFAULT '',
+  thinking_level TEXT NOT NULL DEFAULT '',
+${COUNTERS_SQL}
+  first_used_at INTEGER NOT NULL,
+  last_used_at INTEGER NOT NULL,
+  PRIMARY KEY (thread_id, harness_id, provider_id, model_id, thinking_level)
 );
 CREATE INDEX IF NOT EXISTS idx_harness_usage_models_thread ON harness_usage_models (thread_id);
 CREATE INDEX IF NOT EXISTS idx_harness_usage_models_harness ON harness_usage_models (harness_id);
