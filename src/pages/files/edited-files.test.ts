@@ -172,7 +172,7 @@ test('a text is kept under the new name of its file', async () => {
 });
 
 test('a text on a machine out of reach stays shown and is asked for ever more seldom; one that is gone is seen to come back', async () => {
-  const { files, state, put, reach, asked } = openFile();
+  const { files, notices, state, put, reach, asked } = openFile();
   const follow = async (times: number) => {
     for (let time = 0; time < times; time += 1) await files.follow('a.txt');
   };
@@ -188,7 +188,9 @@ test('a text on a machine out of reach stays shown and is asked for ever more se
   asked.length = 0;
   expect(await files.save('a.txt', 'mine')).toBe(false);
   expect(asked.length).toBeLessThan(3);
+  expect(notices.list.get()).toMatchObject([{ message: 'The Vantle did not respond.' }]);
   reach(true);
+  expect([await files.save('a.txt', 'one'), notices.list.get()]).toEqual([true, []]);
   put('one two');
   await follow(32);
   expect(state()?.saved?.content).toBe('one two');

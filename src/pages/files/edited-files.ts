@@ -24,6 +24,9 @@ type ChangedFile = { [Key in keyof EditedFile]: EditedFile[Key] | undefined };
 
 export type FileMap = ReadonlyMap<string, EditedFile>;
 
+/** Of the notice that a file was not saved. */
+const idOf = (path: string): string => `save ${path}`;
+
 /** The files that somebody looked at or changed here. What is not saved stays until it is, or until it is given up. */
 export class EditedFiles {
   readonly all = new Store<FileMap>(new Map());
@@ -143,10 +146,11 @@ export class EditedFiles {
         }
         // Out of reach, it would be asked for in vain again and again before anybody hears of it.
         const anew = now === null ? await this.#writeAnew(path, text) : undefined;
-        if (!anew) this.#notices.fail(error);
+        if (!anew) this.#notices.fail(error, idOf(path));
         return anew;
       });
       if (!written) return false;
+      this.#notices.dismiss(idOf(path));
       const { editor } = this.all.get().get(path) ?? {};
       // Whoever writes on while it is saved has something new to save.
       this.#change(path, { saved: written, editor, dirty: editor !== undefined && editor.sliceDoc() !== text });
@@ -158,6 +162,7 @@ export class EditedFiles {
   async giveUp(path: string): Promise<void> {
     const { editor, theirs, saved } = this.all.get().get(path) ?? {};
     const text = theirs ?? saved;
+    this.#notices.dismiss(idOf(path));
     this.#change(path, editor && text ? { saved: { ...text }, editor, dirty: false } : undefined);
     await this.refresh(path);
   }

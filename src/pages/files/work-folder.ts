@@ -60,12 +60,9 @@ export class WorkFolders {
     const place = placeOfThread(thread);
     const known = this.#known.get(keyOfPlace(place));
     if (known) return known;
-    const files = new EditedFiles(
-      treeDisk(this.#api, place),
-      this.#notices,
-      new UnsavedTexts(this.#kept, keyOfPlace(place)),
-    );
-    const folder = { place, tree: new FileTree(this.#api, this.#notices, place, files), files };
+    const notices = this.#notices.in(place);
+    const files = new EditedFiles(treeDisk(this.#api, place), notices, new UnsavedTexts(this.#kept, keyOfPlace(place)));
+    const folder = { place, tree: new FileTree(this.#api, notices, place, files), files };
     this.#known.set(keyOfPlace(place), folder);
     files.all.subscribe(this.#announceUnsaved);
     return folder;

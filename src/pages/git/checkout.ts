@@ -10,7 +10,7 @@ import type {
 } from '../../lib/types/source-control/git.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { type FilePlace, keyOfPlace, reach } from '../state/file-place.ts';
-import { sentenceOf } from '../state/notices.ts';
+import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
@@ -29,6 +29,7 @@ const RECENT_COMMITS = 6;
 /** Counting lines means reading every changed file. */
 const MOST_COUNTED = 1_000;
 const NO_COUNTS: GitLineCounts = { staged: [], unstaged: [] };
+const FAILED = 'git';
 
 export interface Snapshot {
   status: GitStatus;
@@ -74,6 +75,10 @@ export class Checkout {
     [this.scope] = rest;
   }
 
+  get #notices(): Notices {
+    return this.workspace.notices.in(this.place);
+  }
+
   get snapshot(): Snapshot | undefined {
     const state = this.state.get();
     return state && 'status' in state ? state : undefined;
@@ -85,16 +90,14 @@ export class Checkout {
 
   /** Does something to the repository, after what was asked before. Answers whether it worked; a failure is told. */
   act(what: string, work: () => Promise<unknown>): Promise<boolean> {
-    const { notices } = this.workspace;
-    const id = `git ${keyOfPlace(this.place)}`;
     return this.#queue.run('act', async () => {
       this.busy.set(what);
-      notices.dismiss(id);
+      this.#notices.dismiss(FAILED);
       try {
         await work();
         return true;
       } catch (error) {
-        notices.add({ id, kind: 'error', ...failureNotice(this, what, error) });
+        this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });
         return false;
       } finally {
         await this.refresh();
@@ -125,7 +128,7 @@ export class Checkout {
   }
 
   tell(message: string, details?: string): void {
-    this.workspace.notices.add({ kind: 'info', message, ...(details && { details }) });
+    this.#notices.add({ kind: 'info', message, ...(details && { details }) });
   }
 
   /** Keeps the state fresh until the answer is called. */

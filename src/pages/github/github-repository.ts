@@ -60,7 +60,13 @@ export class GitHubRepository {
       return true;
     } catch (error) {
       const action = error instanceof FailureWithStep && error.action;
-      notices.add({ id: GITHUB_NOTICE, kind: 'error', message: sentenceOf(error), ...(action && { action }) });
+      notices.add({
+        id: GITHUB_NOTICE,
+        kind: 'error',
+        message: sentenceOf(error),
+        place: { projectId: this.projectId },
+        ...(action && { action }),
+      });
       return false;
     }
   }

@@ -54,7 +54,8 @@ export class Scopes {
   }
 
   async load(projectId: string): Promise<void> {
-    const board = await this.#notices.attempt(() => this.#api.invoke('scope:getBoard', projectId));
+    const read = () => this.#api.invoke('scope:getBoard', projectId);
+    const board = await this.#notices.in({ projectId }).attempt(read, 'scopes');
     if (!board) return;
     this.#put(projectId, board);
     await Promise.all(
@@ -116,23 +117,23 @@ export class Scopes {
     const isMade = buckets.some(({ id, root }) => id === target.scopeBucketId && isManagedScopeRoot(root));
     if (!isMade) throw failure.error;
     // It stays, with what could not be set up.
-    this.#notices.fail(failure.error);
+    this.#notices.in(target).fail(failure.error);
   }
 
   /** For whatever answers the changed board. Answers whether it did. */
   async change(projectId: string, work: () => Promise<ScopeBoard>): Promise<boolean> {
-    const board = await this.#notices.attempt(work);
+    const board = await this.#notices.in({ projectId }).attempt(work);
     if (board) this.#put(projectId, board);
     return board !== undefined;
   }
 
   async repair(target: ScopeTarget): Promise<void> {
-    const health = await this.#notices.attempt(() => this.#api.invoke('scope:worktree:repair', target));
+    const health = await this.#notices.in(target).attempt(() => this.#api.invoke('scope:worktree:repair', target));
     if (health) this.health.update((now) => withEntry(now, scopeKey(target), health));
   }
 
   async retrySetup(target: ScopeTarget, runSetup: boolean): Promise<void> {
-    await this.#notices.attempt(() => this.#api.invoke('scope:worktree:retrySetup', target, { runSetup }));
+    await this.#notices.in(target).attempt(() => this.#api.invoke('scope:worktree:retrySetup', target, { runSetup }));
     await this.load(target.projectId);
   }
 

@@ -1,5 +1,7 @@
 import { errorText } from '../../lib/error-text.ts';
 import { systemFailuresInWords } from '../../lib/failure-words.ts';
+import { addressedPlace, type FilePlace, keyOfPlace } from './file-place.ts';
+import { saysTheSame } from './says-the-same.ts';
 import { Store } from './store.ts';
 
 export interface Notice {
@@ -12,6 +14,8 @@ export interface Notice {
   action?: { label: string; run: () => void };
   /** Another way out. */
   also?: { label: string; run: () => void };
+  /** Where it arose. It goes with that, and a reader who is elsewhere is told its name. */
+  place?: FilePlace;
 }
 
 /** A failure that comes with the way out of it. */
@@ -32,31 +36,61 @@ const ACTION_MS = 20_000;
 export const lifetimeOf = ({ kind, details, action }: Notice): number | undefined =>
   kind === 'error' || details ? undefined : action ? ACTION_MS : INFO_MS;
 
+let added = 0;
+
 /** Short news that belongs to no place on the page. Errors, and what takes longer to read, stay until they are closed. */
 export class Notices {
-  readonly list = new Store<readonly Notice[]>([]);
-  #count = 0;
+  readonly list: Store<readonly Notice[]>;
+  readonly #place: FilePlace | undefined;
 
-  add(notice: Omit<Notice, 'id'> & { id?: string }): void {
-    const id = notice.id ?? `notice-${(this.#count += 1)}`;
-    // The main process passes on what the system said, too.
-    const message = systemFailuresInWords(notice.message);
-    this.list.update((list) => [
-      ...list.filter((each) => each.id !== id && each.message !== message),
-      { ...notice, message, id },
-    ]);
+  constructor(list = new Store<readonly Notice[]>([]), place?: FilePlace) {
+    this.list = list;
+    this.#place = place;
+  }
+
+  /** The same list, for whoever works in one place and gives ids there. */
+  in(place: FilePlace): Notices {
+    return new Notices(this.list, place);
+  }
+
+  add(news: Omit<Notice, 'id'> & { id?: string }): void {
+    const notice = {
+      ...(this.#place && { place: this.#place }),
+      ...news,
+      id: this.#idOf(news.id ?? `notice-${(added += 1)}`),
+      // The main process passes on what the system said, too.
+      message: systemFailuresInWords(news.message),
+    };
+    const isSame = ({ message, place }: Notice): boolean =>
+      message === notice.message && saysTheSame(place, notice.place);
+    this.list.update((list) => [...list.filter((each) => each.id !== notice.id && !isSame(each)), notice]);
   }
 
   dismiss(id: string): void {
-    this.list.update((list) => list.filter((each) => each.id !== id));
+    this.#removeWhere((each) => each.id === this.#idOf(id));
   }
 
-  /** Does the work and tells the reader why it failed; answers nothing then. */
-  async attempt<T>(work: () => Promise<T>): Promise<T | undefined> {
+  #idOf(id: string): string {
+    return this.#place ? `${keyOfPlace(this.#place)} ${id}` : id;
+  }
+
+  #removeWhere(isOver: (notice: Notice) => boolean): void {
+    if (this.list.get().some(isOver)) this.list.update((list) => list.filter((each) => !isOver(each)));
+  }
+
+  /** A project, a scope or a thread is gone. */
+  forgetOf(owner: string): void {
+    this.#removeWhere(({ place }) => place !== undefined && Object.values(addressedPlace(place)).includes(owner));
+  }
+
+  /** Does the work and tells the reader why it failed; answers nothing then. With an id, that goes once the same work succeeds. */
+  async attempt<T>(work: () => Promise<T>, id?: string): Promise<T | undefined> {
     try {
-      return await work();
+      const answer = await work();
+      if (id) this.dismiss(id);
+      return answer;
     } catch (error) {
-      this.fail(error);
+      this.fail(error, id);
       return undefined;
     }
   }
@@ -77,8 +111,9 @@ export class Notices {
     this.add({ kind: 'info', message, action: { label: 'Bring it back', run: () => void restore() } });
   }
 
-  fail(error: unknown): void {
+  fail(error: unknown, id?: string): void {
     this.add({
+      ...(id && { id }),
       kind: 'error',
       message: sentenceOf(error),
       ...(error instanceof FailureWithStep && { action: error.action }),

@@ -21,12 +21,13 @@ export class Projects {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    const reload = () => void notices.attempt(() => this.load());
+    const reload = () => void notices.attempt(() => this.load(), 'projects');
     api.on('archive:changed', (kind) => {
       if (kind === 'project') reload();
     });
     api.on('project:deletionProgress', (progress) => {
-      if (progress.status === 'failed') notices.add({ kind: 'error', message: progress.error });
+      if (progress.status === 'failed')
+        notices.in({ projectId: progress.projectId }).add({ kind: 'error', message: progress.error });
       if (progress.status !== 'progress') reload();
     });
     // Other instances of the app tell of threads alone: the first one of a project they opened makes it known here, and what

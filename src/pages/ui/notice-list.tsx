@@ -1,9 +1,12 @@
 import { X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import { lifetimeOf, type Notice } from '../state/notices.ts';
 import { useSelected, useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
+import { vantlesOf } from '../vantles/vantles.ts';
 import { IconButton } from './icon-button.tsx';
 import { Mark } from './mark.tsx';
 
@@ -46,9 +49,27 @@ export function NoticeList() {
 const LOOK_MS = 1_000;
 const LINES_IN_SIGHT = 5;
 
+const machineOf = (place: FilePlace | undefined) => parseRemoteScopeKey(place?.scopeBucketId)?.vantleId;
+
+/** The project, and another machine, as far as the reader is not there. */
+function nameFromHere(workspace: Workspace, place: FilePlace): string {
+  const { sheet } = workspace.navigation.place.get();
+  const thread = sheet?.kind === 'settings' ? undefined : workspace.currentThread();
+  const here = sheet?.kind === 'project' ? sheet : thread && placeOfThread(thread);
+  const machine = machineOf(place);
+  return [
+    place.projectId !== here?.projectId && workspace.projects.get(place.projectId)?.name,
+    machine && machine !== machineOf(here) && vantlesOf(workspace).named(machine)?.name,
+  ]
+    .filter(Boolean)
+    .join(' on ');
+}
+
 function NoticeRow({ notice }: { notice: Notice }) {
-  const { notices } = useWorkspace();
-  const { id, kind, message, details, action, also } = notice;
+  const workspace = useWorkspace();
+  const { navigation, notices } = workspace;
+  const { id, kind, message, details, action, also, place } = notice;
+  const elsewhere = useSelected(navigation.place, () => place && nameFromHere(workspace, place));
   const [isWhole, setWhole] = useState(false);
   useEffect(() => {
     const lifetime = lifetimeOf(notice);
@@ -81,6 +102,7 @@ function NoticeRow({ notice }: { notice: Notice }) {
     <div className="notice" data-whole={isWhole || undefined} role={kind === 'error' ? 'alert' : 'status'}>
       <Mark name={MARKS[kind]} />
       <div className="said">
+        {elsewhere && <b>{elsewhere}: </b>}
         {message}
         {details && <pre tabIndex={0}>{details}</pre>}
         {details && !isWhole && details.split('\n').length > LINES_IN_SIGHT && (

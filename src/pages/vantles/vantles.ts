@@ -12,6 +12,8 @@ const FOLLOW_MS = 700;
 const PACKAGES_MS = 1_000;
 const PACKAGE_LOOKS = 60;
 
+const noticeOf = (vantleId: string): string => `vantle ${vantleId}`;
+
 export interface FollowedSetup {
   operation: VantleSetupOperation | null;
   /** Of this operation, the oldest first. */
@@ -81,7 +83,7 @@ export class Vantles {
       this.#keep(known);
       if (known.stale) this.#keep(await this.api.invoke('vantle:peek', vantleId, true));
     } catch (error) {
-      this.#workspace.notices.fail(error);
+      this.#fail(vantleId, error);
     } finally {
       this.checking.update((checking) => new Set([...checking].filter((id) => id !== vantleId)));
     }
@@ -114,7 +116,14 @@ export class Vantles {
     }
   }
 
+  /** Until the machine is heard again. */
+  #fail(vantleId: string, error: unknown): void {
+    const { name = 'A Vantle' } = this.named(vantleId) ?? {};
+    this.#workspace.notices.fail(`${name}: ${sentenceOf(error)}`, noticeOf(vantleId));
+  }
+
   #keep(peek: VantlePeek): void {
+    this.#workspace.notices.dismiss(noticeOf(peek.vantleId));
     this.peeks.update((peeks) => new Map(peeks).set(peek.vantleId, peek));
   }
 
@@ -137,7 +146,7 @@ export class Vantles {
         await pause(FOLLOW_MS);
       }
     } catch (error) {
-      this.#workspace.notices.fail(error);
+      this.#fail(vantleId, error);
     } finally {
       this.#followed.delete(vantleId);
     }

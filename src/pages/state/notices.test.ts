@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { Notices } from './notices.ts';
+
+test('a failure is told in its place, until the same work succeeds there or the place is gone', async () => {
+  const all = new Notices();
+  const here = all.in({ projectId: 'shop' });
+  const far = all.in({ projectId: 'shop', scopeBucketId: remoteScopeKey('attic', 't') });
+  const other = all.in({ projectId: 'ledger' });
+  const places = () => all.list.get().map(({ place }) => place?.scopeBucketId ?? place?.projectId);
+  const fail = () => Promise.reject(new Error('No answer'));
+  for (const notices of [here, far, other, other]) await notices.attempt(fail, 'files');
+  expect(places()).toEqual(['shop', 'vantle:attic/t', 'ledger']);
+  await here.attempt(async () => 'An answer', 'files');
+  expect(places()).toEqual(['vantle:attic/t', 'ledger']);
+  all.forgetOf('t');
+  expect(places()).toEqual(['ledger']);
+  all.forgetOf('ledger');
+  expect(places()).toEqual([]);
+});
