@@ -253,6 +253,19 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
   await page.keyboard.type('back');
   await told('now back');
 
+  // The tabs are there for all threads of the project, with what was typed in them.
+  await page.evaluate(async () => {
+    for (const { projectId, id } of await api.invoke('thread:listRecent'))
+      await api.invoke('thread:delete', projectId, id);
+  });
+  await browser.tab('Form').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'New thread', exact: true }).click();
+  await browser.shows('Form');
+  await browser.click(...row(0));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' again');
+  await told('now back again');
+
   await page.evaluate(async () => {
     for (const { id, name } of await api.invoke('project:list'))
       if (name === 'shop') await api.invoke('project:delete', id);

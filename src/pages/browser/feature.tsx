@@ -27,8 +27,7 @@ export const browser: Feature = {
       dispatchEvent(new KeyboardEvent('keydown', { key, code, repeat, metaKey, ctrlKey, shiftKey, altKey })),
     );
     api.on('thread:deleted', ({ id }) => {
-      if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id))
-        void dockTabs().then((tabs) => tabs.forget((tab) => tab.threadId === id));
+      if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id)) void dockTabs().then((tabs) => tabs.leaveThread(id));
     });
   },
   dockTabs: [

@@ -1,6 +1,7 @@
 import { validateOptionalBrowserUrl } from '../../lib/browser/addresses.ts';
 import { freshBrowserId, isStorableBrowserFavicon, MAX_GLOBAL_BROWSER_TABS } from '../../lib/browser/library.ts';
 import { tabsEndingWith } from '../../lib/browser/tab-endings.ts';
+import { AGENT_TAB_PREFIX } from '../../lib/browser/tab-id.ts';
 import type {
   BrowserOpenRequest,
   BrowserPageOwner,
@@ -211,6 +212,16 @@ export class TabList {
     this.#closed = this.#closed.filter(({ tab }) => !matches(tab));
     browserNewsOf(this.#workspace).forget(this.now.tabs.filter(matches).map(({ tabId }) => tabId));
     this.#drop(matches);
+  }
+
+  /** It is deleted. Its agent's tabs go along, and the others are there for all threads of the project. */
+  leaveThread(threadId: string): void {
+    const isLeft = (tab: Tab): boolean => tab.threadId === threadId;
+    this.forget((tab) => isLeft(tab) && tab.tabId.startsWith(AGENT_TAB_PREFIX));
+    for (const { tabId, projectId } of this.now.tabs.filter(isLeft)) {
+      const [heir] = this.#workspace.threads.ofProject(projectId);
+      if (heir) this.change(tabId, { threadId: heir.id });
+    }
   }
 
   lastClosed(projectId: string): ClosedTab | undefined {

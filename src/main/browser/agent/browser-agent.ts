@@ -1,10 +1,11 @@
+import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { samePageUrl, validateBrowserUrl, webOrigin } from '../../../lib/browser/addresses.ts';
 import type { PermissionLevel } from '../../../lib/permission-level.ts';
 import type { BrowserActionDecision, BrowserActionRequest } from '../../../lib/types/browser/browser-agent.ts';
 import { assertEnum, isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
-import { AGENT_TAB_PREFIX, newTabId } from '../tabs/tab-ids.ts';
+import { newTabId } from '../tabs/tab-ids.ts';
 import { reviewBrowserAction } from './action-policy.ts';
 import { describeAgentAction, describeAgentSteps, type DescribedStep } from './action-sentence.ts';
 import { agentTargetChange, reviewedActionTarget } from './action-target.ts';

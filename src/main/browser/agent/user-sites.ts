@@ -1,7 +1,7 @@
+import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { browserPartitionFor } from '../../../lib/browser/partitions.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
-import { AGENT_TAB_PREFIX } from '../tabs/tab-ids.ts';
 
 /** Of counters, guards and banners, which every visitor gets. */
 const ANYBODYS = /^(_ga|_gid|_gcl|_fbp|_hj|_pk_|__cf|cf_|ajs_anon|OptanonConsent|CookieConsent|euconsent)/i;

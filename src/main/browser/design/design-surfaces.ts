@@ -1,3 +1,4 @@
+import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { validateBrowserUrl } from '../../../lib/browser/addresses.ts';
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
@@ -14,7 +15,6 @@ import { Logger } from '../../base/logger.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from '../tabs/browser-tab.ts';
 import {
-  AGENT_TAB_PREFIX,
   BOARD_TAB_PREFIX,
   compositionBoardTabId,
   designScreenTabId,

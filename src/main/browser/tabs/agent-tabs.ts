@@ -1,10 +1,10 @@
+import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
 import { TAB_ENDINGS } from '../../../lib/browser/tab-endings.ts';
 import type { AgentTabClaim, ThreadBrowserPage } from '../../../lib/types/browser/browser-agent.ts';
 import type { TabCloseReason } from '../../../lib/types/browser/browser.ts';
 import type { BrowserService } from '../browser-service.ts';
 import type { BrowserTab } from './browser-tab.ts';
-import { AGENT_TAB_PREFIX } from './tab-ids.ts';
 
 export interface StaleTabLimits {
   projectId: string;

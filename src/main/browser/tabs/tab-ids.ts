@@ -1,7 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { previewTargetId, type PreviewFolder, type PreviewTarget } from '../../../lib/design/preview-identity.ts';
 
-export const AGENT_TAB_PREFIX = 'browser:agent:';
 export const SCREEN_TAB_PREFIX = 'browser:screen:';
 export const BOARD_TAB_PREFIX = 'browser:board:';
 
