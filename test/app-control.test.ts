@@ -1,11 +1,15 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { UnknownRecord } from '../src/lib/validation.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { choose } from './support/person.ts';
 
+declare const api: PageApi;
+
 const LONG = { timeout: 300_000 };
+const NOTE = { title: 'Done', color: '#ffcc00', iconType: null, customSvg: null, imagePath: null };
 
 const through = (work: AgentAtWork, tool: string, input: UnknownRecord | (() => UnknownRecord)) =>
   work.call('tdl_util_use', () => ({
@@ -37,6 +41,8 @@ test(
       steer({ channel: 'thread:get', args: ['../x', 'y'] }),
       steer(() => ({ channel: 'thread:updateSettings', args: [...own(), { permissionLevel: 'full_access' }] })),
       steer({ channel: 'agent:replyPermission' }),
+      steer({ channel: 'note:listSticky' }),
+      steer({ channel: 'note:createSticky', args: [NOTE, 'All tests pass'] }),
       steer({ capture: true }),
       { text: 'Steered.' },
     );
@@ -46,9 +52,15 @@ test(
     for (const words of [
       'Project ID is not a valid id',
       'cannot raise a permission level',
-      'not available to an agent by design',
+      '"agent:replyPermission" is not available to an agent by design',
+      '"note:listSticky" is not available to an agent by design',
     ])
       expect(work.heard).toContain(words);
+    const [note] = await page.evaluate(() => api.invoke('note:listSticky'));
+    expect(await page.evaluate((id = '') => api.invoke('note:getSticky', id), note?.id)).toMatchObject({
+      ...NOTE,
+      body: 'All tests pass',
+    });
     expect(work.heard).toMatch(/"type":"image","source":\{[^}]*"image\/(png|jpeg)"/);
   },
 );

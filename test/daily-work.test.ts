@@ -1,5 +1,5 @@
 import { existsSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
@@ -21,17 +21,17 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
   await choose(page, 'Agent', 'Claude Code');
   expect(existsSync(join(work, 'ledger-api'))).toBe(true);
 
-  const file = join(work, 'totals.csv');
-  writeFileSync(file, '1,2');
+  const files = ['totals.csv', 'rates.csv', 'days.csv'].map((name) => join(work, name));
+  for (const file of files) writeFileSync(file, '1,2');
   const hand = await page.context().newCDPSession(page);
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await hand.send('Input.dispatchDragEvent', {
       type,
       x: 550,
       y: 300,
-      data: { items: [], files: [file], dragOperationsMask: 1 },
+      data: { items: [], files, dragOperationsMask: 1 },
     });
-  await page.getByRole('button', { name: 'Remove totals.csv' }).waitFor();
+  for (const file of files) await page.getByRole('button', { name: `Remove ${basename(file)}` }).waitFor();
 
   const filling = 'Nothing of note.\n\n'.repeat(60);
   model.script({ text: `${filling}A zebra stands here.\n\n${filling}- [x] Rounded` });

@@ -103,9 +103,13 @@ test('the user puts things away, clears what is stale and sends a report', async
   const folder = home.makeFolder('ledger-api');
   const report = join(home.folder, 'report.json');
   const stale = join(folder, '.tdl/tmp/old.log');
+  // Where agents leave what they have made.
+  const result = join(folder, '.tdl/result.csv');
   mkdirSync(join(stale, '..'), { recursive: true });
-  writeFileSync(stale, 'x');
-  utimesSync(stale, new Date(0), new Date(0));
+  for (const path of [stale, result]) {
+    writeFileSync(path, 'x');
+    utimesSync(path, new Date(0), new Date(0));
+  }
   await using app = await RunningApp.start(home, { dialogAnswers: [report] });
   const { page } = app;
   const projectId = await page.evaluate(
@@ -117,7 +121,7 @@ test('the user puts things away, clears what is stale and sends a report', async
   await expect
     .poll(() => page.evaluate(async () => (await api.invoke('tdlCleanup:state')).lastRun))
     .toMatchObject({ phase: 'completed', entriesRemoved: 1 });
-  expect(existsSync(stale)).toBe(false);
+  expect([existsSync(stale), existsSync(result)]).toEqual([false, true]);
 
   const action = await page.evaluate(
     (id) =>
