@@ -74,12 +74,14 @@ test('all that a message led to goes back, but for what changed since, which is 
 
 test('what something stands in the way of is named before anybody undoes it', async () => {
   write({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'folder/d.txt': 'd' });
-  const turn = await work('message', { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': undefined, folder: undefined });
-  write({ 'b.txt': undefined, 'b.txt/mine': 'mine', 'c.txt/mine': 'mine', folder: 'mine' });
+  mkdirSync(at('empty'));
+  const gone = { 'c.txt': undefined, empty: undefined, folder: undefined };
+  const turn = await work('message', { 'a.txt': 'A', 'b.txt': 'B', ...gone });
+  write({ 'b.txt': undefined, 'b.txt/mine': 'mine', 'c.txt/mine': 'mine', empty: 'mine', folder: 'mine' });
   const reason = 'something else stands in its way';
   const done = {
     paths: ['a.txt'],
-    left: ['b.txt', 'c.txt', 'folder/d.txt'].map((path) => ({ path, reason })),
+    left: ['b.txt', 'c.txt', 'empty/', 'folder/d.txt'].map((path) => ({ path, reason })),
   };
   expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject(done);
   expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);

@@ -152,8 +152,8 @@ export class ProjectRestore {
     const entry = folder === dirname(target) ? statusOf(target) : undefined;
     if (entry?.isDirectory() && !isFolderPath(path) && (!wanted || (await this.#holdsOthers(target))))
       throw new CheckpointSafetyError(`Refusing to ${wanted ? 'overwrite' : 'remove'} directory: ${target}`);
-    if (entry && wanted && !present && this.#isCalledOtherwise(path, target))
-      throw new CheckpointSafetyError(`Refusing to overwrite a file that differs in case: ${target}`);
+    if (entry && wanted && !present && this.#isTaken(path, target, entry.isDirectory()))
+      throw new CheckpointSafetyError(`Refusing to overwrite another file: ${target}`);
     if ((entry || wanted) && !this.#open.has(folder)) {
       accessSync(folder, constants.W_OK);
       this.#open.add(folder);
@@ -163,8 +163,9 @@ export class ProjectRestore {
     else if (!(await this.#largeSource(wanted.hash))) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
   }
 
-  /** Where case is ignored, something else may stand at a place, and stay. */
-  #isCalledOtherwise(path: string, target: string): boolean {
+  /** By a file where a folder was or, where case is ignored, by what has another name. */
+  #isTaken(path: string, target: string, isFolder: boolean): boolean {
+    if (isFolderPath(path) && !isFolder) return !this.#removals.has(target);
     const place = target.toLowerCase();
     return (
       kindAt(readStatuses(this.#root, [path]), 0) === ABSENT &&
