@@ -142,14 +142,14 @@ export class AchievementLoop {
     await threadManager.updateThread(projectId, id, { achievementGoal: null });
     await threadManager.setStatus(projectId, id, 'completed', { read: false });
     this.#completeStage(thread);
-    this.#toast(id, `Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
+    this.#toast(thread, `Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
   }
 
   async #giveUp(thread: Thread): Promise<void> {
     await this.#host.threadManager.setAuditState(thread.projectId, thread.id, null);
     await this.#switchOff(thread);
     this.#markFailure(thread, GAVE_UP);
-    this.#toast(thread.id, GAVE_UP);
+    this.#toast(thread, GAVE_UP);
   }
 
   async #rework(thread: Thread, round: Round): Promise<void> {
@@ -192,7 +192,7 @@ export class AchievementLoop {
     } catch (cause) {
       log.error('A failed Achievement loop could not be ended:', { projectId, threadId }, cause);
     }
-    this.#toast(threadId, `Achievement stopped: ${message}`);
+    this.#toast({ projectId, id: threadId }, `Achievement stopped: ${message}`);
   }
 
   async #looping(projectId: string, threadId: string): Promise<Thread | undefined> {
@@ -222,8 +222,13 @@ export class AchievementLoop {
   }
 
   /** What was last told of the thread's Achievement is true no longer. */
-  #toast(threadId: string, message: string, type: 'info' | 'error' = 'error'): void {
-    this.#toasts.broadcastAppToast({ id: noticeOf(threadId), message, type });
+  #toast(
+    { projectId, id: threadId }: Pick<Thread, 'projectId' | 'id'>,
+    message: string,
+    type: 'info' | 'error' = 'error',
+  ): void {
+    const action = { label: 'Open', projectId, threadId };
+    this.#toasts.broadcastAppToast({ id: noticeOf(threadId), message, type, action });
   }
 
   get #toasts(): AppToasts {

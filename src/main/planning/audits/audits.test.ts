@@ -147,8 +147,9 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   expect(first?.allowedTools).not.toContain('write');
   expect(rework?.text).toMatch(/^Achievement audit 1 found required corrections\.[^]*-audit-v1\.md/);
   expect(second?.sessionId).toBe(first?.sessionId);
+  const action = { label: 'Open', projectId: HERE[0], threadId: HERE[1] };
   const told = (type: string, message: string) =>
-    expect(app.app.events).toContainEqual({ id: `achievement-${HERE[1]}`, type, message });
+    expect(app.app.events).toContainEqual({ id: `achievement-${HERE[1]}`, type, message, action });
   told('info', 'Achievement completed after 2 audits.');
 
   await threads.updateSettings(...HERE, looping);

@@ -332,6 +332,7 @@ export class ChatEngineBrainstorm extends EngineUnit {
         new AppToasts(this.host.state.windows).broadcastAppToast({
           type: 'info',
           message: `The Brainstorm has no prototypes. ${message}.`,
+          action: { label: 'Open', projectId, threadId },
         }),
     };
   }

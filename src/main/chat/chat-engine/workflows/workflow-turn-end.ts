@@ -74,7 +74,8 @@ async function continueAssignment(
     await threadManager.setStatus(projectId, threadId, 'interrupted', { read: false });
     const message =
       'The Sr. Engineer ended its turn without resolving the Assignment tasks. Resume coordination to continue.';
-    return toasts.broadcastAppToast({ id: noticeId, type: 'info', message });
+    const action = { label: 'Open', projectId, threadId };
+    return toasts.broadcastAppToast({ id: noticeId, type: 'info', message, action });
   }
   stalls.set(active.id, stalled);
   await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt, undefined, true);
