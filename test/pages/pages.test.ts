@@ -201,6 +201,17 @@ describe('threads', () => {
     await waiting.waitFor();
     await page.setViewportSize({ width: 1_440, height: 900 });
     await waiting.waitFor({ state: 'detached' });
+
+    // What was put away is listed apart, and comes back when it is opened.
+    await page.evaluate(() => {
+      const { threads: all } = standIn.world;
+      all.push({ ...all.find(({ id }) => id === 'pdf')!, id: 'old', title: 'The old aviary', archived: true });
+    });
+    await threads(page)
+      .getByRole('textbox', { name: /^Search/ })
+      .fill('aviary');
+    await threads(page).getByRole('button', { name: 'The old aviary archived' }).click();
+    await page.getByText('“The old aviary” is back from the archive.').waitFor();
   });
 
   test('a project is known by its colour and icon', async () => {

@@ -280,9 +280,9 @@ export class StandIn {
         this.turnBack(id, turnId, (undone) => [...undone, ...paths]),
       'checkpoint:redo': (_projectId, id, turnId, { paths = [] } = {}) =>
         this.turnBack(id, turnId, (undone) => undone.filter((path) => !paths.includes(path))),
-      'threads:search': (query, { projectId } = {}) =>
+      'threads:search': (query, { projectId, archived = false } = {}) =>
         world.threads
-          .filter((thread) => !projectId || thread.projectId === projectId)
+          .filter((thread) => (!projectId || thread.projectId === projectId) && thread.archived === archived)
           .flatMap((thread): ThreadSearchHit[] => {
             const wanted = query.toLowerCase();
             if (thread.title.toLowerCase().includes(wanted)) return [{ thread, kind: 'title' }];

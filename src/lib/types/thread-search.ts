@@ -10,6 +10,8 @@ export interface ThreadSearchOptions {
   family?: ThreadFamily;
   assistantId?: string;
   scopeBucketId?: string;
+  /** Among what was archived, and nothing else. */
+  archived?: boolean;
   /** Between 1 and 100; 20 when absent. */
   limit?: number;
 }

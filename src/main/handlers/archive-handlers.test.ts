@@ -45,19 +45,21 @@ it('archives and restores what is at rest, the parent first', async () => {
     ipc,
     work: {
       now: () =>
-        new ThreadRepo(database)
-          .listUnderWay([])
-          .map(({ thread: { id: threadId, title: name } }) => ({
-            kind: 'waiting',
-            name,
-            threadId,
-            endsWith: 'nothing',
-          })),
+        new ThreadRepo(database).listUnderWay([]).map(({ thread: { id: threadId, title: name } }) => ({
+          kind: 'waiting',
+          name,
+          threadId,
+          endsWith: 'nothing',
+        })),
     },
     windows: { all: () => [] },
     projectFilesService: { disposeProject },
     archiveChanges,
-    database: { queryViaWorker, transactionViaWorker: (statements) => database.transactionViaWorker(statements) },
+    database: {
+      queryViaWorker,
+      transactionViaWorker: (statements) => database.transactionViaWorker(statements),
+      isSearchMetaReady: () => true,
+    },
   });
   const invoke = (channel: string, ...args: unknown[]) => handlers.get(channel)!({} as IpcEvent, ...args);
 
@@ -90,6 +92,10 @@ it('archives and restores what is at rest, the parent first', async () => {
   }
   expect([await invoke('archive:list', 'threads'), await invoke('archive:list', 'chats', 1)]).toEqual([[], []]);
   database.run("UPDATE threads SET title = 'Über chat' WHERE id = 'chat'");
+  database.run(
+    "INSERT INTO agent_messages (id, thread_id, role, search_text, created_at) VALUES ('m', 'chat', 'user', 'Water the tomatoes', 1)",
+  );
+  expect(await invoke('archive:list', 'chats', 0, 'tomatoes wat')).toMatchObject([{ id: 'chat' }]);
   expect([
     await invoke('archive:list', 'chats', 0, 'INBOX über'),
     await invoke('archive:list', 'chats', 0, 'chat %'),

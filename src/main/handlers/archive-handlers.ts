@@ -1,4 +1,4 @@
-import { escapeLike } from '../../lib/search/query-evidence.ts';
+import { escapeLike, toFtsQuery } from '../../lib/search/query-evidence.ts';
 import {
   ARCHIVE_KINDS,
   ARCHIVE_TABS,
@@ -36,6 +36,7 @@ interface ArchiveHandlerContext {
       options?: WorkerReadOptions,
     ): Promise<WorkerQueryResult<T>>;
     transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
+    isSearchMetaReady(): boolean;
   };
   projectFilesService: { disposeProject(projectId: string): void };
   archiveChanges: ArchiveChanges;
@@ -46,6 +47,10 @@ const PAGE_ROWS = 51;
 const HAS_TEXT = String.raw`name || ' ' || COALESCE(ownerName, '') LIKE ? ESCAPE '\'`;
 /** In small letters or in capitals: SQLite knows only those of English as the same. */
 const HAS_WORD = ` AND (${HAS_TEXT} OR ${HAS_TEXT})`;
+/** The threads in whose conversation the words stand. */
+const saidIn = (messages: string): string => `SELECT message.thread_id FROM agent_messages_fts
+  CROSS JOIN ${messages} AS message ON message.rowid = agent_messages_fts.rowid
+  WHERE agent_messages_fts MATCH ? AND message.session_id IS NULL AND message.visibility = 'conversation'`;
 const TABLES: Record<ArchiveKind, string> = { project: 'projects', thread: 'threads', assistant: 'assistants' };
 
 const ARCHIVED_THREADS = `SELECT 'thread' AS kind, thread.id AS id, thread.title AS name, thread.project_id AS projectId,
@@ -107,12 +112,17 @@ export function registerArchiveHandlers({
     const tab = ARCHIVE_TABS.find((each) => each === value);
     if (tab === undefined) throw new TypeError('Invalid archive tab');
     const offset = Number.isSafeInteger(position) && Number(position) >= 0 ? Number(position) : 0;
-    const words = validateBoundedString(query, 'Search', 0, MAX_ARCHIVE_QUERY).split(/\s+/).filter(Boolean);
+    const search = validateBoundedString(query, 'Search', 0, MAX_ARCHIVE_QUERY);
+    const words = search.split(/\s+/).filter(Boolean);
+    const messages = database.isSearchMetaReady() ? 'agent_message_search_meta' : 'agent_messages';
+    const said = toFtsQuery(search);
     const { ok, rows } = await database.queryViaWorker<Omit<ArchivedItem, 'ownerName'> & { ownerName: string | null }>(
       `SELECT * FROM (${LISTS[tab]})
-       WHERE TRUE${HAS_WORD.repeat(words.length)} ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
+       WHERE TRUE${HAS_WORD.repeat(words.length)} ${said && `OR kind = 'thread' AND id IN (${saidIn(messages)})`}
+       ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
       [
         ...words.flatMap((word) => [word.toLowerCase(), word.toUpperCase()].map((each) => `%${escapeLike(each)}%`)),
+        ...(said ? [said] : []),
         offset,
       ],
       PAGE_ROWS,

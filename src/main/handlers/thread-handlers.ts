@@ -362,10 +362,8 @@ function searchOptions(value: unknown): ThreadSearchOptions & { semantic?: boole
     ...optional(options, 'limit', (limit) => validateBoundedInteger(limit, 'Search limit', 1, 100)),
     ...optional(options, 'family', searchFamily),
     ...optional(options, 'assistantId', (id) => validateEntityId(id, 'Assistant ID')),
-    ...optional(options, 'semantic', (flag) => {
-      if (typeof flag !== 'boolean') throw new TypeError('Search semantic flag must be a boolean');
-      return flag;
-    }),
+    ...optional(options, 'archived', (flag) => validateBoolean(flag, 'Search archived flag')),
+    ...optional(options, 'semantic', (flag) => validateBoolean(flag, 'Search semantic flag')),
     ...optional(options, 'requestId', (id) => validateBoundedInteger(id, 'Search request id', 0, MAX_REQUEST_ID)),
   };
 }

@@ -13,7 +13,7 @@ export interface ThreadHit {
 export async function searchThreads(
   api: PageApi,
   query: string,
-  options: { projectId?: string; limit: number },
+  options: { projectId?: string; limit: number; archived?: boolean },
 ): Promise<ThreadHit[]> {
   const hits: unknown = await api.invoke('threads:search', query, options);
   return Array.isArray(hits)

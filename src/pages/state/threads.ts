@@ -391,12 +391,14 @@ export class Threads {
     });
   }
 
-  async restore(thread: Thread): Promise<void> {
-    await this.#notices.attempt(async () => {
+  /** Answers whether it is back. */
+  async restore(thread: Thread): Promise<boolean> {
+    const restored = await this.#notices.attempt(async () => {
       await this.#api.invoke('archive:set', 'thread', thread.id, false);
-      const restored = await this.#api.invoke('thread:get', thread.projectId, thread.id);
-      if (restored) this.put([restored]);
+      return this.#api.invoke('thread:get', thread.projectId, thread.id);
     });
+    if (restored) this.put([restored]);
+    return Boolean(restored);
   }
 
   /** The row goes at once; should the deletion fail, an event brings it back. */

@@ -254,6 +254,13 @@ export class Workspace {
     });
   }
 
+  /** Brings a found thread back from the archive, and opens it. */
+  async openArchived(hit: ThreadHit): Promise<void> {
+    if (!(await this.threads.restore(hit.thread))) return;
+    this.notices.add({ kind: 'info', message: `“${hit.thread.title}” is back from the archive.` });
+    await this.openFound(hit);
+  }
+
   /** Its commits, files and commands, and what it has used. */
   showWholeThread(): void {
     this.navigation.openDock('changes');

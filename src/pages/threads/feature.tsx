@@ -4,6 +4,7 @@ import type { Command, Feature } from '../feature.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { findInArchive } from './find-in-archive.ts';
 import { MissingFolder } from './missing-folder.tsx';
 import { projectEntries } from './project-entries.ts';
 import { threadEntries } from './thread-entries.ts';
@@ -17,6 +18,7 @@ const ALSO: Readonly<Record<string, string>> = {
 };
 
 export const threads: Feature = {
+  paletteHits: findInArchive,
   Offers: function FolderOffer({ thread }) {
     const { projects } = useWorkspace();
     const isMissing = useSelected(projects.missing, (missing) => missing.has(thread.projectId));

@@ -4,12 +4,11 @@ import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useStore } from '../state/store.ts';
-import type { ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { ThreadItem } from './thread-item.tsx';
-import type { useThreadSearch } from './use-thread-search.ts';
+import type { Found, useThreadSearch } from './use-thread-search.ts';
 
 /** How many threads of a project stand in the list before somebody asks for more. */
 export const PAGE = 12;
@@ -130,25 +129,36 @@ function calledWorkers(threads: readonly Thread[], openId: string | null): Reado
   );
 }
 
-function Results({
-  found,
-  query,
-  openId,
-}: {
-  found: readonly ThreadHit[] | null;
-  query: string;
-  openId: string | null;
-}) {
+function Results({ found, query, openId }: { found: Found | null; query: string; openId: string | null }) {
+  const workspace = useWorkspace();
   if (!found) return <p className="none">Searching…</p>;
-  if (!found.length) return <p className="none">No matching threads</p>;
-  return found.map((hit, index) => (
-    <ThreadItem
-      key={hit.thread.id}
-      thread={hit.thread}
-      first={!index}
-      open={hit.thread.id === openId}
-      found={hit}
-      query={query}
-    />
-  ));
+  const { hits, archived } = found;
+  return (
+    <>
+      {!hits.length && <p className="none">No matching threads</p>}
+      {hits.map((hit, index) => (
+        <ThreadItem
+          key={hit.thread.id}
+          thread={hit.thread}
+          first={!index}
+          open={hit.thread.id === openId}
+          found={hit}
+          query={query}
+        />
+      ))}
+      {archived.length > 0 && <p className="none">In the archive</p>}
+      {archived.map((hit) => (
+        <button
+          key={hit.thread.id}
+          type="button"
+          className="item past"
+          title={hit.snippet ?? hit.thread.title}
+          onClick={() => void workspace.openArchived(hit)}
+        >
+          <span className="name">{hit.thread.title}</span>
+          <span className="fact">archived</span>
+        </button>
+      ))}
+    </>
+  );
 }

@@ -5,11 +5,18 @@ import { useWorkspace } from '../state/workspace.ts';
 const TYPING_MS = 120;
 const MOST_FOUND = 50;
 
+export interface Found {
+  query: string;
+  hits: readonly ThreadHit[];
+  /** Listed apart, since opening one brings it back. */
+  archived: readonly ThreadHit[];
+}
+
 /** The search box of one project. `text` is null while the box is closed, `found` while the first answer is awaited. */
 export function useThreadSearch(projectId: string) {
   const { api, threads, notices } = useWorkspace();
   const [text, setText] = useState<string | null>(null);
-  const [found, setFound] = useState<{ query: string; hits: readonly ThreadHit[] } | null>(null);
+  const [found, setFound] = useState<Found | null>(null);
   // The strip of marks has no room for the box: nothing would tell there why threads are missing.
   const [isSeen, setSeen] = useState(true);
   const query = text?.trim() ?? '';
@@ -20,9 +27,13 @@ export function useThreadSearch(projectId: string) {
     const timer = setTimeout(
       () =>
         void notices.attempt(async () => {
-          const hits = await searchThreads(api, query, { projectId, limit: MOST_FOUND });
+          const options = { projectId, limit: MOST_FOUND };
+          const [hits, archived] = await Promise.all([
+            searchThreads(api, query, options),
+            searchThreads(api, query, { ...options, archived: true }),
+          ]);
           threads.put(hits.map((hit) => hit.thread));
-          if (current) setFound({ query, hits });
+          if (current) setFound({ query, hits, archived });
         }),
       TYPING_MS,
     );
@@ -44,7 +55,7 @@ export function useThreadSearch(projectId: string) {
   }, [api]);
   return {
     text,
-    found: found?.query === query ? found.hits : null,
+    found: found?.query === query ? found : null,
     active: query !== '' && isSeen,
     box,
     open,

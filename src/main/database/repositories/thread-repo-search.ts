@@ -88,7 +88,9 @@ function messageStatement(
 }
 
 export function threadSearchScopeClause(alias: string, options: ThreadSearchOptions): Required<Statement> {
-  const conditions = [unarchivedThreadSql(alias)];
+  const conditions = [
+    options.archived ? `${alias}.archived < 2 AND NOT ${unarchivedThreadSql(alias)}` : unarchivedThreadSql(alias),
+  ];
   const params: SqlValue[] = [];
   const require = (condition: string, ...values: SqlValue[]) => {
     conditions.push(condition);

@@ -380,6 +380,7 @@ test('a search finds titles first, then the conversations that speak of it most'
     expect(hits.at(-1)).toMatchObject({ role: 'user', snippet: 'the sidebar flickers', timestamp: 1 });
     expect(repo.search('sidebar', {}, useSearchMeta)).toEqual(hits);
   }
+  expect(repo.search('sidebar', { archived: true })).toMatchObject([{ kind: 'title', thread: { id: 'gone' } }]);
   expect(repo.search('0% s').map(({ thread }) => thread.id)).toEqual(['named']);
   expect(repo.search('%').map(({ thread }) => thread.id)).toEqual(['named']);
   expect(repo.search('twice')).toMatchObject([{ kind: 'title' }]);
