@@ -170,7 +170,8 @@ test('Zado Code passes what the policy allows, and stops on a card for what it d
   const old = join(folder, 'old');
   writeInto(join(old, 'keep.txt'), 'Keep');
   const [note, remove] = [{ reasoning: 'First a note', run: 'touch note' }, { run: 'rm -rf old' }];
-  await work.ask('Tidy up', note, note, remove, remove, { reasoning: 'That is all', text: 'It is tidy.' });
+  // It runs anew for what it had to ask for, and for nothing else.
+  await work.ask('Tidy up', note, remove, remove, { reasoning: 'That is all', text: 'It is tidy.' });
   const allow = conversation.getByRole('button', { name: /^Allow once/ });
   await allow.waitFor(SLOW);
   await work.app.screenshot('zado-asks');

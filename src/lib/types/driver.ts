@@ -1,5 +1,5 @@
 import type { AccountUsageReading } from './providers/account-usage.ts';
-import type { AgentEvent, QuestionRequest } from './agent-event.ts';
+import type { AgentEvent, PermissionRequest, QuestionRequest } from './agent-event.ts';
 import type { AgentMessage, SubagentPart } from './agent-message.ts';
 import type { HarnessAuthStatus } from './harness.ts';
 import type { PermissionAnswer, ProjectProgram } from './permission.ts';
@@ -68,6 +68,8 @@ export interface TurnSendOptions {
   minimalContext?: boolean;
   /** The fingerprint of the project's own programs that the user allowed for this turn. */
   allowedPrograms?: string;
+  /** For an agent that must know at once whether it has to ask: tells of a request whether it passes in this conversation. */
+  judge?: () => Promise<(request: PermissionRequest) => boolean>;
   /** The answer must be JSON of this schema. */
   structuredOutput?: { schema: Record<string, unknown> };
   /** Changes with what git says of the project's files. */

@@ -24,7 +24,7 @@ export const elsewhere: Elsewhere = {
       sessionId,
       messageId: `${run.id}:assistant`,
       // The program judges its calls there itself.
-      policy: undefined,
+      mayPass: undefined,
       allowance: undefined,
       transcript: () => '',
     });

@@ -19,12 +19,11 @@ import { runHarnessCommand } from '../harness-runtime.ts';
 import { JsonLinesFollower } from '../headless/json-lines-follower.ts';
 import { promptArgument } from '../headless/prompt-argument.ts';
 import { StatelessCliDriver } from '../headless/stateless-cli.ts';
-import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { MUSE_HARNESS_ID, type MuseCliCapabilities, parseMuseCliCapabilities } from './muse-catalog.ts';
 import { readMuseModelCatalog } from './muse-catalog.ts';
 import { buildLocalCompactionSummary, compactionResult, endOfTranscript } from './muse-compaction.ts';
 import { findMuseSessionLog } from './muse-session-log.ts';
-import { type MuseAllowance, MuseTurn } from './muse-turn.ts';
+import { judgeAlone, type MuseAllowance, MuseTurn } from './muse-turn.ts';
 
 const PROBE_TIMEOUT_MS = 15_000;
 const REJECTED =
@@ -89,7 +88,7 @@ export class MuseDriver extends StatelessCliDriver {
     const turn = new MuseTurn({
       sessionId,
       messageId: `muse:${sessionId}:${museSessionId}`,
-      policy: isReviewed ? new PermissionPolicy({ projectRoot: projectPath, mode: 'auto_review' }) : undefined,
+      mayPass: isReviewed ? ((await options.judge?.()) ?? judgeAlone(projectPath)) : undefined,
       allowance,
       transcript: () => endOfTranscript(session.messages),
     });

@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { PermissionPolicy } from '../permissions/permission-policy.ts';
-import { type MuseAllowance, type MuseSource, MuseTurn } from './muse-turn.ts';
+import { judgeAlone, type MuseAllowance, type MuseSource, MuseTurn } from './muse-turn.ts';
 
 function start(isReviewed: boolean, allowance?: MuseAllowance) {
   const turn = new MuseTurn({
     sessionId: 's',
     messageId: 'm',
-    policy: isReviewed ? new PermissionPolicy({ projectRoot: '/project', mode: 'auto_review' }) : undefined,
+    mayPass: isReviewed ? judgeAlone('/project') : undefined,
     allowance,
     transcript: () => 'USER: Mend it',
   });

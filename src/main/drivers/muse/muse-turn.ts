@@ -1,14 +1,14 @@
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { isQuestionToolName } from '../../../lib/conversation/tool-names.ts';
 import { failureOf, harnessFailureIssue } from '../../../lib/providers/provider-issue.ts';
-import type { AgentEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentEvent, PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { joinResults, RunMessage } from '../headless/run-message.ts';
-import type { PermissionPolicy } from '../permissions/permission-policy.ts';
+import { PermissionPolicy } from '../permissions/permission-policy.ts';
 import { policyRequestOf } from '../permissions/policy-request.ts';
 import { MUSE_HARNESS_ID } from './muse-catalog.ts';
 import { compactionResult } from './muse-compaction.ts';
@@ -39,11 +39,18 @@ export interface MuseAllowance {
 export interface MuseTurnOptions {
   sessionId: string;
   messageId: string;
-  /** Calls that change something stop the run and are put to the user; nothing where the run may do all it likes. */
-  policy: Pick<PermissionPolicy, 'evaluate'> | undefined;
+  /** Other calls stop the run and are put to the user; nothing where the run may do all it likes. */
+  mayPass: ((request: PermissionRequest) => boolean) | undefined;
   allowance: MuseAllowance | undefined;
   /** The end of the conversation, for a compaction that comes without a summary. */
   transcript: () => string;
+}
+
+/** Where no conversation says what passes in it, whoever is asked decides of all that may change something. */
+export function judgeAlone(projectRoot: string): (request: PermissionRequest) => boolean {
+  const policy = new PermissionPolicy({ projectRoot, mode: 'auto_review' });
+  return (request) =>
+    !museToolNeedsPermission(request.permission) && policy.evaluate(policyRequestOf(request)).approved;
 }
 
 /** The log repeats much of the output, and alone holds reasoning and the arguments of calls. */
@@ -190,20 +197,11 @@ export class MuseTurn {
     return joinResults(this.#show(call), this.#permission(`muse-task-${call.taskId}`, call.tool, call.input, false));
   }
 
-  /** What may change something is always put to the engine. The rest is seldom stopped: for a secret file, or as nobody knows it. */
   #passes({ tool, input }: MuseToolCall): boolean {
-    const { policy, sessionId } = this.#options;
-    if (!policy) return true;
-    const request = {
-      id: '',
-      sessionId,
-      permission: tool,
-      patterns: permissionPatterns(input),
-      metadata: { tool, input },
-    };
-    return (
-      !museToolNeedsPermission(tool) && (isSubAgentTool(tool) || policy.evaluate(policyRequestOf(request)).approved)
-    );
+    const { mayPass, sessionId } = this.#options;
+    const patterns = permissionPatterns(input);
+    const request = { id: '', sessionId, permission: tool, patterns, metadata: { tool, input } };
+    return !mayPass || isSubAgentTool(tool) || mayPass(request);
   }
 
   /** Asked again whenever more is known of the call. */

@@ -447,7 +447,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const delivery = request.command
       ? runCommand(request, turn, request.command)
       : deliverWorkPrompt(this.host, request.projectId, request.threadId, turn.message, turn.driverText, (text) =>
-          turn.driver.sendPrompt(turn.projectPath, sendOptions(request, turn, text)),
+          turn.driver.sendPrompt(turn.projectPath, {
+            ...sendOptions(request, turn, text),
+            judge: () => units.permissions.judgeOf(turn.sessionId),
+          }),
         );
     const startedFirst = await Promise.race([delivery.then(() => false), started.then(() => true)]);
     if (startedFirst) delivery.catch((error: unknown) => this.#endRejectedTurn(turn, error));
