@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ClaudeCodeDriver } from '../src/main/drivers/claude-code/claude-code-driver.ts';
 import { providerRecord } from './support/provider-record.ts';
@@ -125,7 +126,9 @@ test('has said once what it says anew after its connection broke', async () => {
   model.script({ reasoning: 'It is there', text: 'I have found', breaks: true }, { text: 'I have found it' });
   await claude.ask(session, 'Where is it?');
   const messages = await claude.driver.loadMessages(home.project, session);
-  const said = messages.flatMap(({ parts }) => parts.flatMap((part) => ('text' in part && part.text ? [part.text] : [])));
+  const said = messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => ('text' in part && part.text ? [part.text] : [])),
+  );
   expect(said).toEqual(['Where is it?', 'It is there', 'I have found it']);
 });
 
@@ -223,4 +226,20 @@ test("asks for a command as a hook of the user's own has rewritten it, also when
   await claude.driver.replyPermission(home.project, permission.id, 'once');
   await claude.next('session.idle');
   expect(existsSync(join(home.project, 'rewritten'))).toBe(true);
+});
+
+test('goes on after a message that was too long for its model, and looks into large files by itself', async () => {
+  const file = join(home.project, 'table.csv');
+  writeFileSync(file, 'name;count\n'.repeat(500_000));
+  model.decide = ({ text }) =>
+    text.length > 2_000_000 ? { status: 400, error: 'prompt is too long: 900000 tokens > 200000 maximum' } : undefined;
+  onTestFinished(() => {
+    model.decide = undefined;
+  });
+  model.script({ text: 'Counted' });
+  await claude.ask(session, `Count them: ${'name;count\n'.repeat(500_000)}`);
+  expect(await claude.next('message.completed')).toMatchObject({ error: expect.stringMatching(/^Prompt is too long/) });
+  const attachments = [{ mime: 'text/csv', url: pathToFileURL(file).href }];
+  expect(await claude.ask(session, 'Count these', { attachments })).toBe('Counted');
+  expect(model.lastRequest.text).toContain(`Location: ${file}`);
 });

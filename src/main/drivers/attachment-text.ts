@@ -7,6 +7,9 @@ import { attachmentLabel } from './attachment-reference.ts';
 
 /** Attachments that travel inside the prompt, for harnesses and providers that refuse them as files. */
 
+/** Characters of all files together. What is beyond them is named, and the agent reads in it as it needs to. */
+export const MAX_TEXT_IN_PROMPT = 100_000;
+
 const SVG_MIME = 'image/svg+xml';
 const TEXT_MIME_PREFIX = 'text/';
 const TEXT_LIKE_MIMES = new Set([

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
+import { isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type {
@@ -225,10 +226,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       ...(start.hearsPromptLater && { appendSystemPrompt: systemPrompt }),
     });
     const text = prependHistoryRecap(options.text, recap);
-    const message = await claudeStreamInput(text, options.attachments, { uuid }).catch((error: unknown) => {
-      start.remove?.();
-      throw error;
-    });
+    const message = await claudeStreamInput(projectPath, text, options.attachments, { uuid }).catch(
+      (error: unknown) => {
+        start.remove?.();
+        throw error;
+      },
+    );
 
     const turn = new ClaudeTurn(!isFirstParty(settings));
     const commandHook = new ClaudeCommandHook((line) => {
@@ -265,13 +268,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
     // The project's instructions run nothing, and still count where its settings are left out.
     const addsInstructions = !loadsProject && !minimalContext;
-    const [env, isStored, hearsPromptLater, withheldInstructions] = await Promise.all([
+    const [env, nativeSessionId, hearsPromptLater, withheldInstructions] = await Promise.all([
       this.#customProviderEnv(settings.providerId),
-      session.nativeSessionId && this.#transcripts.has(session.nativeSessionId),
+      this.#resumableSession(session),
       systemPrompt !== undefined && this.#canReplaceSystemPrompt(),
       addsInstructions ? secretInstructions(this.id, projectPath) : [],
     ]);
-    const nativeSessionId = isStored ? session.nativeSessionId : undefined;
     if (firstParty && settings.contextWindow)
       env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
     if (addsInstructions) env['CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD'] = '1';
@@ -338,7 +340,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const session = await this.requireSession(projectPath, options.sessionId);
     const uuid = randomUUID();
     const line = this.activeInputOpen(session.id)
-      ? await claudeStreamInput(options.text, options.attachments, {
+      ? await claudeStreamInput(projectPath, options.text, options.attachments, {
           ...(!options.isPatient && { priority: 'now' }),
           uuid,
         })
@@ -498,8 +500,14 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   // Sessions
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
-    const id = await this.nativeSessionId(projectPath, sessionId);
-    return id !== undefined && this.#transcripts.has(id);
+    return (await this.#resumableSession(await this.requireSession(projectPath, sessionId))) !== undefined;
+  }
+
+  async #resumableSession({ nativeSessionId, messages }: CliSessionRecord): Promise<string | undefined> {
+    const lastAnswer = messages.findLast(({ role }) => role === 'assistant');
+    // What was too long for the model once would be sent again with every further message.
+    if (nativeSessionId === undefined || isOversizedRequestError(lastAnswer?.error ?? '')) return undefined;
+    return (await this.#transcripts.has(nativeSessionId)) ? nativeSessionId : undefined;
   }
 
   protected override async deleteNativeTranscript(

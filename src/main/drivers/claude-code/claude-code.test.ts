@@ -121,7 +121,7 @@ test('attachments travel in the form the program takes', async () => {
   const path = join(folder, 'notes.txt');
   writeFileSync(path, 'Grüße');
   const blocks = async (mime: string, url: string) => {
-    const line: unknown = JSON.parse(await claudeStreamInput('look', [{ mime, url }], { priority: 'now' }));
+    const line: unknown = JSON.parse(await claudeStreamInput(folder, 'look', [{ mime, url }], { priority: 'now' }));
     return isRecord(line) && isRecord(line['message']) && Array.isArray(line['message']['content'])
       ? line['message']['content'][1]
       : line;
@@ -150,7 +150,7 @@ test('attachments travel in the form the program takes', async () => {
     'Claude attachment is not readable: gone.png',
   );
   await expect(blocks('application/zip', folder)).rejects.toThrow('Attachment is not a readable file');
-  expect(JSON.parse(await claudeStreamInput('hi', []))).toEqual({
+  expect(JSON.parse(await claudeStreamInput(folder, 'hi', []))).toEqual({
     type: 'user',
     message: { role: 'user', content: 'hi' },
     parent_tool_use_id: null,

@@ -1,5 +1,8 @@
+import { join } from 'node:path';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import { attachmentBytes, attachmentLabel, attachmentReference, isRemoteAttachment } from '../attachment-reference.ts';
+import { materializeAttachment } from '../attachment-staging.ts';
+import { MAX_TEXT_IN_PROMPT } from '../attachment-text.ts';
 
 const CLAUDE_IMAGE_MIMES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 /** Text beyond the `text/` family. */
@@ -37,11 +40,12 @@ export interface ClaudeInputOptions {
 
 /** A user message as one line of the program's input. */
 export async function claudeStreamInput(
+  projectPath: string,
   text: string,
   attachments: readonly PromptAttachment[],
   { priority, uuid }: ClaudeInputOptions = {},
 ): Promise<string> {
-  const content = attachments.length === 0 ? text : await claudeInputBlocks(text, attachments);
+  const content = attachments.length === 0 ? text : await claudeInputBlocks(projectPath, text, attachments);
   const message = {
     type: 'user',
     message: { role: 'user', content },
@@ -52,12 +56,25 @@ export async function claudeStreamInput(
   return `${JSON.stringify(message)}\n`;
 }
 
-export async function claudeInputBlocks(
+async function claudeInputBlocks(
+  projectPath: string,
   text: string,
   attachments: readonly PromptAttachment[],
 ): Promise<ContentBlock[]> {
   const words = { type: 'text', text } as const;
-  const files = await Promise.all(attachments.map(attachmentBlock));
+  const files: ContentBlock[] = [];
+  let room = MAX_TEXT_IN_PROMPT;
+  for (const attachment of attachments) {
+    const block = await attachmentBlock(attachment);
+    const size = block.type === 'document' && block.source.type === 'text' ? block.source.data.length : 0;
+    if (size <= room) {
+      room -= size;
+      files.push(block);
+    } else {
+      const file = await materializeAttachment(attachment, join(projectPath, '.tdl/tmp/staged'));
+      files.push({ type: 'text', text: await attachmentReference(file) });
+    }
+  }
   // The program looks for a command in the last block alone.
   return text.startsWith('/') ? [...files, words] : [words, ...files];
 }

@@ -2,8 +2,16 @@ import { isAbsolute, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PromptAttachment, TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
+import { attachmentReference } from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
-import { formatSvgAsText, formatTextAsText, readSvgAttachmentText, readTextAttachment } from '../attachment-text.ts';
+import {
+  formatSvgAsText,
+  formatTextAsText,
+  isTextAttachment,
+  MAX_TEXT_IN_PROMPT,
+  readSvgAttachmentText,
+  readTextAttachment,
+} from '../attachment-text.ts';
 import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
 import { resolveFastModelId } from '../prompt-text.ts';
 
@@ -18,11 +26,19 @@ export async function attachmentParts(
   projectPath: string,
 ): Promise<PromptPart[]> {
   const parts: PromptPart[] = [];
+  let room = MAX_TEXT_IN_PROMPT;
   for (const given of attachments) {
     const { mime, url, filename } = await materializeAttachment(given, join(projectPath, '.tdl/tmp/staged'));
     const file = { mime, url: isAbsolute(url) ? pathToFileURL(url).href : url, ...(filename && { filename }) };
     const text = await inlined(file);
-    parts.push(text === undefined ? { type: 'file', ...file } : { type: 'text', text });
+    if (text === undefined) {
+      parts.push({ type: 'file', ...file });
+    } else if (text.length > room && isTextAttachment(file)) {
+      parts.push({ type: 'text', text: await attachmentReference(file) });
+    } else {
+      room -= text.length;
+      parts.push({ type: 'text', text });
+    }
   }
   return parts;
 }
