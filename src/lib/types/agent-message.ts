@@ -327,6 +327,9 @@ export interface UserPresentation {
   isUnattended?: boolean;
 }
 
+/** The action of the app where an agent goes without something that it was to have. */
+export const LEFT_OUT = 'Left out';
+
 /** Shown in place of the raw prompt text. */
 export interface UserPresentationPart extends PartBase {
   type: 'user-presentation';

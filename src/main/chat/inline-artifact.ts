@@ -27,8 +27,11 @@ export interface RenderContext {
 }
 
 /** A message of the app's own, which shows an agent's work in its conversation. */
-export function publishedMessage(partsOf: (messageID: string) => AgentPart[]): AgentMessage {
-  const id = `${INLINE_ARTIFACT_ID_PREFIX}${randomUUID()}`;
+export function publishedMessage(
+  partsOf: (messageID: string) => AgentPart[],
+  name: string = randomUUID(),
+): AgentMessage {
+  const id = `${INLINE_ARTIFACT_ID_PREFIX}${name}`;
   const now = Date.now();
   return {
     id,

@@ -81,14 +81,21 @@ export class MemoryFiles {
   }
 
   /** For whoever gathers several files: one that cannot be read costs its own entries alone. */
-  async readableEntries(projectId?: string, threadId?: string): Promise<MemoryEntry[]> {
-    const incident = `The memory file "${pathOf(projectId, threadId)}" could not be read`;
+  async readableEntries(
+    projectId?: string,
+    threadId?: string,
+    leftOut?: (what: string) => void,
+  ): Promise<MemoryEntry[]> {
+    const path = pathOf(projectId, threadId);
+    const incident = `The memory file "${path}" could not be read`;
     try {
-      const entries = await this.entries(projectId, threadId);
+      const { entries, damaged } = readMemoryFile(await this.text(projectId, threadId), projectId, threadId);
       clearRepeatedFailure(incident);
+      if (damaged) leftOut?.(`Part of what ${this.#storage.resolve(path)} remembers, since it is damaged.`);
       return entries;
     } catch (error) {
       reportRepeatedFailure(incident, error);
+      leftOut?.(`What ${this.#storage.resolve(path)} remembers, since the file can't be read.`);
       return [];
     }
   }

@@ -154,6 +154,13 @@ test('a file that is damaged is kept beside the new one and costs no other entry
     'Shared',
     'Package manager',
   ]);
+  const leftOut: string[] = [];
+  const note = (what: string) => void leftOut.push(what);
+  await memory.formatCurrent('shop', 't1', undefined, undefined, undefined, note);
+  expect(leftOut.toSorted()).toEqual([
+    expect.stringMatching(/^Part of what .*shop\/memory\.md remembers/),
+    expect.stringMatching(/^What .*t1\/memory\.md remembers/),
+  ]);
   expect(await memory.proposals.getPendingProposals('shop')).toEqual([]);
   await memory.proposals.createProposal('New', 'A new rule.', { scopes: ['project'], projectId: 'shop' });
   await memory.addEntry('Second', 'Another rule.', { scopes: ['project'], projectId: 'shop' });

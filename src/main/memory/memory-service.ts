@@ -155,13 +155,13 @@ export class MemoryService implements PromptMemory {
     );
   }
 
-  async current(owners: MemoryOwners): Promise<MemoryView> {
+  async current(owners: MemoryOwners, leftOut?: (what: string) => void): Promise<MemoryView> {
     const { projectId, threadId } = owners;
     const [{ memory }, ...files] = await Promise.all([
       this.#storage.getConfig(),
-      this.files.readableEntries(),
-      projectId === undefined ? [] : this.files.readableEntries(projectId),
-      projectId === undefined || threadId === undefined ? [] : this.files.readableEntries(projectId, threadId),
+      this.files.readableEntries(undefined, undefined, leftOut),
+      projectId === undefined ? [] : this.files.readableEntries(projectId, undefined, leftOut),
+      projectId === undefined || threadId === undefined ? [] : this.files.readableEntries(projectId, threadId, leftOut),
     ]);
     // Of two entries with one id the one of the narrower place holds.
     const entries = [...new Map(files.flat().map((entry) => [entry.id, entry])).values()];
@@ -199,9 +199,10 @@ export class MemoryService implements PromptMemory {
     modelKey?: string,
     assistantId?: string,
     scopeBucketId?: string,
+    leftOut?: (what: string) => void,
   ): Promise<string> {
     const owners = { projectId, threadId, assistantId, scopeBucketId };
-    return this.format(await this.current(owners), owners, modelKey);
+    return this.format(await this.current(owners, leftOut), owners, modelKey);
   }
 
   async snapshotCurrent(owners: MemoryOwners, modelKey?: string): Promise<MemoryReference[]> {

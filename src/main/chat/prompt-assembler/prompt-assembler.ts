@@ -31,6 +31,7 @@ export interface PromptMemory {
     modelKey?: string,
     assistantId?: string,
     scopeBucketId?: string,
+    leftOut?: (what: string) => void,
   ): Promise<string | null | undefined>;
 }
 
@@ -51,6 +52,8 @@ export interface PromptInput {
   scopeBucketId?: string;
   /** Sent after the layers. */
   extraContent?: string;
+  /** Hears of what should be in the prompt and can't be read. */
+  leftOut?: ((what: string) => void) | undefined;
 }
 
 const MODE_LABELS: Readonly<Record<PromptMode, string>> = {
@@ -78,8 +81,16 @@ export class PromptAssembler {
       modelKey,
       assistantId,
       scopeBucketId,
+      leftOut,
     } = input;
-    const memory = await this.#memory?.formatCurrent(projectId, threadId, modelKey, assistantId, scopeBucketId);
+    const memory = await this.#memory?.formatCurrent(
+      projectId,
+      threadId,
+      modelKey,
+      assistantId,
+      scopeBucketId,
+      leftOut,
+    );
     return [
       ...workspaceLayer(input),
       ...behaviorLayer(input),

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { ASSISTANT_SETUP_TITLE } from '../../../lib/assistants/assistant.ts';
 import { ORVO_FIRST_RUN_ACTION } from '../../../lib/assistants/orvo.ts';
-import type { UserPresentation } from '../../../lib/types/agent-message.ts';
+import { LEFT_OUT, type UserPresentation } from '../../../lib/types/agent-message.ts';
 import { openPlan } from '../../planning/open-plan.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { firstLine, Output, StepRow } from './step-row.tsx';
@@ -17,6 +17,12 @@ const AFTER_AUDIT = /^Rework after /;
 
 /** What the person answered, in one line; the questions are inside. */
 export const DidRow = memo(function DidRow({ did: { action, body = '', isUnattended } }: { did: UserPresentation }) {
+  if (action === LEFT_OUT)
+    return (
+      <StepRow mark="stop" verb={LEFT_OUT} note={<b>{body.replaceAll('\n', ' ')}</b>}>
+        {() => <Output text={body} wrap />}
+      </StepRow>
+    );
   const answers = body
     .split('\n')
     .filter((line) => line.startsWith('   - '))

@@ -32,6 +32,8 @@ export interface BehaviorPromptRequest {
   scope: ExecutionScope;
   /** Pairs the prompt with the usage of its turn. */
   attributionKey?: string;
+  /** Hears of what could not be read. */
+  leftOut?: (what: string) => void;
 }
 
 /** What an agent is told of where it works and how. Never rejects: a prompt is better sent with the shipped rules than not at all. */
@@ -59,6 +61,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
       workspaceScope: workspaceScopeOf(scope, settings),
       ...(thread?.assistantId && { assistantId: thread.assistantId }),
       ...(thread?.scopeBucketId && { scopeBucketId: thread.scopeBucketId }),
+      leftOut: request.leftOut,
     });
     const { tokenAttribution } = host.state;
     tokenAttribution.recordPromptAttribution(
@@ -80,6 +83,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
       executionScope: scope,
       error: reason,
     });
+    request.leftOut?.(`Your rules and what is remembered, since they can't be read: ${reason}`);
     if (scope !== 'project-thread') return '';
     const nativeComputerUse = driver ? ((await describeDriver(driver, projectPath)).nativeComputerUse ?? false) : false;
     return gateCuaDriverBehaviorPrompt(DEFAULT_AGENT_BEHAVIOR_PROMPT, nativeComputerUse);

@@ -2,10 +2,12 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../../../lib/agent-behavior.ts';
+import { LEFT_OUT } from '../../../../lib/types/agent-message.ts';
+import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
 import { getBehaviorPrompt } from './behavior-prompt.ts';
 import { formatAttachedImageDescriptions } from '../media/image-evidence.ts';
 import { parseBatchedDescriptorJson } from '../media/vision-calls.ts';
-import { ScriptedDriver } from '../scripted-driver.ts';
+import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { composeBrainstormSystemPrompt, composeTurnSystemPrompt } from './system-prompt.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveThreadPath, resolveThreadPlan } from '../threads/thread-paths.ts';
@@ -31,8 +33,31 @@ test("an agent gets the user's rules, an assistant its own, and a failure never 
   ).toContain('/home/maria/shop');
 
   engine.state.promptAssembler = { getAssembledPromptWithLayers: () => Promise.reject(new Error('No memory')) };
-  expect(await getBehaviorPrompt(engine, { ...request, scope: 'project-thread' })).toBe(DEFAULT_AGENT_BEHAVIOR_PROMPT);
+  const leftOut: string[] = [];
+  const failing = { ...request, scope: 'project-thread' as const, leftOut: (what: string) => void leftOut.push(what) };
+  expect(await getBehaviorPrompt(engine, failing)).toBe(DEFAULT_AGENT_BEHAVIOR_PROMPT);
+  expect(leftOut).toEqual([expect.stringContaining('No memory')]);
   expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).toBe('');
+});
+
+test('a thread says what its agent goes without', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testEngine([driver]);
+  const { engine } = started;
+  await started.createThread('t');
+  const gone = { mime: 'text/plain', url: 'file:///gone/plan.txt' };
+  expect(await relayAttachments(engine, TEST_PROJECT, 't', [gone])).toEqual([]);
+  engine.state.promptAssembler = { getAssembledPromptWithLayers: () => Promise.reject(new Error('No memory')) };
+  driver.play(answer('Here it is.'));
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Do it');
+  const messages = await engine.threadManager.loadMessages(TEST_PROJECT, 't');
+  const said = messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'user-presentation' ? [part.presentation] : [])),
+  );
+  expect(said).toEqual([
+    { action: LEFT_OUT, body: 'Files that are not there any more: plan.txt' },
+    { action: LEFT_OUT, body: expect.stringMatching(/^Your rules .*No memory$/) },
+  ]);
 });
 
 test('each kind of turn has its own order of layers', () => {

@@ -18,6 +18,7 @@ import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
 import type { DispatchOrigin, OutboundMessage } from '../messages/chat-engine-messages-write.ts';
+import { tellLeftOut } from '../messages/left-out.ts';
 import type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
 import type { CalledCommand } from '../processes/chat-engine-runtime-agents.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
@@ -213,6 +214,7 @@ async function composePrompt(
   const tools = contract
     ? contract.prepareTools(turn, budgetContext)
     : units.utilities?.prepareTurnUtilities(turn, budgetContext);
+  const leftOut: string[] = [];
   const texts = Promise.all([
     getBehaviorPrompt(host, {
       projectId,
@@ -222,6 +224,7 @@ async function composePrompt(
       settings,
       scope,
       attributionKey: message.id,
+      leftOut: (what) => void leftOut.push(what),
     }),
     units.transcripts.buildHistoryRecap(projectId, threadId, runtime.driverId, budget, message.id),
     units.memory?.responseInstruction(thread),
@@ -235,6 +238,7 @@ async function composePrompt(
     tools,
     told,
   ]);
+  await tellLeftOut(host, projectId, threadId, leftOut);
   const pieces = {
     behaviorPrompt,
     utilityInstructions,
