@@ -5,6 +5,8 @@ import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { isFile } from '../base/stored-files.ts';
 
+const PICTURES_FOR_MODELS = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
+
 /** The name an attachment goes by in front of the user and the model. */
 export function attachmentLabel({ filename, url }: Pick<PromptAttachment, 'filename' | 'url'>): string {
   return filename || (isDataUrl(url) ? 'attachment' : lastSegment(url));
@@ -12,6 +14,16 @@ export function attachmentLabel({ filename, url }: Pick<PromptAttachment, 'filen
 
 export function isRemoteAttachment({ url }: Pick<PromptAttachment, 'url'>): boolean {
   return /^https?:\/\//i.test(url);
+}
+
+/** A request with a picture of another kind is refused, by nearly every provider. */
+export function isPictureForModels({ mime }: Pick<PromptAttachment, 'mime'>): boolean {
+  return PICTURES_FOR_MODELS.has(baseType(mime));
+}
+
+/** The type without its parameters. */
+export function baseType(mime: string): string {
+  return (mime.split(';', 1)[0] ?? '').trim().toLowerCase();
 }
 
 /** The local file behind an attachment, checked, or the address of one that is none. */

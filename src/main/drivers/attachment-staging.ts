@@ -7,7 +7,7 @@ import { parseDataUrl, sniffImageMagic } from '../../lib/formats/image-bytes.ts'
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { replaceFile } from '../base/replace-file.ts';
-import { isRemoteAttachment } from './attachment-reference.ts';
+import { baseType, isRemoteAttachment } from './attachment-reference.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 const MAX_MATERIALIZED_BYTES = 16_777_216;
@@ -125,8 +125,4 @@ function decodePayload(payload: string, isBase64: boolean): Buffer {
   } catch (error) {
     throw new ImageSourceError('Image data URL is malformed: the payload could not be decoded.', { cause: error });
   }
-}
-
-function baseType(mime: string): string {
-  return (mime.split(';', 1)[0] ?? '').trim().toLowerCase();
 }

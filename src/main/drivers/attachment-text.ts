@@ -3,7 +3,7 @@ import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { Logger } from '../base/logger.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
-import { attachmentLabel } from './attachment-reference.ts';
+import { attachmentLabel, baseType } from './attachment-reference.ts';
 
 /** Attachments that travel inside the prompt, for harnesses and providers that refuse them as files. */
 
@@ -112,7 +112,7 @@ const TEXT_EXTENSION_LANGUAGE: Readonly<Record<string, string>> = {
 };
 
 export function isSvgAttachment(attachment: PromptAttachment): boolean {
-  return baseType(attachment) === SVG_MIME || attachmentExtension(attachment) === 'svg';
+  return baseType(attachment.mime) === SVG_MIME || attachmentExtension(attachment) === 'svg';
 }
 
 /** Nothing when it can't be read, so that the caller sends the file instead. */
@@ -141,7 +141,7 @@ export function formatSvgAsText(attachment: PromptAttachment, markup: string): s
 }
 
 export function isTextAttachment(attachment: PromptAttachment): boolean {
-  const mime = baseType(attachment);
+  const mime = baseType(attachment.mime);
   if (mime.startsWith(TEXT_MIME_PREFIX) || TEXT_LIKE_MIMES.has(mime)) return true;
   if (BINARY_MIMES.has(mime) || BINARY_MIME_PREFIXES.some((prefix) => mime.startsWith(prefix))) return false;
   return Object.hasOwn(TEXT_EXTENSION_LANGUAGE, attachmentExtension(attachment));
@@ -181,8 +181,4 @@ function fenced(content: string, language: string): string {
 /** Of the file's name, or of its address when it has none. */
 function attachmentExtension(attachment: PromptAttachment): string {
   return /\.([^./\\]+)$/.exec(attachmentLabel(attachment))?.[1]?.toLowerCase() ?? '';
-}
-
-function baseType({ mime }: PromptAttachment): string {
-  return (mime.split(';', 1)[0] ?? '').trim().toLowerCase();
 }

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import { acpProviderCatalog } from './acp-catalog.ts';
 import {
@@ -24,7 +25,13 @@ test('an agent gets pictures only when it takes them', async () => {
     { type: 'text', text: `Look\n\nAttached:\nshot.png: ${import.meta.filename}` },
     { type: 'image', data: 'QUI=', mimeType: 'image/png' },
   ]);
-  expect(await acpPromptBlocks('Look', [staged], all)).toHaveLength(1);
+  const [, picture] = await acpPromptBlocks('Look', [staged], all);
+  expect(picture).toEqual({
+    type: 'image',
+    data: readFileSync(import.meta.filename, 'base64'),
+    mimeType: 'image/png',
+  });
+  expect(await acpPromptBlocks('Look', [{ ...staged, mime: 'image/svg+xml' }], all)).toHaveLength(1);
   await expect(acpPromptBlocks('Look', [{ mime: 'text/plain', url: '/gone.txt' }], all)).rejects.toThrow(
     'Attachment is not a readable file: gone.txt',
   );

@@ -4,7 +4,7 @@ import type { UsageFigures } from '../../../lib/types/agent-event.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import type { NormalizedUsage } from '../../../lib/types/usage.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
-import { attachmentTarget } from '../attachment-reference.ts';
+import { attachmentBytes, attachmentTarget, isPictureForModels, isRemoteAttachment } from '../attachment-reference.ts';
 import { acpArray, acpNumber, type AcpPromptCapabilities, acpRecord, acpString } from './acp-protocol.ts';
 
 export const NO_PROMPT_CAPABILITIES: AcpPromptCapabilities = { image: false, audio: false, embeddedContext: false };
@@ -31,16 +31,16 @@ export async function acpPromptBlocks(
   const media: UnknownRecord[] = [];
   for (const attachment of attachments) {
     const { mime, filename } = attachment;
-    const embedded = parseDataUrl(attachment.url);
-    lines.push(`${filename || mime}: ${await attachmentTarget(embedded ? await stage(attachment) : attachment)}`);
+    const isEmbedded = parseDataUrl(attachment.url) !== undefined;
+    lines.push(`${filename || mime}: ${await attachmentTarget(isEmbedded ? await stage(attachment) : attachment)}`);
     const type =
-      capabilities.image && mime.startsWith('image/')
+      capabilities.image && isPictureForModels(attachment)
         ? 'image'
         : capabilities.audio && mime.startsWith('audio/')
           ? 'audio'
           : undefined;
-    if (type && embedded?.isBase64 && embedded.mime)
-      media.push({ type, data: embedded.payload, mimeType: embedded.mime });
+    if (type && !isRemoteAttachment(attachment))
+      media.push({ type, data: (await attachmentBytes(attachment)).toString('base64'), mimeType: mime });
   }
   return [{ type: 'text', text: `${text}\n\n${lines.join('\n')}` }, ...media];
 }

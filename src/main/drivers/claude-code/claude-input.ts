@@ -1,10 +1,16 @@
 import { join } from 'node:path';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
-import { attachmentBytes, attachmentLabel, attachmentReference, isRemoteAttachment } from '../attachment-reference.ts';
+import {
+  attachmentBytes,
+  attachmentLabel,
+  attachmentReference,
+  baseType,
+  isPictureForModels,
+  isRemoteAttachment,
+} from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import { MAX_TEXT_IN_PROMPT } from '../attachment-text.ts';
 
-const CLAUDE_IMAGE_MIMES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 /** Text beyond the `text/` family. */
 const CLAUDE_TEXT_MIMES = new Set([
   'application/json',
@@ -80,9 +86,9 @@ async function claudeInputBlocks(
 }
 
 async function attachmentBlock(attachment: PromptAttachment): Promise<ContentBlock> {
-  const mime = (attachment.mime.split(';', 1)[0] ?? '').trim().toLowerCase();
+  const mime = baseType(attachment.mime);
   const title = attachmentLabel(attachment);
-  if (CLAUDE_IMAGE_MIMES.has(mime)) return { type: 'image', source: await binarySource(attachment, mime) };
+  if (isPictureForModels(attachment)) return { type: 'image', source: await binarySource(attachment, mime) };
   if (mime === 'application/pdf') return { type: 'document', source: await binarySource(attachment, mime), title };
   if (mime.startsWith('text/') || CLAUDE_TEXT_MIMES.has(mime)) {
     if (isRemoteAttachment(attachment)) throw new Error(`Claude cannot attach remote text files directly: ${title}`);
