@@ -99,6 +99,24 @@ test.each([
   await soon(() => page.locator('.strip .now').textContent()).toBe(line);
 });
 
+test('a notice tells a reader who is elsewhere whose it is, and goes with that', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Round invoice');
+  await page.evaluate(() =>
+    standIn.emit('app:toast', {
+      type: 'error',
+      message: 'Achievement stopped: No answer',
+      action: { label: 'Open', projectId: 'atlas-web', threadId: 'pdf' },
+    }),
+  );
+  const said = page.getByRole('alert').getByText('Achievement stopped');
+  await soon(() => said.textContent()).toBe('atlas-web: Achievement stopped: No answer');
+  await open(page, 'Dark theme for the PDF');
+  await soon(() => said.textContent()).toBe('Achievement stopped: No answer');
+  await page.evaluate(() => standIn.emit('project:deletionProgress', { projectId: 'atlas-web', status: 'done' }));
+  await soon(() => said.count()).toBe(0);
+});
+
 // The last one: the page keeps the clock that it is given here.
 test('the way back stays for as long as it can be seen', async () => {
   const page = await host.open({ scenario: 'busy' });

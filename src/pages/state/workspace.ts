@@ -121,6 +121,7 @@ export class Workspace {
     this.waiting = new Waiting(api, this.notices, this.threads);
     this.pauses = new Pauses(api, this.threads, this.settings);
     this.keptTexts = new KeptTexts(api);
+    this.keptTexts.onForget((owner) => this.notices.forgetOf(owner));
     this.scopes = new Scopes(api, this.notices, this.keptTexts);
     this.folders = new WorkFolders(api, this.notices, this.keptTexts);
     this.citedFiles = new CitedFiles(api);
@@ -137,6 +138,7 @@ export class Workspace {
         message,
         ...(details && { details }),
         ...(action && {
+          place: { projectId: action.projectId, threadId: action.threadId },
           action: { label: action.label, run: () => void this.openFrom(action.projectId, action.threadId) },
         }),
       }),
@@ -206,7 +208,8 @@ export class Workspace {
     const open = this.open.get();
     if (open?.threadId === thread?.id) return;
     open?.close();
-    this.open.set(thread ? new OpenThread(this.api, this.notices, this.threads, thread.id) : null);
+    const notices = thread && this.notices.in(placeOfThread(thread));
+    this.open.set(notices ? new OpenThread(this.api, notices, this.threads, thread.id) : null);
     this.api.send('app:setOpenThread', thread ? { projectId: thread.projectId, threadId: thread.id } : null);
   }
 
