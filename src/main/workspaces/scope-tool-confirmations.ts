@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { count } from '../../lib/count.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
 import type { ScopeConfirmationRequest, ScopeLifecycleSnapshot } from '../../lib/types/scope-worktree.ts';
@@ -306,7 +307,3 @@ const AFTER_MERGE = {
   'merge-delete': 'Then the source scope, its worktree and its branch are deleted.',
   'merge-move-to-default': 'Then the source scope is deleted and its threads move to the Default scope.',
 } as const;
-
-function count(number: number, noun: string): string {
-  return `${number} ${noun}${number === 1 ? '' : 's'}`;
-}
