@@ -9,6 +9,7 @@ import type {
 } from '../../lib/types/database.ts';
 import type { CheckpointSnapshot, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { CheckpointSummariesResult } from '../database/database-reads.ts';
+import { timeInThread } from '../database/thread-time.ts';
 import { canonicalPath } from '../base/contained-path.ts';
 import { ChangeTrackingService } from '../git/change-tracking-service.ts';
 import { FileScanPool } from '../git/file-scan-pool.ts';
@@ -152,6 +153,10 @@ export class CheckpointStore {
   async writeRow(sql: string, params: SqlValue[]): Promise<void> {
     const result = await this.#database.executeViaWorker(sql, params);
     if (!result.ok) throw new Error(result.error, { cause: result.cause });
+  }
+
+  timeIn(threadId: string): number {
+    return timeInThread(this.#database, threadId);
   }
 
   async get(projectId: string, threadId: string, turnId: string): Promise<TurnCheckpoint | null> {

@@ -188,7 +188,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     contestedPaths: contested.length > 0 ? contested : undefined,
     notKept: notKept.length > 0 ? notKept : undefined,
     createdAt,
-    completedAt: Date.now(),
+    completedAt: Math.max(Date.now(), createdAt),
     stopReason,
     failure: text === '' ? undefined : boundCheckpointFailure(text),
     ...(undone.length > 0 && {

@@ -70,7 +70,7 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
           status: 'active',
           before,
           changes: [],
-          createdAt: Date.now(),
+          createdAt: store.timeIn(threadId),
         };
       },
       (captured) => store.saveRunning(captured),

@@ -6,6 +6,7 @@ import type {
   ProviderSyncCursor,
 } from '../../lib/types/agent-message.ts';
 import type { Row, StatementExecutor } from '../../lib/types/database.ts';
+import { timeInThread } from './thread-time.ts';
 import { attachmentGrantStatements, encodeAgentMessage, encodeWriteStatement } from './agent-message-row.ts';
 
 /** A harness may note a prompt this much later than the app stored it: preparing the turn takes time. */
@@ -15,6 +16,7 @@ interface StoredMessage {
   thread_id: string;
   session_id: string | null;
   content_hash: string | null;
+  created_at: number;
 }
 
 /**
@@ -34,7 +36,7 @@ export function runProviderDeltaSync(
     for (const message of messages) {
       const encoded = encodeAgentMessage(message, threadId);
       const stored = executor.get<StoredMessage>(
-        'SELECT thread_id, session_id, content_hash FROM agent_messages WHERE id = ?',
+        'SELECT thread_id, session_id, content_hash, created_at FROM agent_messages WHERE id = ?',
         message.id,
       );
       if (stored && (stored.thread_id !== threadId || stored.session_id !== null)) {
@@ -44,7 +46,10 @@ export function runProviderDeltaSync(
       } else if (!stored && isMirroredPrompt(message) && prompts.takeEqual(message)) {
         outcome.duplicatedPrompts += 1;
       } else {
-        for (const { sql, params = [] } of [encodeWriteStatement(encoded), ...attachmentGrantStatements(encoded)]) {
+        const createdAt = placeOf(executor, threadId, message, stored);
+        const completedAt = encoded.completedAt && Math.max(encoded.completedAt, createdAt);
+        const placed = { ...encoded, createdAt, completedAt };
+        for (const { sql, params = [] } of [encodeWriteStatement(placed), ...attachmentGrantStatements(placed)]) {
           executor.run(sql, ...params);
         }
         outcome.applied += 1;
@@ -60,6 +65,32 @@ export function runProviderDeltaSync(
         : saveProviderCursor(executor, threadId, sessionId, (before?.messageCount ?? 0) + added, last.id);
     return { ...outcome, total: messages.length, ...(cursor && { cursor }), noop };
   });
+}
+
+/**
+ * Agents date their messages by a clock that may have been set back. A new one stands behind what is there already, and none is
+ * carried over a prompt by a later version of it.
+ */
+function placeOf(
+  executor: StatementExecutor,
+  threadId: string,
+  { createdAt }: AgentMessage,
+  stored: StoredMessage | undefined,
+): number {
+  if (!stored) {
+    const time = timeInThread(executor, threadId);
+    return time > Date.now() + 1 ? Math.max(createdAt, time) : createdAt;
+  }
+  const passes =
+    createdAt < stored.created_at &&
+    executor.get(
+      `SELECT 1 FROM agent_messages WHERE thread_id = ? AND session_id IS NULL AND created_at > ? AND created_at < ?
+        AND role = 'user' AND visibility = 'conversation' LIMIT 1`,
+      threadId,
+      createdAt,
+      stored.created_at,
+    );
+  return passes ? stored.created_at : createdAt;
 }
 
 export function readProviderCursor(
@@ -102,12 +133,15 @@ class StoredPrompts {
   readonly #executor: StatementExecutor;
   readonly #threadId: string;
   readonly #taken: Set<string>;
+  /** Where the clock was set back, the newest are dated ahead of it. */
+  readonly #newest: number;
 
   constructor(executor: StatementExecutor, threadId: string, incoming: readonly AgentMessage[]) {
     this.#executor = executor;
     this.#threadId = threadId;
     // A prompt that the harness lists by the app's own id answers for itself.
     this.#taken = new Set(incoming.map(({ id }) => id));
+    this.#newest = timeInThread(executor, threadId);
   }
 
   /** Each stored prompt accounts for one message of the harness. */
@@ -120,7 +154,7 @@ WHERE thread_id = ? AND session_id IS NULL AND created_at BETWEEN ? AND ? AND ro
 ORDER BY created_at, id`,
       this.#threadId,
       message.createdAt - SAME_PROMPT_WINDOW_MS,
-      message.createdAt + SAME_PROMPT_WINDOW_MS,
+      Math.max(message.createdAt + SAME_PROMPT_WINDOW_MS, this.#newest > Date.now() + 1 ? this.#newest : 0),
     );
     const equal = near.find(
       ({ id, parts, transport_parts: sent }) =>

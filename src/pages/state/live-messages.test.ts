@@ -37,6 +37,17 @@ test('a page that comes late shows a turn in the order in which it went on', () 
   ]);
 });
 
+test('what runs after the clock was set back stands below what was said before', () => {
+  const ahead = Date.now() + 3_600_000;
+  const stored: AgentMessage[] = [{ id: 'ask', role: 'user', createdAt: ahead, parts: [] }];
+  const live = withPart(
+    withPart(new Map(), { ...thought('a'), messageID: 'z' }, Date.now()),
+    thought('b'),
+    Date.now() + 9,
+  );
+  expect(mergeMessages(stored, live).map(({ id }) => id)).toEqual(['ask', 'z', 'm']);
+});
+
 test('words that come while a page reads the turn so far stand there once, also where they repeat others', () => {
   const whole = 'One bread, one bread, one bread, one roll';
   // What is read may be behind the words that come, or ahead of them.

@@ -49,6 +49,7 @@ export const hasPart = (live: LiveMessages, { messageId, partId }: PartDeltaEven
 export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
   if (!live.size) return stored;
   const byId = new Map(stored.map((message) => [message.id, message]));
+  const setBack = clockSetBack(stored, live);
   for (const message of live.values()) {
     const known = byId.get(message.id);
     byId.set(
@@ -61,10 +62,17 @@ export function mergeMessages(stored: Messages, live: LiveMessages): Messages {
                 ? known.parts
                 : mergeParts(known.parts, withoutEndedCalls(message.parts, known.parts)),
           }
-        : { ...message, createdAt: Math.max(message.createdAt, timeAfterEarlier(stored, message)) },
+        : { ...message, createdAt: Math.max(message.createdAt + setBack, timeAfterEarlier(stored, message)) },
     );
   }
   return [...byId.values()].sort(inOrder);
+}
+
+/** By how much the running turn seems older than what is stored before it. */
+function clockSetBack(stored: Messages, live: LiveMessages): number {
+  const last = stored.at(-1)?.createdAt ?? 0;
+  if (last <= Date.now() + 1) return 0;
+  return Math.max(0, last + 1 - Math.min(...live.values().map(({ createdAt }) => createdAt)));
 }
 
 /** What was sent before it may have been stored later than it was sent. */

@@ -23,6 +23,7 @@ import {
 } from '../agent-message-row.ts';
 import type { DamagedRowReport } from '../agent-message-row.ts';
 import { runProviderDeltaSync, saveProviderCursor } from '../provider-delta-sync.ts';
+import { timeInThread } from '../thread-time.ts';
 import {
   buildLoadAllPageSql,
   buildLoadByThreadPageSql,
@@ -167,7 +168,8 @@ export class AgentMessageRepo {
 
   /** Null once an agent has the messages. With a time, they stand there in the conversation. */
   setUnread(threadId: string, ids: readonly string[], mark: UnreadMark | null, at?: number): void {
-    const place = at === undefined ? null : Math.max(at, this.#lastPlace(threadId) + 1);
+    // An answer may have ended in this very moment, and what was written before it, but is said now, stands below.
+    const place = at === undefined ? null : timeInThread(this.#database, threadId, at);
     this.#database.run(
       `UPDATE agent_messages SET unread = ?, created_at = coalesce(?, created_at), completed_at = coalesce(?, completed_at)
 WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
@@ -177,15 +179,6 @@ WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
       threadId,
       JSON.stringify(ids),
     );
-  }
-
-  /** An answer may have ended in this very moment, and what was written before it, but is said now, stands below. */
-  #lastPlace(threadId: string): number {
-    const row = this.#database.get<{ last: number | null }>(
-      'SELECT max(created_at) AS last FROM agent_messages WHERE thread_id = ? AND session_id IS NULL',
-      threadId,
-    );
-    return row?.last ?? 0;
   }
 
   deleteByIds(threadId: string, ids: readonly string[]): void {

@@ -7,6 +7,7 @@ import type { MessageDetails } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
+import { timeInThread } from '../../../database/thread-time.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
@@ -34,6 +35,9 @@ const MAX_DELTA_LENGTH = 16_384;
 
 /** What the engine writes down of a conversation while it runs. */
 export class ChatEngineMessagesWrite extends EngineUnit {
+  /** Threads whose last prompt is dated ahead of the clock, which was set back. What follows it is no older. */
+  readonly #ahead = new Map<string, number>();
+
   /** Stored before any harness sees it; a message already stored under the id is answered as it is. */
   async persistOutboundMessage({
     projectId,
@@ -64,7 +68,8 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       type: 'text',
       text: words,
     });
-    const createdAt = saidAt ?? Date.now();
+    const createdAt = saidAt ?? timeInThread(this.host.database, threadId);
+    if (createdAt > Date.now()) this.#ahead.set(threadId, createdAt);
     const message: AgentMessage = {
       id,
       role: 'user',
@@ -101,7 +106,8 @@ export class ChatEngineMessagesWrite extends EngineUnit {
   async persistTurnStreamEvent(owner: TurnStreamOwner, event: PartUpdatedEvent | PartDeltaEvent): Promise<void> {
     const path = turnStreamPath(owner.projectId, owner.threadId);
     if (this.host.state.deletedTurnStreams.has(path)) return;
-    const line = streamLine(event, owner.activeTurnId ?? owner.lastTurnId ?? '', Date.now());
+    const now = Math.max(Date.now(), this.#ahead.get(owner.threadId) ?? 0);
+    const line = streamLine(event, owner.activeTurnId ?? owner.lastTurnId ?? '', now);
     // A line before it may have been cut off, by a full disk or the end of an app.
     const waiting = line && this.host.storage.appendRawAtOnce(path, `\n${JSON.stringify(line)}\n`);
     if (!waiting) return;

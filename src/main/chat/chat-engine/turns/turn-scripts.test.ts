@@ -312,6 +312,28 @@ describe('whatever a harness does, its turn ends once', () => {
   });
 });
 
+test('a turn that begins after the clock was set back stands below the one before it', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(answer('First.'), answer('Second.'), answer('Third.'));
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const said: string[] = [];
+  for (const text of ['One', 'Two', 'Three']) {
+    await say(engine, 'thread', text);
+    await rest(running, 'thread', 'completed');
+    said.push(wordsOf(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread')));
+    vi.setSystemTime(Date.now() - 3_600_000);
+  }
+  expect(said).toEqual(['One\nFirst.', 'One\nFirst.\nTwo\nSecond.', 'One\nFirst.\nTwo\nSecond.\nThree\nThird.']);
+  // Once the clock is right again, a longer transcript of the same turn changes no place.
+  vi.setSystemTime(Date.now() + 20_000_000);
+  const messages = await engine.threadManager.loadMessages(TEST_PROJECT, 'thread');
+  const second = messages.find(({ parts }) => wordsOf([{ parts } as AgentMessage]) === 'Second.')!;
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', [{ ...second, cost: 1, createdAt: 5 }]);
+  expect(wordsOf(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread'))).toBe(said[2]);
+});
+
 test("the project's own programs are asked about once for each thing the user says", async () => {
   const driver = new ScriptedDriver();
   using _ = vi.spyOn(ProjectPrograms.prototype, 'unallowed').mockResolvedValue({ fingerprint: 'f', programs: [] });
