@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -309,6 +309,17 @@ test('a conversation changes its provider, and another instance of the app goes 
     owner: true,
     released: true,
   });
+
+  const kept = () =>
+    globSync(join(home.folder, 'home/.codex/sessions/**/*.jsonl')).filter((path) =>
+      readFileSync(path, 'utf8').includes('My colour is blue'),
+    );
+  // Copies point to what they go on from.
+  expect(kept()).toHaveLength(1);
+  // The first server still holds that.
+  await first.driver.restartRuntime();
+  await second.driver.deleteSession(home.project, session);
+  expect(kept()).toEqual([]);
 });
 
 test('a turn finds the server that was up before, also when a small job has ended meanwhile', async () => {

@@ -18,6 +18,8 @@ export interface CliSessionRecord {
   messages: AgentMessage[];
   /** The harness's own id of the conversation. */
   nativeSessionId?: string;
+  /** Those that it went on from with a copy, oldest first. The harness keeps them, too. */
+  copiedFrom?: string[];
   /** What its last run said that all runs have used together, where a harness tells only that. */
   usedSoFar?: UnknownRecord;
   /** A turn runs, or did when the app ended. */

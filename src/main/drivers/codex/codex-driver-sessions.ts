@@ -4,6 +4,7 @@ import type { AgentMessage, CompactionPart } from '../../../lib/types/agent-mess
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { textOf } from '../../../lib/wire-readers.ts';
+import { type CliSessionRecord, subagentSessions } from '../cli-session.ts';
 import { namespacedMessage } from './codex-stream-fold.ts';
 import type { AppServerHost, CompactionWaiter } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
@@ -14,6 +15,8 @@ import { messageOf } from './codex-driver-runtime.ts';
 
 /** The model reads the whole conversation first. */
 const CODEX_COMPACTION_TIMEOUT_MS = 5 * 60_000;
+/** How long a server waits for further conversations to delete. */
+const DELETION_REST_MS = 5_000;
 
 export function transferPath(sessionId: string): string {
   return `drivers/codex/transfers/${sessionId}.json`;
@@ -58,6 +61,27 @@ export class CodexDriverSessions {
     await rm(this.#base.storage.resolve(inputsFolder(sessionId)), { recursive: true, force: true });
     await this.#base.storage.remove(transferPath(sessionId));
     if (host) await units.runtime.releaseResidentHost(projectPath);
+  }
+
+  /** Copies go first, for Codex keeps what one goes back to. Older versions of it delete none. */
+  async deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
+    const { id, nativeSessionId, copiedFrom = [] } = session;
+    if (nativeSessionId === undefined) return;
+    const { runtime } = this.#driver.units;
+    // The project's folder may be gone, and many conversations may go at once.
+    const { root } = this.#base.storage;
+    try {
+      const host = runtime.writerHostFor(projectPath, id, nativeSessionId) ?? (await runtime.ensureAppServerHost(root));
+      for (const threadId of [...subagentSessions(session), nativeSessionId, ...copiedFrom.toReversed()]) {
+        host.threads.delete(threadId);
+        await runtime
+          .appServerRequest(host, 'thread/delete', { threadId })
+          .catch((error: unknown) => this.#base.log.dev('Codex keeps a deleted conversation:', { threadId }, error));
+      }
+    } catch (error) {
+      this.#base.log.dev('Codex could not be told of a deleted conversation:', error);
+    }
+    setTimeout(() => void runtime.releaseResidentHost(root), DELETION_REST_MS).unref();
   }
 
   /** Asked before the thread's own turn is stopped, so that turn is no obstacle. */

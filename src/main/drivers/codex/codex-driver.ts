@@ -24,6 +24,7 @@ import type {
   UtilityRuntimeOverlay,
   UtilityRuntimeRequest,
 } from '../../../lib/types/utility.ts';
+import { isRecord } from '../../../lib/validation.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
 import { requireAddedProvider } from '../added-provider.ts';
 import { type CliSessionRecord, hashProjectPath } from '../cli-session.ts';
@@ -239,7 +240,9 @@ export class CodexDriver extends PersistentCliDriver {
 
   protected parseJsonLine(value: unknown, context: CliParseContext): CliParseResult | undefined {
     const { prompting, usage } = this.units;
-    // Nobody looks at the quota beside a small job, and its conversation is not kept.
+    // Only small jobs run so, and Codex does not keep their conversations.
+    if (isRecord(value) && value['type'] === 'thread.started') return undefined;
+    // Nobody looks at the quota beside them.
     if (this.isTitleSession(context.sessionId)) {
       const { projectPath: _, ...rest } = context;
       return parseCodexJsonLine(value, rest, {
@@ -394,6 +397,10 @@ export class CodexDriver extends PersistentCliDriver {
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
     return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
+  }
+
+  protected override deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
+    return this.units.sessions.deleteNativeTranscript(projectPath, session);
   }
 
   override deleteSession(projectPath: string, sessionId: string): Promise<void> {

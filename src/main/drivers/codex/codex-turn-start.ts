@@ -199,6 +199,8 @@ export class CodexTurnStarter {
     if (threadId === undefined) throw new Error('Codex did not name the conversation it opened');
     const model = textOf(answer, 'model');
     const loaded = { setup, instructions, ...(model !== undefined && { model }) };
+    const former = session.nativeSessionId;
+    if (former !== undefined && former !== threadId) session.copiedFrom = [...(session.copiedFrom ?? []), former];
     session.nativeSessionId = threadId;
     host.threads.set(threadId, loaded);
     this.#driver.threadSessionsByNativeId.set(threadId, { projectPath, sessionId: session.id });
