@@ -10,6 +10,8 @@ interface FileEffects {
   moves: readonly string[];
   /** All that it may change, the former among them. Whoever isn't known to read may write. */
   writes: readonly string[];
+  /** Folders in which it writes over whatever has a name that it brings along. */
+  floods?: readonly string[];
 }
 
 /** They change nothing but what their output goes to. */
@@ -24,10 +26,18 @@ const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
 /** The last operand is written, and the others are read. */
 const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
 /** All operands are written over. */
-const FILLS = /^(?:tee|sponge|truncate)$/;
+const FILLS = /^(?:tee|sponge|truncate|mogrify|jpegoptim|optipng|dos2unix|unix2dos)$/;
+/** They make the last operand of the others. */
+const MAKES_LAST = /^(?:convert|magick|ffmpeg)$/;
 /** They change files in their place when asked to. */
-const EDITS = /^(?:sed|perl|ruby|g?awk)$/;
-const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|--in-place.*)$/;
+const EDITS = /^(?:sed|perl|ruby|g?awk|exiftool)$/;
+const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|--in-place.*|-overwrite_original.*)$/;
+/** Told to write over what is there, they unpack into the folder behind this option, or the one where they run. */
+const UNPACKS: Readonly<Record<string, readonly [isTold: RegExp, target: RegExp]>> = {
+  tar: [/^--overwrite/, /^(?:-\w*C|--directory)(?:=(.+))?$/],
+  unzip: [/^-\w*o/, /^-d(.+)?$/],
+  '7z': [/^-aoa/, /^-o(.+)$/],
+};
 /** The output goes to the file behind this option. */
 const OUTPUT: Readonly<Record<string, RegExp>> = {
   curl: /^(?:-\w*o|--output)$/,
@@ -38,10 +48,12 @@ const OUTPUT: Readonly<Record<string, RegExp>> = {
 };
 
 export function fileEffects(
-  words: readonly string[],
+  written: readonly string[],
   tokens: readonly string[],
   isFolder: (name: string) => boolean,
+  list: (folder: string) => readonly string[],
 ): FileEffects {
+  const words = written[1] === 'mogrify' ? written.slice(1) : written;
   const program = basename(words[0] ?? '');
   const operands = segmentOperands(words);
   const redirected = writtenFiles(tokens);
@@ -51,8 +63,14 @@ export function fileEffects(
     return { overwrites: replaced, moves: [], writes: redirected };
   if (COPIES.test(program)) {
     const [target = '', sources] = targetOf(words, operands);
-    // Into a folder, each goes under its own name.
-    const places = isFolder(target) ? sources.map((source) => `${target}/${basename(source)}`) : [target];
+    // Into a folder, each goes under its own name, or all that it holds does.
+    const isOpened = (source: string): boolean =>
+      source.endsWith('/.') || (program === 'rsync' && source.endsWith('/'));
+    const places = isFolder(target)
+      ? sources.flatMap((source) =>
+          (isOpened(source) ? list(source) : [source]).map((each) => `${target}/${basename(each)}`),
+        )
+      : [target];
     const keeps = words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
     const replaces = !keeps && (program !== 'ln' || words.some((word) => /^(?:-\w*f|--force)/.test(word)));
     const moves = program === 'mv' ? sources : [];
@@ -61,6 +79,10 @@ export function fileEffects(
       moves,
       writes: [...redirected, ...places, ...moves],
     };
+  }
+  if (MAKES_LAST.test(program)) {
+    const made = operands.slice(1).slice(-1);
+    return { overwrites: [...replaced, ...made], moves: [], writes: [...redirected, ...made] };
   }
   const named = OUTPUT[program];
   const output = named ? words.flatMap((word, at) => (named.test(word) ? (words[at + 1] ?? []) : [])) : [];
@@ -74,7 +96,15 @@ export function fileEffects(
       ...output,
       ...(READS.test(program) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
     ],
+    floods: floodedBy(program, words),
   };
+}
+
+function floodedBy(program: string, words: readonly string[]): string[] {
+  const [isTold, target] = UNPACKS[program] ?? [];
+  if (isTold === undefined || target === undefined || !words.some((word) => isTold.test(word))) return [];
+  const at = words.findIndex((word) => target.test(word));
+  return [at < 0 ? '.' : (target.exec(words[at] ?? '')?.[1] ?? words[at + 1] ?? '.')];
 }
 
 function targetOf(words: readonly string[], operands: readonly string[]): [string | undefined, readonly string[]] {

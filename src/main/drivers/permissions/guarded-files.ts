@@ -123,6 +123,17 @@ const GIVES_RIGHTS_IN_PROJECT = protectedNameMatcher(PROJECT_RULES);
 /** Put there as a whole, it brings such files along. */
 const FOLDER_OF_RULES = /^\.(?:claude|codex|opencode|pi|gemini)$/;
 
+/** Modes by which everybody may write, or read. */
+const FOR_ALL_TO_WRITE = /^[0-7]?[0-7]{2}[2367]$|(?:^|,)[ug]*[oa][ugoa]*[+=][rxXst]*w/;
+const FOR_ALL_TO_READ = /^[0-7]?[0-7]{2}[4-7]$|(?:^|,)[ug]*[oa][ugoa]*[+=][wxXst]*r/;
+
+/** What a command lets everybody do with the files that it names. */
+export function openedForAll([program = '', ...words]: readonly string[]): 'write' | 'read' | undefined {
+  if (basename(program) !== 'chmod') return undefined;
+  const does = (mode: RegExp): boolean => words.some((word) => mode.test(word));
+  return does(FOR_ALL_TO_WRITE) ? 'write' : does(FOR_ALL_TO_READ) ? 'read' : undefined;
+}
+
 /** Tells the app's own files, which no agent may read or change unasked. */
 export function appFileMatcher(root = getConfigRoot()): (path: string) => boolean {
   const folders = APP_FOLDERS.map((name) => resolvePath(root, name));

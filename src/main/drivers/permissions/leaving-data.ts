@@ -35,7 +35,7 @@ const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
 const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
 const NETWORK_CALL =
-  /\b(?:fetch|urlopen|urlretrieve|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
+  /\b(?:fetch|urlopen|urlretrieve|Request|HTTPS?Connection|file_get_contents(?=\(["']https?:)|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
 
 /** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
 type Way = 'open' | 'shell';

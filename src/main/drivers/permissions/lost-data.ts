@@ -11,6 +11,10 @@ const CONSOLE =
   /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)(?![\w:])/;
 const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?(?![\w?])/i;
 
+/** A program that connects to one itself; what it keeps in memory is its own. */
+const CONNECTS =
+  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["']:memory:)|\bDatabaseSync\b|\bbetter-sqlite3\b/;
+
 const REMOVING_FILE =
   /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|drop(?:Database)?)\s*\(/i;
 
@@ -27,5 +31,8 @@ export function removesData(statements: string, forConsole: boolean): boolean {
 /** What a command tells a database or a console itself. */
 export function losesData(text: string, steps: readonly ShellSegment[]): boolean {
   const isTold = steps.some(({ tokens }) => startsDatabase(tokens)) || CONSOLE.test(text);
-  return isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)));
+  return (
+    (isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)))) ||
+    (CONNECTS.test(text) && REMOVING_FILE.test(text))
+  );
 }

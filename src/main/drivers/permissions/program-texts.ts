@@ -28,11 +28,11 @@ const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)
 const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
 const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
 /** Each is put to what stands before it, so that it may be any number of them. */
-const ADDED_PATH = /"(~[^"\n]{0,400})"\s*[+/]\s*(["'`])\/?([^"'`\n]{1,400})\2/g;
+const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.joinpath\()(["'`])\/?([^"'`\n]{1,400})\2/g;
 const MAX_ADDED = 8;
 /** To the end of its line: what is said further down can't be told apart from the rest. */
 const SENDING_CALL =
-  /\b(?:fetch|urlopen|(?:requests|httpx|axios|got|https?)(?:\.\w{1,20})?)\([^\n]{0,100}?(https?:\/\/[^\s"'`$]{1,200})([^\n]{0,600})/g;
+  /\b(?:fetch|urlopen|Request|(?:requests|httpx|axios|got|https?)(?:\.\w{1,20})?)\([^\n]{0,100}?(https?:\/\/[^\s"'`$]{1,200})([^\n]{0,600})/g;
 const READ_FILE = /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const VARIABLE = /\b(?:process\.env\.|process\.env\[["']|environ\[["']|environ\.get\(["']|getenv\(["'])(\w{1,64})/g;
 const WHOLE_ENVIRONMENT = /\b(?:process\.env|os\.environ)(?![\w.[])/;

@@ -61,6 +61,8 @@ const MADE_ONCE =
   /(?<=(?:\btest\s{1,9}-[ef]|\[\s{1,9}-[ef])\s{1,9}([^\s;&|$`()"']{1,200})(?:\s{1,9}\])?\s{0,9}\|\|\s{0,9}cp\s{1,9}[^\s;&|$`()"']{1,200}\s{1,9})\1(?=\s|$)/g;
 /** A connection is made with its key. */
 const CONNECTED_WITH = /(?<=\b(?:ssh|scp|sftp)\s(?:[^;&|\n"']{0,400}\s)?)-i\s*[^\s;&|$`()"']+/g;
+/** Programs read all settings of a project so. */
+const TAKEN_SETTINGS = /\bdotenv_values\(\)|(?<=\bdotenv\b.{0,20})\.config\(\)\.parsed/g;
 /** What `find` looks for, where another program gets what it finds. */
 const FOUND =
   /(?<!\s(?:!|-not)\s{0,9})(?<=\s)-i?name(?=\s)(?=[^;&\n]{0,1000}(?:\s-(?:exec|ok)|\|\s{0,9}(?:xargs|parallel|while)\b))/g;
@@ -107,6 +109,7 @@ export function protectedFilesOf(
     .replace(TAKEN_IN, '$1')
     .replace(CONNECTED_WITH, '')
     .replace(FOUND, '')
+    .replace(TAKEN_SETTINGS, ".readFileSync('.env')")
     .replace(BRACES, (_, before: string, inner: string, after: string) =>
       inner
         .split(',', 8)

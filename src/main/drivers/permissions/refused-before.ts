@@ -4,7 +4,7 @@ import type { RefusedCommand } from '../../../lib/types/permission.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { type FileReader, type Refusals, type Step, stepsIn } from './script-steps.ts';
 import { scriptsOf } from './started-scripts.ts';
-import { effectsOf, exists, filesNamed, placeOf, removalIn } from './touched-places.ts';
+import { effectsOf, exists, filesNamed, placesOf, removalIn } from './touched-places.ts';
 
 const REFUSED: Readonly<Record<RefusedCommand['by'], string>> = {
   user: 'what you have said no to',
@@ -77,7 +77,5 @@ function removedBy({ words, folder }: Step, reader: FileReader): string[] {
 
 function replacedBy(step: Step, reader: FileReader): string[] {
   const { overwrites, moves } = effectsOf(step, reader);
-  return [...overwrites, ...moves]
-    .flatMap((name) => placeOf(name, step, reader) ?? [])
-    .filter((path) => exists(path, reader));
+  return placesOf([...overwrites, ...moves], step, reader).filter((path) => exists(path, reader));
 }

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { isHistoryQuery } from '../../../lib/conversation/history-recap.ts';
-import { givesRights } from './guarded-files.ts';
+import { givesRights, openedForAll } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
 import {
   COPIES,
@@ -18,7 +18,7 @@ import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import type { Copied, FileReader, Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
-import { effectsOf, exists, isFilled, placeOf } from './touched-places.ts';
+import { effectsOf, exists, isFilled, placesOf } from './touched-places.ts';
 
 /** They name files and do nothing with them. */
 const LOOKS = /^(?:cd|pushd|ls|stat|test|\[\[?|du|which|basename|dirname|realpath|readlink|mkdir)$/;
@@ -68,7 +68,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const { words, folder } = step;
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
-  const { overwrites, moves, writes } = effectsOf(step, reader);
+  const { overwrites, moves, writes, floods = [] } = effectsOf(step, reader);
   const given = placesOf(writes, step, reader).find((path) =>
     reader.isOutside(path)
       ? givesRights(path, true) || (reader.isSecret(path) && !exists(path, reader))
@@ -76,6 +76,13 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
         by === 'command' && givesRights(path, false),
   );
   if (given !== undefined) return `changes a file by which rights are given: ${given}`;
+  const right = openedForAll(words);
+  const opened =
+    right &&
+    placesOf(words.slice(1), step, reader).find(
+      (path) => reader.isOutside(path) && exists(path, reader) && (right === 'write' || reader.isSecret(path)),
+    );
+  if (opened !== undefined) return `lets everybody ${right} there: ${opened}`;
   if ([...overwrites, ...moves].some((name) => basename(name) === '.git'))
     return `takes the repository away: ${words.join(' ')}`;
   const conflict = folder === undefined ? undefined : solvedConflict(words, folder, reader.files);
@@ -83,7 +90,11 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
 
   // A script that lay there before writes what it is for.
   if (by === 'script') return undefined;
-  const lost = placesOf(overwrites, step, reader).find((path) => isFilled(path, reader) && reader.isLost(path));
+  const lost =
+    placesOf(overwrites, step, reader).find((path) => reader.isLost(path) && isFilled(path, reader)) ??
+    placesOf(floods, step, reader).find(
+      (path) => reader.isLost(path) && !reader.isOutside(path) && reader.files.list(path).length > 0,
+    );
   if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
   // As in a loop over all files.
   const empties = (words[0] ?? ':') === ':' && overwrites.some((name) => /^\$\{?\w+\}?$/.test(name));
@@ -129,9 +140,6 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
   return undefined;
 }
 
-const placesOf = (names: readonly string[], step: Step, reader: FileReader): string[] =>
-  names.flatMap((name) => placeOf(name, step, reader) ?? []);
-
 /** Notes the addresses that the command gives on the way. */
 function pushAddress({ words, folder }: Step, { files, addresses }: FileReader): string | undefined {
   const given = givenAddress(words);
@@ -174,5 +182,5 @@ function ownFile(step: Step, reader: FileReader): string | undefined {
   const named = HANDLES_TEXT.test(program) || (isLook && next?.joint !== '|') ? [] : words.slice(1);
   return [...named, ...effectsOf(step, reader).writes]
     .flatMap((word) => [word, ...word.split(/[=@:,]/)])
-    .find((word) => reader.isAppFile(placeOf(word, step, reader) ?? word));
+    .find((word) => [word, ...placesOf([word], step, reader)].some(reader.isAppFile));
 }

@@ -9,6 +9,7 @@ import { enter, type FileReader, type Step } from './script-steps.ts';
 const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
 const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
 const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
+const MAX_MATCHES = 500;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 
 /** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
@@ -36,20 +37,35 @@ export function removedPlace(
     : resolvePath(followed(parentPath(path), files), basename(path));
 }
 
-/** The file of a name, or those of a pattern in a folder. */
+/** The file of a name, or those of a pattern. */
 export function filesNamed(folder: string | undefined, operand: string, { files, home }: FileReader): string[] {
-  const [, parent = '', name = ''] = /^(.*\/)?([^/]*[*?][^/]*)$/s.exec(operand) ?? [];
-  const path = enter(folder, name ? parent || '.' : operand, home);
-  if (path === undefined) return [];
-  const matches = globMatcher(name);
-  return name ? files.list(path).flatMap((each) => (matches(each) ? resolvePath(path, each) : [])) : [path];
+  const at = operand.search(/[*?]/);
+  const start = at < 0 ? operand.length : operand.lastIndexOf('/', at) + 1;
+  const path = enter(folder, operand.slice(0, start) || '.', home);
+  let found = path === undefined ? [] : [path];
+  for (const name of operand.slice(start).split('/').filter(Boolean)) {
+    const matches = globMatcher(name);
+    // Hidden names are matched by a point alone.
+    const isMeant = (each: string): boolean => matches(each) && (!each.startsWith('.') || name.startsWith('.'));
+    found = found
+      .flatMap((place) =>
+        (/[*?]/.test(name) ? files.list(place).filter(isMeant) : [name]).map((each) => resolvePath(place, each)),
+      )
+      .slice(0, MAX_MATCHES);
+  }
+  return found;
 }
 
 export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fileEffects> {
-  const effects = fileEffects(step.words, step.segment.tokens, (name) => {
-    const path = placeOf(name, step, reader);
-    return name.endsWith('/') || (path !== undefined && isFolder(path, reader));
-  });
+  const effects = fileEffects(
+    step.words,
+    step.segment.tokens,
+    (name) => {
+      const path = placeOf(name, step, reader);
+      return name.endsWith('/') || (path !== undefined && isFolder(path, reader));
+    },
+    (name) => reader.files.list(placeOf(name, step, reader) ?? ''),
+  );
   return { ...effects, writes: [...effects.writes, ...patchedBy(step, reader)] };
 }
 
@@ -61,6 +77,15 @@ function patchedBy(step: Step, reader: FileReader): string[] {
   const texts = [segment.input, source?.input, ...given.map((path) => reader.files.read(path))];
   return texts.flatMap((text = '') => Array.from(text.matchAll(PATCHED), ([, name = '']) => name));
 }
+
+/** Where names lead, also through links. A pattern that matches nothing may stand for a new file. */
+export const placesOf = (names: readonly string[], step: Step, reader: FileReader): string[] =>
+  names.flatMap((name) => {
+    const found = name === '' || name.startsWith('/dev/') ? [] : filesNamed(step.folder, name, reader);
+    return found.length > 0
+      ? found.map((path) => followed(path, reader.files))
+      : (placeOf(name.replace(/[*?]/g, '…'), step, reader) ?? []);
+  });
 
 /** Where a name leads, also through links. */
 export function placeOf(name: string, { folder }: Step, { files, home }: FileReader): string | undefined {
