@@ -1,6 +1,6 @@
-import { constants } from 'node:fs';
-import { chmod, copyFile, link, open, realpath, rename, rm, stat } from 'node:fs/promises';
-import { errorCode, onErrorCode } from '../../lib/error-code.ts';
+import { chmod, link, open, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
+import { succeeds } from '../../lib/async/succeeds.ts';
+import { onErrorCode } from '../../lib/error-code.ts';
 import { temporaryBeside, writeWhole } from './stored-files.ts';
 
 export interface ReplaceFileOptions {
@@ -31,7 +31,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
-    if (exclusive) await placeNew(temporary, target);
+    if (exclusive) await moveToNew(temporary, target);
     else await rename(temporary, target);
   } finally {
     await rm(temporary, { force: true }).catch(() => undefined);
@@ -53,12 +53,21 @@ const targetOf = (path: string): Promise<string> => realpath(path).catch(onError
 const modeOf = (path: string): Promise<number | undefined> =>
   stat(path).then((entry) => entry.mode & 0o7777, onErrorCode('ENOENT', undefined));
 
-/** Unlike a rename, a hard link never replaces; file systems without links get a copy. */
-async function placeNew(temporary: string, target: string): Promise<void> {
-  try {
-    await link(temporary, target);
-  } catch (error) {
-    if (errorCode(error) === 'EEXIST') throw error;
-    await copyFile(temporary, target, constants.COPYFILE_EXCL);
-  }
+/** Moves a file to a place where nothing is. Unlike a rename, a second name never replaces what came there meanwhile. */
+export async function moveToNew(from: string, to: string): Promise<void> {
+  if (await succeeds(link(from, to))) return removeOrUndo(from, to);
+  // Some disks have no second names: an empty file keeps the place.
+  await (await open(to, 'wx')).close();
+  await rename(from, to).catch(async (error: unknown) => {
+    await rm(to, { force: true });
+    throw error;
+  });
+}
+
+/** The end of a move. When what was moved can't go, it stays where it was alone. */
+export async function removeOrUndo(from: string, to: string): Promise<void> {
+  await unlink(from).catch(async (error: unknown) => {
+    await rm(to, { force: true }).catch(() => undefined);
+    throw error;
+  });
 }

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { lstat, mkdir, open, realpath, rename } from 'node:fs/promises';
+import { lstat, mkdir, open, realpath } from 'node:fs/promises';
 import { basename, dirname, relative, sep } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { INBOX_PROJECT_ID } from '../../lib/types/project.ts';
@@ -21,7 +21,7 @@ import { measureDirectorySize, totalFileBytes } from './project-files/directory-
 import { scopedKey, threadKey } from './project-files/project-files-paths.ts';
 import { ProjectFilesRootResolver, usesThreadWorkspaceMount } from './project-files/project-files-roots.ts';
 import type { ProjectFolders, ScopeFolders, ThreadWorkspaceLookups } from './project-files/project-files-roots.ts';
-import { moveFile, ProjectFilesTransfer } from './project-files/project-files-transfer.ts';
+import { moveEntry, ProjectFilesTransfer } from './project-files/project-files-transfer.ts';
 import { readResolvedText, writeResolvedText } from './project-files/project-text-files.ts';
 
 /** Finds files by name in a tree. */
@@ -251,10 +251,9 @@ export class ProjectFilesService {
       const source = await this.#roots.resolveExistingEntry(root, relativePath);
       const parent = relativePath.includes('/') ? relativePath.slice(0, relativePath.lastIndexOf('/')) : '';
       const target = await this.#roots.resolveNewPath(root, parent, name);
-      if (source.kind === 'directory') await rename(source.absolutePath, target.absolutePath);
-      else await moveFile(source.absolutePath, target.absolutePath);
+      const renamed = await moveEntry(source, target);
       this.invalidateProject(projectId, scopeBucketId);
-      return { name, path: target.relativePath, kind: source.kind };
+      return renamed;
     });
   }
 

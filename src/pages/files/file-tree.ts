@@ -158,15 +158,19 @@ export class FileTree {
       ),
     );
     if (pasted && mode === 'move' && place === this.#place) this.#edited.moved(path, pasted.path);
-    if (pasted) await this.reveal(pasted.path);
+    if (pasted) {
+      this.#tellOfLinks(pasted);
+      await this.reveal(pasted.path);
+    }
     return pasted;
   }
 
   /** Copies files from elsewhere on the computer. */
   async import(files: readonly File[], folder: string): Promise<void> {
-    await this.#change(folder, async () =>
+    const imported = await this.#change(folder, async () =>
       this.#api.invoke('projectFiles:importPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
     );
+    imported?.forEach((entry) => this.#tellOfLinks(entry));
   }
 
   /** The same, but what already lies in this folder moves. */
@@ -175,6 +179,7 @@ export class FileTree {
       this.#api.invoke('projectFiles:dropPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
     );
     for (const { entry, movedFrom } of dropped ?? []) {
+      this.#tellOfLinks(entry);
       if (movedFrom === undefined) continue;
       this.#edited.moved(movedFrom, entry.path);
       await this.#read(parentOf(movedFrom));
@@ -186,6 +191,15 @@ export class FileTree {
       await this.#api.invoke('projectFiles:delete', this.#projectId, path, ...this.#rest);
       this.#edited.forget(path);
     });
+  }
+
+  #tellOfLinks({ name, withoutLinks: links }: ProjectFileEntry): void {
+    if (links)
+      this.#notices.add({
+        kind: 'info',
+        message: `${name} was copied without the ${links.length === 1 ? 'link' : `${links.length} links`} in it.`,
+        details: links.join('\n'),
+      });
   }
 
   async #pathsOf(files: readonly File[]): Promise<string[]> {

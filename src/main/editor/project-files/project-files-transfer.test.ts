@@ -1,13 +1,28 @@
 import { lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Project } from '../../../lib/types/project.ts';
 import { ProjectFilesService } from '../project-files-service.ts';
+
+/** As memory cards have none. */
+const disk = vi.hoisted(() => ({ hasHardLinks: true }));
+vi.mock('node:fs/promises', async (load) => {
+  const calls = await load<typeof import('node:fs/promises')>();
+  const link: typeof calls.link = async (...paths) => {
+    if (!disk.hasHardLinks) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
+    return calls.link(...paths);
+  };
+  return { ...calls, link };
+});
+
+const OTHER_DISK = existsSync('/dev/shm') ? '/dev/shm' : undefined;
 
 let home: string;
 let root: string;
 let files: ProjectFilesService;
+let elsewhere: string;
 
 beforeEach(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), 'transfer-')));
@@ -15,7 +30,9 @@ beforeEach(async () => {
   await mkdir(join(root, 'docs/inner'), { recursive: true });
   for (const name of ['report.pdf', 'archive.tar.gz', '.env']) await writeFile(join(home, name), name);
   await writeFile(join(root, 'docs/guide.md'), 'guide');
+  elsewhere = await realpath(await mkdtemp(join(OTHER_DISK ?? home, 'disk-')));
   const projects = [
+    { id: 'elsewhere', path: elsewhere, source: 'local' },
     { id: 'p', path: root, source: 'local' },
     { id: 'inner', path: join(root, 'docs/inner'), source: 'local' },
   ] as Project[];
@@ -25,7 +42,11 @@ beforeEach(async () => {
     backgroundIo: () => Promise.reject(new Error('nothing is listed here')),
   });
 });
-afterEach(() => rm(home, { recursive: true }));
+afterEach(async () => {
+  disk.hasHardLinks = true;
+  await rm(home, { recursive: true });
+  await rm(elsewhere, { recursive: true, force: true });
+});
 
 test('what is imported gets a free name and replaces nothing', async () => {
   const sources = ['report.pdf', 'archive.tar.gz', '.env'].map((name) => join(home, name));
@@ -82,4 +103,32 @@ test('dropped entries of the tree move, others are copied', async () => {
     'A folder cannot be moved into itself',
   );
   expect(await readFile(join(root, 'guide.md'), 'utf8')).toBe('guide');
+});
+
+test('a folder is copied without the links in it, and no move loses them', async () => {
+  await symlink('guide.md', join(root, 'docs/inner/link'));
+  const copy = { name: 'docs', path: 'docs', kind: 'directory', withoutLinks: ['inner/link'] };
+  if (OTHER_DISK) {
+    await expect(files.pasteEntry('p', 'docs', 'elsewhere', '', 'move')).rejects.toThrow('links cannot be copied');
+    expect(await readdir(elsewhere)).toEqual([]);
+  }
+  expect(await files.pasteEntry('p', 'docs', 'elsewhere', '', 'copy')).toEqual(copy);
+  expect(await readdir(join(elsewhere, 'docs'), { recursive: true })).toEqual(['guide.md', 'inner']);
+  expect(await files.importPaths('p', [join(root, 'docs')], '')).toEqual([
+    { ...copy, name: 'docs (1)', path: 'docs (1)' },
+  ]);
+  await files.pasteEntry('p', 'docs/guide.md', 'elsewhere', '', 'move');
+  expect([await readdir(join(root, 'docs')), await readFile(join(elsewhere, 'guide.md'), 'utf8')]).toEqual([
+    ['inner'],
+    'guide',
+  ]);
+});
+
+test('a disk without hard links takes files, too, and loses none', async () => {
+  disk.hasHardLinks = false;
+  await files.pasteEntry('p', 'docs/guide.md', 'p', '', 'copy');
+  await files.renameEntry('p', 'guide.md', 'new.md');
+  await files.importPaths('p', [join(home, 'report.pdf')], '');
+  expect((await readdir(root)).toSorted()).toEqual(['docs', 'new.md', 'report.pdf']);
+  expect(await readFile(join(root, 'new.md'), 'utf8')).toBe('guide');
 });

@@ -1,9 +1,10 @@
 import { constants } from 'node:fs';
-import { copyFile, link, lstat, mkdir, readdir, realpath, rename, rm, unlink } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { errorCode } from '../../../lib/error-code.ts';
 import type { DroppedEntry, FileTransferMode, ProjectFileEntry } from '../../../lib/types/project-file.ts';
 import { isInside } from '../../base/contained-path.ts';
+import { moveToNew, removeOrUndo } from '../../base/replace-file.ts';
 import { temporaryBeside } from '../../base/stored-files.ts';
 import { isMissingPathError, validateRelativePath } from './project-files-paths.ts';
 import type { ProjectFilesRootResolver } from './project-files-roots.ts';
@@ -15,9 +16,14 @@ export interface ProjectFilesTransferOptions {
   invalidate(projectId: string, scopeBucketId?: string): void;
 }
 
-interface Importable {
-  path: string;
-  kind: 'file' | 'directory';
+interface Source {
+  absolutePath: string;
+  kind: ProjectFileEntry['kind'];
+}
+
+interface Target {
+  absolutePath: string;
+  relativePath: string;
 }
 
 /**
@@ -53,12 +59,11 @@ export class ProjectFilesTransfer {
       // One project may lie inside another, where the relative paths tell nothing.
       if (isInside(source.absolutePath, dirname(target.absolutePath)))
         throw new Error('A folder cannot be pasted into itself');
-      if (source.kind === 'directory') await pasteDirectory(source.absolutePath, target.absolutePath, mode);
-      else await (mode === 'move' ? moveFile : copyFileWithTemp)(source.absolutePath, target.absolutePath);
+      const pasted = await (mode === 'move' ? moveEntry : copyEntry)(source, target);
       invalidate(destinationProjectId, destinationScopeId);
       if (sourceProjectId !== destinationProjectId || sourceScopeId !== destinationScopeId)
         invalidate(sourceProjectId, sourceScopeId);
-      return { name, path: target.relativePath, kind: source.kind };
+      return pasted;
     });
   }
 
@@ -122,41 +127,37 @@ export class ProjectFilesTransfer {
     if (destinationDirectory === parent) return { name, path: sourcePath, kind: source.kind };
     refuseOwnFolder(sourcePath, destinationDirectory, 'moved');
     const target = await roots.resolveNewPath(root, destinationDirectory, name);
-    if (source.kind === 'directory') await pasteDirectory(source.absolutePath, target.absolutePath, 'move');
-    else await moveFile(source.absolutePath, target.absolutePath);
-    return { name, path: target.relativePath, kind: source.kind };
+    return moveEntry(source, target);
   }
 
   async #importOne(root: string, destination: string, sourcePath: string): Promise<ProjectFileEntry> {
     const source = await resolveImport(sourcePath);
-    if (source.kind === 'directory' && isInside(source.path, destination))
-      throw new Error('A folder cannot be imported into itself');
-    const target = await resolveImportTarget(destination, basename(source.path), source.kind === 'directory');
-    const path = relativePath(root, target);
-    validateRelativePath(path);
-    await (source.kind === 'directory' ? copyDirectory : copyFileWithTemp)(source.path, target);
-    return { name: basename(target), path, kind: source.kind };
+    const { absolutePath: from, kind } = source;
+    if (kind === 'directory' && isInside(from, destination)) throw new Error('A folder cannot be imported into itself');
+    const absolutePath = await resolveImportTarget(destination, basename(from), kind === 'directory');
+    const target = { absolutePath, relativePath: relativePath(root, absolutePath) };
+    validateRelativePath(target.relativePath);
+    return copyEntry(source, target);
   }
 }
 
-/** By a second name first: unlike a rename it never replaces a file that came in between. */
-export async function moveFile(source: string, target: string): Promise<void> {
-  await link(source, target);
+async function moveFile(source: string, target: string): Promise<void> {
   try {
-    await unlink(source);
+    await moveToNew(source, target);
   } catch (error) {
-    await unlink(target).catch(() => {});
-    throw error;
+    if (errorCode(error) !== 'EXDEV') throw error;
+    await copyFileWithTemp(source, target);
+    await removeOrUndo(source, target);
   }
 }
 
-async function resolveImport(sourcePath: string): Promise<Importable> {
+async function resolveImport(sourcePath: string): Promise<Source> {
   if (!isAbsolute(sourcePath)) throw new Error('Import source must be an absolute filesystem path');
   if ((await lstat(sourcePath)).isSymbolicLink()) throw new Error('Symbolic links cannot be imported');
   const path = await realpath(sourcePath);
   const info = await lstat(path);
   if (!info.isDirectory() && !info.isFile()) throw new Error('Only files and folders can be imported');
-  return { path, kind: info.isDirectory() ? 'directory' : 'file' };
+  return { absolutePath: path, kind: info.isDirectory() ? 'directory' : 'file' };
 }
 
 async function resolveImportTarget(destination: string, name: string, isDirectory: boolean): Promise<string> {
@@ -168,29 +169,53 @@ async function resolveImportTarget(destination: string, name: string, isDirector
   return candidate;
 }
 
-async function pasteDirectory(source: string, target: string, mode: FileTransferMode): Promise<void> {
-  if (mode === 'copy') return copyDirectory(source, target);
+/** Also to another disk. */
+export async function moveEntry(
+  source: Source,
+  { absolutePath, relativePath: path }: Target,
+): Promise<ProjectFileEntry> {
+  await (source.kind === 'directory' ? moveDirectory : moveFile)(source.absolutePath, absolutePath);
+  return { name: basename(path), path, kind: source.kind };
+}
+
+async function moveDirectory(source: string, target: string): Promise<void> {
   try {
     await rename(source, target);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
-    await copyDirectory(source, target).catch(async (reason: unknown) => {
-      await rm(target, { recursive: true, force: true }).catch(() => {});
-      throw reason;
+    await copyDirectory(source, target, () => {
+      throw new Error('Symbolic links cannot be copied');
     });
     await rm(source, { recursive: true, force: true });
   }
 }
 
-/** Sockets, pipes and devices are left out. */
-async function copyDirectory(source: string, target: string): Promise<void> {
+/** Whole or not at all. Tells of the links in it, which are left out, as sockets, pipes and devices are. */
+async function copyDirectory(source: string, target: string, leaveLink: (path: string) => void): Promise<void> {
+  const copyInto = async (folder: string): Promise<void> => {
+    for (const entry of await readdir(join(source, folder), { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      if (entry.isSymbolicLink()) leaveLink(path);
+      else if (entry.isFile()) await copyFileWithTemp(join(source, path), join(target, path));
+      else if (entry.isDirectory()) {
+        await mkdir(join(target, path));
+        await copyInto(path);
+      }
+    }
+  };
   await mkdir(target);
-  for (const entry of await readdir(source, { withFileTypes: true })) {
-    const [from, to] = [join(source, entry.name), join(target, entry.name)];
-    if (entry.isSymbolicLink()) throw new Error('Symbolic links cannot be copied');
-    if (entry.isDirectory()) await copyDirectory(from, to);
-    else if (entry.isFile()) await copyFileWithTemp(from, to);
-  }
+  await copyInto('').catch(async (error: unknown) => {
+    await rm(target, { recursive: true, force: true }).catch(() => undefined);
+    throw error;
+  });
+}
+
+/** The copy as an entry, with what is not in it. */
+async function copyEntry(source: Source, { absolutePath, relativePath: path }: Target): Promise<ProjectFileEntry> {
+  const links: string[] = [];
+  if (source.kind === 'file') await copyFileWithTemp(source.absolutePath, absolutePath);
+  else await copyDirectory(source.absolutePath, absolutePath, (link) => links.push(link));
+  return { name: basename(path), path, kind: source.kind, ...(links.length > 0 && { withoutLinks: links }) };
 }
 
 /** The target appears complete or not at all, and never in place of another file. */
@@ -198,7 +223,7 @@ async function copyFileWithTemp(source: string, target: string): Promise<void> {
   const temporary = temporaryBeside(target);
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    await link(temporary, target);
+    await moveToNew(temporary, target);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
