@@ -793,7 +793,7 @@ describe('cards', () => {
 
   test('a secret is answered on the rail, from another thread', async () => {
     const page = await host.open({ scenario: 'busy' });
-    await page.getByRole('button', { name: '5 need you' }).click();
+    await page.getByRole('button', { name: '6 need you' }).click();
     const card = page.getByRole('complementary', { name: 'Needs you' }).getByRole('region', { name: 'Secret request' });
     await card.getByRole('textbox', { name: 'WEBHOOK_SIGNING_KEY_NEXT' }).fill('whsec_1');
     await card.getByRole('button', { name: 'Save secret' }).click();

@@ -53,6 +53,26 @@ test('a turn that broke off with the app is told of until it was looked at', asy
   await ended.getByText(lastError).waitFor({ state: 'detached' });
 });
 
+test('a thread that failed calls until it was looked at, and what ran out there is one line', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const calling = async () => Number.parseInt(await page.locator('.call').innerText(), 10);
+  const before = await calling();
+  await page.evaluate(() => {
+    standIn.changeThread('fastify', { status: 'failed', read: false, lastError: 'No space is left' });
+    const answer = { kind: 'question', outcome: 'expired', projectId: 'ledger-api', threadId: 'retries' } as const;
+    const entries = [{ prompt: 'Which format?', options: [], picked: null }];
+    const answers = [3, 2, 1].map((at) => ({ ...answer, id: `${at}`, entries, at: Date.now() - 60_000 / at }));
+    standIn.emit('assistant:autoAnswersChanged', answers);
+  });
+  await soon(calling).toBe(before + 1);
+  await page.getByRole('button', { name: /agents? at work/ }).click();
+  await page.getByRole('region', { name: 'Ended, not read yet' }).getByText('No space is left').waitFor();
+  const answered = page.getByRole('region', { name: 'Answered for you' });
+  await soon(() => answered.locator('.item .fact').allInnerTexts()).toEqual([expect.stringMatching(/^3 times, last /)]);
+  await answered.getByRole('button', { name: 'Dismiss: Which format?' }).press('Enter');
+  await soon(() => callsOf(page, 'assistant:dismissAutoAnswer')).toEqual([['3'], ['2'], ['1']]);
+});
+
 test('a conversation offers its follow-ups, and shows the questions of threads it set to work', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Stop sending accepted');

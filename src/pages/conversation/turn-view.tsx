@@ -10,7 +10,7 @@ import type { Changes } from '../changes/changes.ts';
 import type { WordsProps } from '../feature.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
-import { inWords } from '../ui/times.ts';
+import { inWords, timesInWords } from '../ui/times.ts';
 import { useNow, useWhen } from '../ui/use-now.ts';
 import { AgentRow } from './steps/agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
@@ -269,16 +269,22 @@ const Item = memo(function Item({
         </p>
       );
     case 'error':
-      return (
-        <div className="state" role="status">
-          <Mark name="fail" />
-          <span className="said">
-            <Failure text={item.text} />
-          </span>
-        </div>
-      );
+      return <FailedTries {...item} />;
   }
 });
+
+function FailedTries({ text, times, time }: Extract<TurnItem, { kind: 'error' }>) {
+  const when = useWhen();
+  return (
+    <div className="state" role="status">
+      <Mark name="fail" />
+      <span className="said">
+        <Failure text={text} />
+      </span>
+      {times > 1 && <span className="fact">{timesInWords(times, when(time))}</span>}
+    </div>
+  );
+}
 
 const SUMMARY_LINES = {
   begun: 'The agent began to summarise the conversation so far',

@@ -49,6 +49,16 @@ test('files that were looked at in a row stay one line', () => {
   expect(turn?.stretches.map(({ items }) => asRead(items).map(({ kind }) => kind))).toEqual([['looked'], ['text']]);
 });
 
+test('a failure that came again and again is one line, where it came last', () => {
+  const failed = (id: number, error: string): AgentMessage => ({ ...said(id), error });
+  const [turn] = makeTurnReader()([asked(0), failed(1, 'Lost'), failed(2, 'Full'), failed(3, 'Lost'), said(4)]);
+  const failures = turn?.items.flatMap((item) => (item.kind === 'error' ? [[item.text, item.times, item.time]] : []));
+  expect(failures).toEqual([
+    ['Full', 1, 2],
+    ['Lost', 2, 3],
+  ]);
+});
+
 test('a task list is whole also where a call names only what changes, and goes on behind a word from the person', () => {
   const told = (
     id: number,

@@ -14,6 +14,7 @@ import type {
   ToolPart,
   UserPresentation,
 } from '../../lib/types/agent-message.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 import { summarizeUserMessage } from '../../lib/conversation/user-message-summary.ts';
 import { pictureName } from './markdown/picture-address.ts';
 import { isLooking, isQuestionTool, isTaskListTool } from './steps/tool-line.ts';
@@ -35,7 +36,8 @@ export type TurnItem = { id: string; time: number } & (
   | { kind: 'compacted'; summary: string; state: 'begun' | 'done' | 'failed' }
   /** What the person did on a card. */
   | { kind: 'did'; presentation: UserPresentation }
-  | { kind: 'error'; text: string }
+  /** The last of so many that say the same. */
+  | { kind: 'error'; text: string; times: number }
 );
 
 /** What the person asked, as it stands above the answer. */
@@ -79,6 +81,7 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
   const askOfMessage = remember(askOf);
   const speakerOfMessage = remember(speakerOf);
   const listOfItem = new WeakMap<TurnItem, TaskListItem>();
+  const lineOfFailures = new WeakMap<FailureItem, FailureItem>();
   let before = new Map<string, { messages: AgentMessage[]; tasks: Tasks; turn: Turn }>();
 
   const said = (messages: readonly AgentMessage[]): TurnItem[] =>
@@ -91,7 +94,8 @@ export function makeTurnReader(): (messages: readonly AgentMessage[]) => Turn[] 
   const turnOf = (id: string, messages: readonly AgentMessage[], tasksBefore: Tasks, known: Turn | undefined): Turn => {
     const [first, ...rest] = messages;
     const ask = first && isAsk(first) ? askOfMessage(first) : undefined;
-    const { items, tasks } = withTasks(said(ask ? rest : messages), tasksBefore, listOfItem);
+    const told = joinFailures(said(ask ? rest : messages), lineOfFailures);
+    const { items, tasks } = withTasks(told, tasksBefore, listOfItem);
     const stretches = cut(items, begins, ask !== undefined).map((part, index): Stretch => {
       const same = known?.stretches[index];
       return same && isSame(same.items, part) ? same : { id: ask && !index ? id : (part[0]?.id ?? id), items: part };
@@ -136,6 +140,27 @@ const isSameList = (before: Tasks, now: Tasks): boolean =>
     ({ id, label, status }, index) =>
       id === now[index]?.id && label === now[index].label && status === now[index].status,
   );
+
+type FailureItem = Extract<TurnItem, { kind: 'error' }>;
+
+/** What is tried again and again fails alike each time: its last line tells how often. */
+function joinFailures(items: TurnItem[], made: WeakMap<FailureItem, FailureItem>): TurnItem[] {
+  const failures = Map.groupBy(
+    items.filter((item) => item.kind === 'error'),
+    ({ text }) => failureInWords(text) ?? text,
+  );
+  const lines = new Map<TurnItem, FailureItem | undefined>();
+  for (const alike of failures.values()) {
+    const last = alike.at(-1);
+    if (!last || alike.length === 1) continue;
+    for (const each of alike) lines.set(each, undefined);
+    const known = made.get(last);
+    const line = known?.times === alike.length ? known : { ...last, times: alike.length };
+    made.set(last, line);
+    lines.set(last, line);
+  }
+  return lines.size ? items.flatMap((item) => (lines.has(item) ? (lines.get(item) ?? []) : item)) : items;
+}
 
 type TaskListItem = Extract<TurnItem, { kind: 'tasks' }>;
 
@@ -267,6 +292,7 @@ function itemsOf(message: AgentMessage, itemsOfPart: PartReader): TurnItem[] {
           time: message.completedAt ?? message.createdAt,
           kind: 'error',
           text: message.error,
+          times: 1,
         },
       ]
     : items;

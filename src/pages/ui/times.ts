@@ -49,6 +49,9 @@ export function dayAndTime(time: number, now: number): string {
   return day === atTime(time) ? day : `${day}${/\d$/.test(day) ? ',' : ''} ${atTime(time)}`;
 }
 
+/** For what happened again and again: `3 times, last 2:06 PM`. */
+export const timesInWords = (times: number, last: string): string => `${times} times, last ${last}`;
+
 /**
  * The shortest word for a moment: `2:06 PM` today and in the nights around it, `Tue` less than a week away, `Nov 9` beyond, and
  * `Nov 9, 2024` where another year could be meant.

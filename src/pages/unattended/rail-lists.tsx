@@ -9,7 +9,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
 import { LineWithActs } from '../ui/line-with-acts.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
-import { dayAndTime } from '../ui/times.ts';
+import { dayAndTime, timesInWords } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import { decisionOf, describeRun, missedWords } from './run-words.ts';
@@ -63,9 +63,9 @@ export function RailLists() {
           .map(({ line }) => line)}
       </Lines>
       <Lines title="Answered for you" clear="Dismiss all" onClear={() => void unattended.dismissAnswers()}>
-        {answers.map((answer) => (
-          <Answered key={answer.id} answer={answer} />
-        ))}
+        {[...Map.groupBy(answers, ({ threadId }) => threadId)].map(([threadId, [last, ...earlier]]) =>
+          last ? <Answered key={threadId} answer={last} times={1 + earlier.length} /> : null,
+        )}
       </Lines>
       <Lines title="Goes on by itself">{goingOn.sort((a, b) => a.at - b.at).map(({ line }) => line)}</Lines>
     </>
@@ -111,6 +111,7 @@ function Item({
   tone,
   name,
   at,
+  times = 1,
   children,
   onOpen,
 }: {
@@ -118,6 +119,7 @@ function Item({
   tone: 'fresh' | 'ended' | '';
   name: string;
   at: number;
+  times?: number;
   children: string;
   onOpen: () => void;
 }) {
@@ -126,7 +128,7 @@ function Item({
     <button type="button" className={`item ${tone}`} title={`${name}\n${children}`} onClick={onOpen}>
       <Mark name={mark} />
       <span className="name">{name}</span>
-      <span className="fact">{dayAndTime(at, useNow(60_000))}</span>
+      <span className="fact">{times > 1 ? timesInWords(times, when) : when}</span>
       <span className="excerpt">{children}</span>
     </button>
   );
@@ -180,18 +182,23 @@ function Missed({ run }: { run: MissedRun }) {
   );
 }
 
-function Answered({ answer }: { answer: AutoAnswer }) {
+/** The newest of a thread's, and how many there are. */
+function Answered({ answer, times }: { answer: AutoAnswer; times: number }) {
   const workspace = useWorkspace();
   const unattended = unattendedOf(workspace);
   const [first] = answer.entries;
   const name = first?.prompt ?? 'A question';
   return (
-    <LineWithActs name={name} acts={[{ label: 'Dismiss', icon: X, run: () => void unattended.dismissAnswer(answer) }]}>
+    <LineWithActs
+      name={name}
+      acts={[{ label: 'Dismiss', icon: X, run: () => unattended.dismissAnswersIn(answer.threadId) }]}
+    >
       <Item
         mark={answer.outcome === 'auto-answered' ? 'done' : 'stop'}
         tone=""
         name={name}
         at={answer.at}
+        times={times}
         onOpen={() => void workspace.openFrom(answer.projectId, answer.threadId)}
       >
         {decisionOf(answer)}

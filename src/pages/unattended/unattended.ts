@@ -18,14 +18,14 @@ class Unattended {
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
-    const { api, threads, navigation, waiting } = workspace;
+    const { api, threads, navigation } = workspace;
     threads.all.subscribe(() => this.#noteReadRuns());
     let openId = navigation.place.get().threadId;
     // Whoever leaves a thread has looked at what stood there.
     navigation.place.subscribe(() => {
       const { threadId } = navigation.place.get();
       if (threadId === openId) return;
-      for (const answer of waiting.ranOut.get()) if (answer.threadId === openId) void this.dismissAnswer(answer);
+      if (openId) this.dismissAnswersIn(openId);
       openId = threadId;
     });
     api.on('assistant:backgroundRunsChanged', (runs) => this.#putRuns(runs));
@@ -51,8 +51,11 @@ class Unattended {
   }
 
   async acknowledge(runs: readonly BackgroundRun[]): Promise<void> {
+    const { api, threads } = this.#workspace;
     const ids = runs.map(({ runThreadId }) => runThreadId);
-    await this.#attempt(() => this.#workspace.api.invoke('assistant:acknowledgeBackgroundRuns', ids));
+    await this.#attempt(() => api.invoke('assistant:acknowledgeBackgroundRuns', ids));
+    // One that failed calls no longer.
+    for (const thread of ids.flatMap((id) => threads.get(id) ?? [])) if (!thread.read) void threads.markRead(thread);
   }
 
   async dismissMissed(missed: readonly MissedRun[]): Promise<void> {
@@ -66,8 +69,10 @@ class Unattended {
     if (run) this.#workspace.threads.put([run]);
   }
 
-  async dismissAnswer({ id }: AutoAnswer): Promise<void> {
-    await this.#attempt(() => this.#workspace.api.invoke('assistant:dismissAutoAnswer', id));
+  dismissAnswersIn(threadId: string): void {
+    const { api, waiting } = this.#workspace;
+    for (const answer of waiting.ranOut.get())
+      if (answer.threadId === threadId) void this.#attempt(() => api.invoke('assistant:dismissAutoAnswer', answer.id));
   }
 
   async dismissAnswers(): Promise<void> {
