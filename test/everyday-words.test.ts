@@ -233,6 +233,7 @@ const MEANT: Said = {
       'Configuration file auth.json is not valid JSON',
       "Cannot read properties of undefined (reading 'map')",
       'spawn claude ENOENT',
+      'Tool name "oauth_login" is not allowed',
     ],
     'it is tried again by itself': [
       '429 Too many requests',
@@ -262,7 +263,15 @@ const MEANT: Said = {
     ],
   },
   command: {
-    nothing: ['npm test', 'git log --oneline | head', 'npx expo start --ios', 'echo "kill it"'],
+    nothing: [
+      'npm test',
+      'git log --oneline | head',
+      'npx expo start --ios',
+      'echo "kill it"',
+      'chromium --version',
+      'npx playwright install',
+      'curl http://localhost:3000/orders/6f9619ff-8b86-d011-b42d-00cf4fc964ff',
+    ],
     'the device panel opens': ['adb shell input tap 10 10', 'xcrun simctl list'],
     'it is refused as a browser': ['chromium https://example.com'],
     'it is refused as the end of a process': ['killall node'],
@@ -306,15 +315,10 @@ const MISTAKEN: Said = {
   failure: {
     'it is tried again by itself': ['The model is unavailable when using this feature with this account'],
     'it goes on at once': ['Unexpected finish reason: tool_calls'],
-    'the user is to sign in': ['Tool name "oauth_login" is not allowed'],
   },
   command: {
-    'the device panel opens': [
-      'curl http://localhost:3000/orders/6f9619ff-8b86-d011-b42d-00cf4fc964ff',
-      'git commit -m "Explain simctl"',
-      'grep -rn "adb shell" docs/',
-    ],
-    'it is refused as a browser': ['chromium --version', 'npx playwright test', 'npx playwright install'],
+    'the device panel opens': ['git commit -m "Explain simctl"', 'grep -rn "adb shell" docs/'],
+    'it is refused as a browser': ['npx playwright test'],
     'it is refused as the end of a process': ['kill $SERVER_PID', 'npm test & PID=$!; sleep 1; kill $PID'],
   },
   address: {

@@ -34,6 +34,11 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['', 402, 'billing'],
   ["Invalid schema for function 'db__connection_test'", undefined, 'unknown'],
   ['The model is unavailable with this connection', 400, 'unknown'],
+  ['Tool name "oauth_login" is not allowed', undefined, 'unknown'],
+  ['Unknown field oauth_scope', 422, 'unknown'],
+  ['API key not valid. Please pass a valid API key.', 400, 'authentication'],
+  ['{"type":"error","error":{"type":"overloaded_error","message":"Busy"}}', undefined, 'provider_unavailable'],
+  ["{'error': {'code': 'insufficient_quota'}}", undefined, 'quota'],
 ])('%j with status %s is %s', (text, status, kind) => {
   expect(classifyProviderIssue(text, status)).toBe(kind);
 });

@@ -49,7 +49,8 @@ export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope
   const start = raw.indexOf('{');
   const payload = start === -1 ? undefined : parseJson(raw.slice(start));
   if (!isRecord(payload)) return { message: raw };
-  const { message, type, code } = payload;
+  // Many put the reason one level deeper.
+  const { message, type, code } = isRecord(payload['error']) ? payload['error'] : payload;
   return {
     message: typeof message === 'string' ? message : raw,
     ...(typeof type === 'string' && { type }),
@@ -68,7 +69,6 @@ const SIGN_IN_WORDS = [
   'sign in',
   'login required',
   'session expired',
-  'api key',
 ];
 const SERVER_WORDS = ['internal server error', 'server had an error', 'bad gateway'];
 const NETWORK_WORDS = [
@@ -88,26 +88,25 @@ const NETWORK_WORDS = [
 
 /** The provider answered, and will give the same answer again. */
 const LASTING_REFUSALS: readonly (number | undefined)[] = [400, 402, 404, 413, 422];
-/** Names of tools, fields and files say nothing of what failed. */
-const QUOTED_NAMES = /(?<!\w)(['"`])[^'"`]*\1(?!\w)/g;
+/** Names of tools, fields and files say nothing of what failed. What stands behind a quoted key is no name. */
+const QUOTED_NAMES = /(?<!\w|["']\s*:\s*)(["'`])(?:[^\s"'`]+|[/~][^"'`]*)\1(?!\w)/g;
 
-/** The kind of a failure by its words and HTTP status. The order decides where a text speaks of several. */
+/** The kind of a failure by its HTTP status, and by its words where that leaves it open. The order decides where a text speaks of several. */
 export function classifyProviderIssue(text: string, statusCode?: number): AgentProviderIssueKind {
-  const envelope = extractProviderErrorEnvelope(text);
-  const message = plainWords(envelope.message);
-  const type = plainWords(envelope.type ?? '');
-  const says = (...words: string[]) => words.some((word) => message.includes(word));
+  const { message, type, code } = extractProviderErrorEnvelope(text);
+  const words = plainWords([type, code, message.replace(QUOTED_NAMES, '')].join(' '));
+  const says = (...those: string[]) => those.some((each) => words.includes(each));
   const isRefused = LASTING_REFUSALS.includes(statusCode);
-  if (OWN_FAILURES.some((words) => message.trimStart().startsWith(words))) return 'unknown';
-  if (type.includes('overloaded') || says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused))
-    return 'provider_unavailable';
+  if (OWN_FAILURES.some((own) => words.trimStart().startsWith(own))) return 'unknown';
+  if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
   if (says(...QUOTA_WORDS)) return 'quota';
-  if (statusCode === 429 || type.includes('rate limit') || says('rate limit', 'too many requests')) return 'rate_limit';
-  if (statusCode === 401 || statusCode === 403 || says(...SIGN_IN_WORDS)) return 'authentication';
+  if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
+  // Some refuse a key with a status of their own, but nobody a sign-in.
+  if (statusCode === 401 || statusCode === 403 || says('api key')) return 'authentication';
+  if (statusCode === undefined && says(...SIGN_IN_WORDS)) return 'authentication';
   if (statusCode === 402 || says('billing', 'credit', 'payment')) return 'billing';
   if ((statusCode ?? 0) >= 500 || says(...SERVER_WORDS)) return 'provider_unavailable';
-  const unquoted = message.replace(QUOTED_NAMES, '');
-  return !isRefused && NETWORK_WORDS.some((word) => unquoted.includes(word)) ? 'network' : 'unknown';
+  return !isRefused && says(...NETWORK_WORDS) ? 'network' : 'unknown';
 }
 
 const RESET_STAMP = /\bresets?\s+at\s+(\d{4}-\d{2}-\d{2}T[\d:.]+Z)/i;

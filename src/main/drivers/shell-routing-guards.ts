@@ -263,13 +263,11 @@ export function unmanagedBrowserShellReason(
   const drives = commandsOf(input['command']).some((words) => {
     const names = words.filter(({ text }) => !/^\w+=/.test(text)).map(({ text }) => text.split(/[\\/]/).at(-1) ?? '');
     const [head = '', ...rest] = names;
-    if (BROWSERS.test(head)) return true;
-    // Installing a test library, or reading about it, starts no browser.
-    if (
-      PACKAGE_RUNNERS.test(head) &&
-      BROWSERS.test(rest.find((name) => !name.startsWith('-') && !/^(?:exec|x|dlx)$/.test(name)) ?? '')
-    )
-      return true;
+    const program = PACKAGE_RUNNERS.test(head)
+      ? rest.find((name) => !name.startsWith('-') && !/^(?:exec|x|dlx)$/.test(name))
+      : head;
+    // Installing one, or reading about it, starts no browser.
+    if (BROWSERS.test(program ?? '')) return !rest.some((name) => /^(?:--version|--help|install)$/.test(name));
     if (!/^(?:node|deno|bun|tsx|python[\d.]*|ruby|perl|php|pwsh|powershell)(?:\.exe)?$/i.test(head)) return false;
     return words.some(
       ({ text, quoted }) => (quoted && DRIVES.test(text)) || (SCRIPT.test(text) && DRIVES.test(readScript(text))),

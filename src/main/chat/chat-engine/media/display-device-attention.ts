@@ -8,7 +8,8 @@ const MAX_REMEMBERED_THREADS = 200;
 /** The server goes on running once anything has used it, so a command for it is no sign of a device. */
 const ADB_SERVER = /\badb(?:\.exe)?(?:\s+-\S+(?:\s+\d+)?)*\s+(?:start-server|kill-server|reconnect)\b/;
 const UDID = '[\\dA-F]{8}-(?:[\\dA-F]{4}-){3}[\\dA-F]{12}';
-const SIMULATOR_UDID = new RegExp(`\\b(${UDID})\\b`, 'i');
+/** In an address, such a number names anything. */
+const SIMULATOR_UDID = new RegExp(`(?<!://\\S*)\\b(${UDID})\\b`, 'i');
 const IOS_TOOL =
   /\b(?:simctl|idb|applesimutils|ios-sim)\b|\bopen\s+(?:-\S+\s+)*-a\s+["']?Simulator\b|\biOS Simulator\b/;
 const IOS_APP = /\b(?:react-native|expo|npx\s+expo)\s+run[-:]ios\b|\b(?:cap|capacitor)\s+run\s+ios\b/;
