@@ -119,6 +119,14 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
     expect(await service.hasLeftRunning('other', [])).toBe(false);
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
+    running = [process_(16, 1, 'gpg-agent --daemon', 60_500), process_(17, 1, 'caddy run', 60_500)];
+    // Left by a harness that serves several sessions, whose mark none of them can be told by.
+    const mark = { owned: true, instance: INSTANCE_OWNER_ID, sessionId: null };
+    vi.spyOn(service, 'readOwnership').mockImplementation(async (pids) => new Map(pids.map((pid) => [pid, mark])));
+    expect(await service.hasLeftRunning('t', [])).toBe(false);
+    expect(await service.leftRunning()).toEqual([]);
+    expect(await service.hasLeftRunning('t', [command])).toBe(true);
+    expect(await service.leftRunning()).toMatchObject([{ name: 'caddy run', threadId: 't' }]);
     running = [];
     expect(await service.hasLeftRunning('t', [])).toBe(false);
   });

@@ -13,6 +13,9 @@ const MIN_SCAN_INTERVAL_MS = 2_000;
 const GATEWAY_SCRIPT = /[\\/]gateway-script\.[jt]s"?$/;
 /** A shell that runs one command line, as an agent's. */
 const SHELL_LINE = /^(?:\S*\/)?(?:ba|da|z|fi)?sh\s(?:-\S+\s)*-\w*c\s/;
+/** They start again whenever somebody needs them. */
+const HELPER =
+  /\b(?:gpg-agent|scdaemon|keyboxd|dirmngr|ssh-agent|fsmonitor--daemon|credential-cache--daemon|GradleDaemon|KotlinCompileDaemon|VBCSCompiler|watchman|sccache)\b/;
 const OTHER_SYSTEM = /\b(?:wsl|ssh)(?:\.exe)?\b/i;
 /** The process table tells ages in whole seconds. */
 const START_STEP_MS = 1_000;
@@ -96,6 +99,8 @@ export class AgentProcessService {
   private lastScanAt = Number.NEGATIVE_INFINITY;
   /** Orphans that proved to be somebody else's, by their pid. */
   private readonly strangers = new Map<number, string>();
+  /** Those of this instance's harnesses that serve several sessions: only the time tells which thread's command left one. */
+  private readonly unclaimed = new Map<number, Recorded>();
 
   constructor(options: AgentProcessServiceOptions) {
     this.options = options;
@@ -162,10 +167,16 @@ export class AgentProcessService {
       this.#startedFor(threadId).some(({ leftBy, isListed }) => isListed || leftBy === threadId);
     if (commands.length === 0 && !isLeft()) return false;
     await this.scan({ force: true });
-    for (const process of this.#startedFor(threadId)) {
-      const at = this.latest?.get(process.pid)?.startedAt ?? process.startedAt;
-      if (commands.some(({ from, to = at }) => at >= from && at <= to + START_STEP_MS)) process.leftBy ??= threadId;
+    const wasStartedThen = ({ pid, startedAt }: Recorded): boolean => {
+      const at = this.latest?.get(pid)?.startedAt ?? startedAt;
+      return commands.some(({ from, to = at }) => at >= from && at <= to + START_STEP_MS);
+    };
+    for (const [pid, process] of this.unclaimed) {
+      if (!wasStartedThen(process)) continue;
+      this.unclaimed.delete(pid);
+      this.familyOf(APP_SCOPE).tracked.set(pid, process);
     }
+    for (const process of this.#startedFor(threadId)) if (wasStartedThen(process)) process.leftBy ??= threadId;
     return isLeft();
   }
 
@@ -176,7 +187,9 @@ export class AgentProcessService {
     const left = [...this.families].flatMap(([scope, { roots, tracked }]) =>
       [...roots.values(), ...tracked.values()].flatMap(({ pid, parentPid, command, isListed, leftBy }) => {
         const threadId = isListed ? this.owners.get(scope)?.threadId : leftBy;
-        return threadId === undefined ? [] : [{ pid, parentPid, command, threadId }];
+        return threadId === undefined || HELPER.test(command) || this.latest?.isUnderSharedDaemon(pid)
+          ? []
+          : [{ pid, parentPid, command, threadId }];
       }),
     );
     type Left = (typeof left)[number];
@@ -277,6 +290,7 @@ export class AgentProcessService {
   async killThread(projectId: string, threadId: string): Promise<void> {
     const sessions = this.sessionsForThread(projectId, threadId);
     await this.findLeftBehind(sessions);
+    await this.stop(this.#startedFor(threadId).filter(({ leftBy }) => leftBy === threadId));
     // What could not be identified still runs, and a later attempt must find it.
     if (await this.stopRecorded(sessions)) this.forget(sessions);
     this.options.onThreadProcessesChanged(projectId, threadId);
@@ -452,16 +466,17 @@ export class AgentProcessService {
         this.strangers.get(entry.pid) !== entry.command,
     );
     const ownership = await this.readOwnership(orphans.map(({ pid }) => pid));
-    const marked = orphans.filter(
-      ({ pid }) => ownership.get(pid)?.instance === INSTANCE_OWNER_ID && ownership.get(pid)?.sessionId !== null,
-    );
+    const marked = orphans.filter(({ pid }) => ownership.get(pid)?.instance === INSTANCE_OWNER_ID);
     const folders = await this.#resolveWorkingDirectories(marked.map(({ pid }) => pid));
-    for (const pid of this.strangers.keys()) if (table.get(pid) === undefined) this.strangers.delete(pid);
+    for (const seen of [this.strangers, this.unclaimed])
+      for (const pid of seen.keys()) if (table.get(pid) === undefined) seen.delete(pid);
     for (const entry of orphans) {
-      const sessionId = marked.includes(entry) ? ownership.get(entry.pid)?.sessionId : undefined;
-      if (typeof sessionId === 'string')
-        this.watchProcess(sessionId, entry.pid, entry.command, folders.get(entry.pid) ?? '');
-      else this.strangers.set(entry.pid, entry.command);
+      const { pid, parentPid, command } = entry;
+      const sessionId = marked.includes(entry) ? ownership.get(pid)?.sessionId : undefined;
+      const cwd = folders.get(pid) ?? '';
+      if (typeof sessionId === 'string') this.watchProcess(sessionId, pid, command, cwd);
+      else this.strangers.set(pid, command);
+      if (sessionId === null) this.unclaimed.set(pid, { pid, parentPid, command, cwd, startedAt: Date.now() });
     }
   }
 
