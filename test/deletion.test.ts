@@ -200,6 +200,12 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
       },
       [ledger, gone, model.url],
     );
+    // No model could judge it yet.
+    const waiting = { id: 'x', threadId: gone, userMessage: 'Round up', assistantResponse: '', attempts: 0 };
+    writeFileSync(
+      join(home.configRoot, 'memory/projects', ledger, 'memory-deferred.json'),
+      JSON.stringify([{ ...waiting, createdAt: Date.now() }]),
+    );
     mentionEverywhere(home, { thread: gone, project: ledger });
     await page.evaluate(([project = '', id = '']) => api.invoke('thread:delete', project, id), [ledger, gone]);
     await expect.poll(() => traces(home, [gone], OUTLIVES_THREAD), { timeout: 20_000 }).toEqual([]);
