@@ -1,5 +1,7 @@
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
+import { GitRefusal } from '../git/engine/git-failures.ts';
 import {
+  sortGitPaths,
   validateCommitMessage,
   validateConflictResolutionContent,
   validateGitIdentity,
@@ -26,9 +28,14 @@ export function registerGitChangeHandlers(context: GitHandlerContext): void {
   ipc.handle('git:diff', async (_, project, path, staged, scope) =>
     git.getDiff(await checkout(project, scope), validateGitRelativePath(path), validateBoolean(staged, 'Staged')),
   );
-  ipc.handle('git:stage', async (_, project, paths, scope) =>
-    git.stage(await checkout(project, scope), validateGitPaths(paths)),
-  );
+  ipc.handle('git:stage', async (_, project, chosen, scope) => {
+    const { paths, unusual } = sortGitPaths(chosen);
+    const status = await git.stage(await checkout(project, scope), paths);
+    if (unusual.length === 0) return status;
+    throw new GitRefusal(
+      `Only a terminal can stage ${unusual.map((path) => JSON.stringify(path)).join(', ')}, for such a name has a line break or another sign that is no text`,
+    );
+  });
   ipc.handle('git:unstage', async (_, project, paths, scope) =>
     git.unstage(await checkout(project, scope), validateGitPaths(paths)),
   );

@@ -35,6 +35,7 @@ test(
     using place = repositories();
     const { repo, at } = place;
     repo.commit('Start', { a: '' });
+    repo.write({ 'line\nbreak': '', new: '' });
     repo.git('remote', 'add', 'origin', at('nowhere'));
     const { metafile } = await build({
       stdin: { contents: PROGRAM, resolveDir: import.meta.dirname },
@@ -56,6 +57,8 @@ test(
       [['git:reset', 'hard', '--merge'], 'Reset target is not a valid id'],
       [['git:restoreFiles', '--patch', ['a'], 'staged'], 'That is not the name of a commit'],
       [['git:saveConflictDraft', 'a/../b', '', '[]'], 'Git file path must not escape the repository root'],
+      [['git:stage', ['line\nbreak', 'new']], expect.stringMatching(/^Only a terminal can stage "line\\nbreak",/)],
+      [['git:status'], { stagedChanges: 1, untrackedChanges: 1 }],
       [['git:setCredential', ''], 'Provider token must be a string of at most 16384 characters'],
       [['git:setCredential', 's3cret'], { configured: true, secureStorageAvailable: true }],
     ];

@@ -1,6 +1,7 @@
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { GitChangeStatus, GitFileChange } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../files/path-names.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import type { Checkout } from './checkout.ts';
@@ -27,9 +28,27 @@ export const idOf = (change: GitFileChange): string => `${groupOf(change)}:${cha
 export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
   changes.flatMap(({ path, oldPath }) => (oldPath ? [path, oldPath] : [path]));
 
-export function stage(checkout: Checkout, changes: readonly GitFileChange[]): void {
-  void checkout.act('Staging', () =>
-    checkout.api.invoke('git:stage', checkout.projectId, pathsOf(changes), checkout.scope),
+/** A repository inside this one, of which git looks at nothing. */
+export const isRepository = ({ path, status }: GitFileChange): boolean => status === 'untracked' && path.endsWith('/');
+
+/** Without a list, all that is there by now. */
+export async function stage(checkout: Checkout, changes?: readonly GitFileChange[]): Promise<void> {
+  const { api, projectId, scope } = checkout;
+  let repositories: string[] = [];
+  const add = (paths: string[]) => api.invoke('git:stage', projectId, paths, scope);
+  await checkout.act('Staging', async () => {
+    const now = async () => (await api.invoke('git:status', projectId, scope)).changes;
+    const wanted = changes ?? (await now()).filter((change) => groupOf(change) === 'working');
+    repositories = pathsOf(wanted.filter(isRepository));
+    const files = wanted.filter((change) => !isRepository(change));
+    if (files.length > 0) await add(pathsOf(files));
+  });
+  if (repositories.length === 0) return;
+  checkout.askThen(
+    `Stage ${someOf(repositories)} without the files?`,
+    'It is a repository of its own. Git would only note its commit here, and whoever clones this repository gets an empty folder.',
+    'Stage the note',
+    () => checkout.act('Staging', () => add(repositories)),
   );
 }
 
@@ -91,7 +110,7 @@ export function changeEntries(checkout: Checkout, change: GitFileChange): MenuEn
   return [
     staged
       ? { label: 'Unstage', run: () => unstage(checkout, [change]) }
-      : { label: 'Stage', run: () => stage(checkout, [change]) },
+      : { label: 'Stage', run: () => void stage(checkout, [change]) },
     {
       label: 'Stash…',
       disabled: status === 'untracked',

@@ -77,7 +77,7 @@ export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, c
       'Not staged',
       working,
       counts.unstaged,
-      <button type="button" className="quiet small" onClick={() => stage(checkout, working)}>
+      <button type="button" className="quiet small" onClick={() => void stage(checkout)}>
         Stage all
       </button>,
     ),

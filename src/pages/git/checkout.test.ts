@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { stage } from './change-actions.ts';
 import { Checkout } from './checkout.ts';
 
 beforeEach(() => {
@@ -60,4 +62,20 @@ test('a machine that does not answer is asked less and less often', async () => 
   expect(asked).toBeLessThan(12);
   expect(checkout.state.get()).toEqual({ failure: 'The Vantle refused the login.' });
   leave();
+});
+
+test('all that is there by now is staged, but an inner repository only once somebody agrees', async () => {
+  const staged: unknown[] = [];
+  const changes = ['old.txt', 'new.txt', 'inner/'].map((path) => ({ path, status: 'untracked', staged: false }));
+  const invoke = async (channel: string, _project: string, paths: unknown) => {
+    if (channel === 'git:stage') staged.push(paths);
+    return channel === 'git:status' ? { changes, conflicted: [] } : [];
+  };
+  const asked = new Store<{ title: string; run: () => Promise<unknown> } | null>(null);
+  const parts = { api: { invoke }, asked, notices: new Notices(), projects: { readBranches() {} } };
+  await stage(new Checkout(parts as unknown as Workspace, { projectId: 'p' }));
+  expect(staged).toEqual([['old.txt', 'new.txt']]);
+  expect(asked.get()?.title).toContain('inner/');
+  await asked.get()?.run();
+  expect(staged[1]).toEqual(['inner/']);
 });

@@ -90,7 +90,11 @@ test('staging and discarding do what git would refuse or overdo', async () => {
   expect(repo.read('.gitignore')).toBe('out\n*.env\npkg/\n');
   await expect(git.discard(repo.path, ['src/../../x'])).rejects.toThrow('Repository path escapes the project root');
 
-  repo.write({ 'src/a': 'mine' });
+  // Git can record no commit of it.
+  repo.git('init', '-q', 'inner');
+  repo.write({ 'src/a': 'mine', 'inner/file': '' });
+  await expect(git.stage(repo.path, ['inner/', 'src/a'])).rejects.toThrow(/The rest is staged.*'inner\/'/);
+  expect(told(await git.getStatus(repo.path))).toContain('staged modified src/a');
   await expect(git.checkout(repo.path, 'src')).rejects.toThrow('invalid reference');
   expect(repo.read('src/a')).toBe('mine');
 });

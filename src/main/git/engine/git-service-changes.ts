@@ -1,7 +1,9 @@
 import { appendFile, lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { cutText } from '../../../lib/text-bounds.ts';
 import type { GitFileDiff, GitLineCounts, GitRestoreTarget, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { readTextFile } from '../../base/stored-files.ts';
+import { GitCommandError } from '../git-runner.ts';
 import { type GitClient, literalPath } from './git-client.ts';
 import { stagedDiff, unstagedDiff } from './git-diffs.ts';
 import { GitRefusal } from './git-failures.ts';
@@ -12,6 +14,7 @@ import { readStatus } from './git-status.ts';
 
 /** `git clean` takes paths on its command line alone, which is short on Windows. */
 const PATHS_PER_COMMAND = 100;
+const MOST_REASONS = 1_000;
 
 /** What is not committed yet. */
 export class GitServiceChanges {
@@ -120,8 +123,24 @@ export async function stagePaths(git: GitClient, paths: readonly string[]): Prom
   const entries = await Promise.all(others.map((path) => lstat(join(git.directory, path)).catch(() => undefined)));
   const onDisk = others.filter((_, index) => entries[index]);
   // A plain `add` complains about a tracked file in an ignored folder.
-  if (tracked.size > 0) await git.runOn([...tracked], 'add', '--update');
-  if (onDisk.length > 0) await git.runOn(onDisk, 'add');
+  const refused = (await stageReadable(git, [...tracked], '--update')) + (await stageReadable(git, onDisk));
+  const reasons = refused
+    .trim()
+    .replaceAll(/^error: /gm, '')
+    .replaceAll('\n', '; ');
+  if (reasons) throw new GitRefusal(cutText(`The rest is staged, but git can't read this: ${reasons}`, MOST_REASONS));
+}
+
+/** Answers what git says of the others. */
+async function stageReadable(git: GitClient, paths: readonly string[], ...options: string[]): Promise<string> {
+  if (paths.length === 0) return '';
+  try {
+    await git.runOn(paths, 'add', '--ignore-errors', ...options);
+    return '';
+  } catch (error) {
+    if (!(error instanceof GitCommandError) || error.run.code !== 1) throw error;
+    return error.run.stderr.toString();
+  }
 }
 
 async function addIgnoreLines(directory: string, paths: readonly string[]): Promise<void> {

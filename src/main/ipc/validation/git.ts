@@ -30,9 +30,21 @@ export function validateGitRelativePath(value: unknown, label = 'Git file path')
 }
 
 export function validateGitPaths(value: unknown): string[] {
+  return pathList(value).map((path) => validateGitRelativePath(path));
+}
+
+/** For work that does what it can: names that no page can pass on stand apart. */
+export function sortGitPaths(value: unknown): { paths: string[]; unusual: string[] } {
+  const { paths = [], unusual = [] } = Object.groupBy(pathList(value), (path) =>
+    typeof path === 'string' && /[\p{Cc}\uFFFD]/u.test(path) ? 'unusual' : 'paths',
+  );
+  return { paths: validateGitPaths(paths), unusual: unusual.map(String) };
+}
+
+function pathList(value: unknown): unknown[] {
   if (!Array.isArray(value) || value.length > MAX_PATHS)
     throw new TypeError(`Git file paths must be an array of at most ${MAX_PATHS} paths`);
-  return value.map((path) => validateGitRelativePath(path));
+  return value;
 }
 
 export function validateResetMode(value: unknown): GitResetMode {
