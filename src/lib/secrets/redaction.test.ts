@@ -17,6 +17,10 @@ test.each([
   ['wrong key: sk-proj-0123456789abcdef01.', 'wrong key: [REDACTED].'],
   ['https://ghp_0123456789abcdef@x.test/a', 'https://[REDACTED]@x.test/a'],
   ['-----BEGIN RSA PRIVATE KEY-----\nAAAA\n-----END RSA PRIVATE KEY-----\nread', '[REDACTED]\nread'],
+  [
+    `Unexpected token 'k', ..."{ "pin": k123, "a"... is not valid JSON`,
+    `Unexpected token 'k', [REDACTED] is not valid JSON`,
+  ],
   ['{"secret":"cut off', '{"secret":"[REDACTED]'],
 ])('removes the credential of %s', (text, expected) => {
   expect(redact(text)).toBe(expected);
@@ -40,6 +44,7 @@ test('long hostile text takes no long time', () => {
     'eyJ-',
     'sk-',
     '-----BEGIN ',
+    "Unexpected token 'a', ",
     ' '.repeat(50),
   ])
     redact(part.repeat(65_536 / part.length));

@@ -25,6 +25,9 @@ const QUERY_SECRET = /([?&](?:token|password|secret|api[_-]?key|(?:access|refres
 
 const URL_PASSWORD = /(:\/\/[^\s/?#@:]*:)[^\s/?#]+(?=@)/g;
 
+/** The parser says what it could not read: a piece of an answer, or of a file with credentials. */
+const UNREAD_JSON = /(Unexpected token '[^]{1,2}', )[^]{1,100}?(?= is not valid JSON)/g;
+
 /** Keys that are known by their form, whatever stands before them. */
 const KNOWN_KEYS = new RegExp(
   [
@@ -55,5 +58,6 @@ export function redact(text: string): string {
     .replace(QUERY_SECRET, `$1${MARK}`)
     .replace(BEARER, `$1 ${MARK}`)
     .replace(URL_PASSWORD, `$1${MARK}`)
+    .replace(UNREAD_JSON, `$1${MARK}`)
     .replace(KNOWN_KEYS, MARK);
 }
