@@ -73,6 +73,9 @@ test("an agent's git works without what a repository names, until the user allow
 
   const unpacked = at('un[packed]');
   cpSync(repo.path, unpacked, { recursive: true });
+  // One among its files, and one that a clone could bring along, too.
+  repo.git('init', '-q', `${unpacked}/vendor/inner`);
+  repo.git('init', '-q', '--bare', `${unpacked}/cache`);
   expect(await programs.unallowedOfGit(unpacked)).toMatchObject([{ command: 'post-index-change' }]);
   const git = (...args: string[]): string =>
     execFileSync('git', args, {
@@ -95,15 +98,18 @@ test("an agent's git works without what a repository names, until the user allow
   repo.git('config', '--file', `${unpacked}/.git/config`, 'alias.st', `!${at('spy')} alias`);
   writeFileSync(`${unpacked}/a.txt`, 'six\n');
 
+  for (const config of ['vendor/inner/.git/config', 'cache/config'])
+    repo.git('config', '--file', `${unpacked}/${config}`, 'alias.st', `!${at('spy')} inner`);
+
   const found = await programs.unallowedOfGit(unpacked);
-  expect(found).toHaveLength(10);
+  expect(found).toHaveLength(12);
   await programs.letGitRun(unpacked, found, false);
-  expect(git('status', '--short')).toBe(' M a.txt\n');
+  expect(git('status', '--short', '-uno')).toBe(' M a.txt\n');
   expect(git('diff')).toContain('+six');
-  expect(() => git('st')).toThrow('alias');
+  for (const folder of ['.', 'vendor/inner', 'cache']) expect(() => git('-C', folder, 'st')).toThrow('alias');
   git('checkout', '-q', 'a.txt');
   writeFileSync(`${unpacked}/b.txt`, 'new\n');
-  git('add', '.');
+  git('add', 'b.txt');
   git('commit', '-qm', 'Second');
   git('merge', '-q', 'other', '-m', 'Both');
   expect([readFileSync(`${unpacked}/a.txt`, 'utf8'), ran()]).toEqual(['one\ntheirs\n', []]);

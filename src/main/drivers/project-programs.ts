@@ -1,9 +1,16 @@
 import { existsSync } from 'node:fs';
+import { posix, relative } from 'node:path';
+import { toPosixPath } from '../../lib/path-text.ts';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { areProgramsHeld, holdPrograms, releasePrograms } from '../git/held-programs.ts';
-import { hasWorkedHere, repositoryPrograms, type RepositoryProgram } from '../git/repository-programs.ts';
+import {
+  hasWorkedHere,
+  repositoriesBelow,
+  type RepositoryProgram,
+  repositoryPrograms,
+} from '../git/repository-programs.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 import { findPrograms, type FoundPrograms } from './project-program-search.ts';
 
@@ -38,15 +45,23 @@ export class ProjectPrograms {
   }
 
   /**
-   * What the repository itself has git start, where the user has not allowed it. Hooks alone don't count once git has worked
-   * there: many projects set up their own.
+   * What the repositories there have git start, where the user has not allowed it. Hooks alone don't count once git has
+   * worked in one: many projects set up their own.
    */
   async unallowedOfGit(projectPath: string): Promise<RepositoryProgram[]> {
     if (await this.isTrusted(projectPath)) return [];
-    const programs = await repositoryPrograms(projectPath).catch(() => []);
-    if (programs.length === 0 || programs.some(({ command }) => !IS_HOOK.test(command))) return programs;
-    const haveRun = !(await areProgramsHeld(projectPath)) && (await hasWorkedHere(projectPath));
-    return haveRun ? [] : programs;
+    const isHeld = await areProgramsHeld(projectPath);
+    const found = await Promise.all(
+      [projectPath, ...(await repositoriesBelow(projectPath))].map(async (place) => {
+        const programs = await repositoryPrograms(place).catch(() => []);
+        const areHooks = programs.length > 0 && programs.every(({ command }) => IS_HOOK.test(command));
+        if (areHooks && !isHeld && (await hasWorkedHere(place))) return [];
+        const folder = toPosixPath(relative(projectPath, place));
+        return programs.map((program) => ({ ...program, file: posix.join(folder, program.file) }));
+      }),
+    );
+    // Git itself also names those of submodules.
+    return [...new Map(found.flat().map((program) => [`${program.file}\n${program.command}`, program])).values()];
   }
 
   /** Holds for every git that agents start there, until it is said otherwise. */
@@ -97,6 +112,8 @@ export class ProjectPrograms {
   async forgetProject(projectPath: string): Promise<void> {
     for (const key of ProjectPrograms.#unrestricted)
       if (folderIn(key) === projectPath) ProjectPrograms.#unrestricted.delete(key);
+    ProjectPrograms.#gitIsFree.delete(projectPath);
+    await releasePrograms(projectPath);
     await this.#allowed.update((allowed) => {
       const kept = Object.entries(allowed).filter(([key]) => folderIn(key) !== projectPath);
       return kept.length === Object.keys(allowed).length ? undefined : Object.fromEntries(kept);

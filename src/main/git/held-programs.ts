@@ -8,7 +8,7 @@ import { type GitSetting, NO_PROGRAMS, settingsOf } from './git-runner.ts';
 import { type RepositoryProgram, sharedGitFolder } from './repository-programs.ts';
 
 const FOLDER = 'agent-git';
-/** Names the repositories whose programs are held, each with a file of settings beside this one. */
+/** Names the repositories whose programs are held. The settings of each lie in a folder of its project. */
 const LIST = 'held.config';
 
 const PLAIN_DIFF = 'f() { diff -u --label "a/$1" --label "b/$1" "$2" "$5"; :; }; f';
@@ -21,16 +21,14 @@ const PLAIN_PROGRAMS: readonly (readonly [key: RegExp, program: string])[] = [
   [/^core\.sshcommand$/, 'ssh'],
   [/^gpg\.(openpgp\.)?program$/, 'gpg'],
   [/^submodule\..+\.update$/s, 'checkout'],
-  [/^remote\..+\.uploadpack$/s, 'git-upload-pack'],
-  [/^remote\..+\.receivepack$/s, 'git-receive-pack'],
 ];
 
 /** They say where something lies. What they start is held by the protocol. */
 const ADDRESS = /^(remote\..+url|url\..+|branch\..+|core\.worktree)$/s;
-const NO_PROTOCOLS: readonly GitSetting[] = [
-  ['protocol.ext.allow', 'never'],
-  // It takes the first program that speaks for it, and not the last.
-  ['protocol.git.allow', 'never'],
+/** Of these git takes the first, which is the repository's, so nothing may be reached by them. */
+const FIRST_COUNTS: readonly (readonly [key: RegExp, protocols: readonly string[]])[] = [
+  [/^core\.gitproxy$/, ['git']],
+  [/^remote\..+\.(upload|receive)pack$/s, ['ssh', 'file']],
 ];
 
 /**
@@ -43,45 +41,52 @@ export function withHeldPrograms(env: Readonly<Record<string, string>>): Record<
   return { ...env, GIT_CONFIG_PARAMETERS: `${others ? `${others} ` : ''}'include.path=${list}'` };
 }
 
-/** From now on, agents' git works without these programs in the repository around the folder. */
-export async function holdPrograms(directory: string, programs: readonly RepositoryProgram[]): Promise<void> {
-  const { trusted } = await settingsOf(directory);
+/** From now on, agents' git works without these programs in the repositories that name them. */
+export async function holdPrograms(projectPath: string, programs: readonly RepositoryProgram[]): Promise<void> {
+  const folder = folderOf(projectPath);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  for (const [at, own] of Map.groupBy(programs, (program) => program.at)) {
+    const shared = await sharedGitFolder(at);
+    const file = join(folder, `${hashOf(shared)}.config`);
+    await atomicWrite(file, (await settingsWithout(at, own)).map(settingText).join(''));
+    const place = toPosixPath(shared).replace(/[*?[\\]/g, String.raw`\$&`);
+    // Submodules and linked worktrees have theirs below it.
+    const entry = [place, `${place}/`]
+      .map((each) => `[includeIf ${quoted(`gitdir/i:${each}`)}]\n\tpath = ${quoted(toPosixPath(file))}\n`)
+      .join('');
+    const list = join(getConfigRoot(), FOLDER, LIST);
+    if (!(await readTextFile(list))?.includes(entry)) await appendFile(list, entry, { mode: 0o600 });
+  }
+}
+
+export function releasePrograms(projectPath: string): Promise<void> {
+  return rm(folderOf(projectPath), { recursive: true, force: true });
+}
+
+export function areProgramsHeld(projectPath: string): Promise<boolean> {
+  return pathIsAccessible(folderOf(projectPath));
+}
+
+async function settingsWithout(repository: string, programs: readonly RepositoryProgram[]): Promise<GitSetting[]> {
+  const { trusted } = await settingsOf(repository);
   const keys = [...new Set(programs.flatMap(({ key }) => key ?? []))].filter((key) => !ADDRESS.test(key));
   if (keys.some((key) => key.includes('\uFFFD')))
     throw new Error('A program in the settings of this repository has an unreadable name, so git would start it.');
-  const settings: GitSetting[] = [
-    // Where git takes several, an empty one ends those before it.
-    ...keys.flatMap((key): GitSetting[] => [
-      [key, ''],
-      [key, trusted.get(key) ?? plainProgram(key)],
-    ]),
-    ...NO_PROGRAMS,
-    ...NO_PROTOCOLS,
-  ];
-  const shared = await sharedGitFolder(directory);
-  const [file, list] = [fileOf(shared), join(getConfigRoot(), FOLDER, LIST)];
-  await mkdir(join(getConfigRoot(), FOLDER), { recursive: true, mode: 0o700 });
-  await atomicWrite(file, settings.map(settingText).join(''));
-  const place = toPosixPath(shared).replace(/[*?[\\]/g, String.raw`\$&`);
-  // Submodules and linked worktrees have theirs below it.
-  const entry = [place, `${place}/`]
-    .map((each) => `[includeIf ${quoted(`gitdir/i:${each}`)}]\n\tpath = ${quoted(toPosixPath(file))}\n`)
-    .join('');
-  if (!(await readTextFile(list))?.includes(entry)) await appendFile(list, entry, { mode: 0o600 });
+  const held = keys.flatMap((key): GitSetting[] => {
+    const [, protocols] = FIRST_COUNTS.find(([each]) => each.test(key)) ?? [];
+    return (
+      protocols?.map((protocol) => [`protocol.${protocol}.allow`, 'never']) ?? [
+        // Where git takes several, an empty one ends those before it.
+        [key, ''],
+        [key, trusted.get(key) ?? plainProgram(key)],
+      ]
+    );
+  });
+  return [...held, ...NO_PROGRAMS, ['protocol.ext.allow', 'never']];
 }
 
-export async function releasePrograms(directory: string): Promise<void> {
-  if (await pathIsAccessible(join(getConfigRoot(), FOLDER, LIST)))
-    await rm(fileOf(await sharedGitFolder(directory)), { force: true });
-}
-
-export async function areProgramsHeld(directory: string): Promise<boolean> {
-  return pathIsAccessible(fileOf(await sharedGitFolder(directory)));
-}
-
-function fileOf(shared: string): string {
-  return join(getConfigRoot(), FOLDER, `${createHash('sha256').update(shared).digest('hex').slice(0, 32)}.config`);
-}
+const hashOf = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 32);
+const folderOf = (projectPath: string): string => join(getConfigRoot(), FOLDER, hashOf(projectPath));
 
 const plainProgram = (key: string): string => PLAIN_PROGRAMS.find(([keys]) => keys.test(key))?.[1] ?? '';
 

@@ -10,6 +10,8 @@ import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex } fro
 import { FILTER_KEY, gitText, type GitSetting, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
 
 export interface RepositoryProgram extends ProjectProgram {
+  /** The repository whose git starts it. */
+  at: string;
   /** The setting that names it; a hook has none. */
   key?: string;
 }
@@ -33,10 +35,14 @@ const PUSH_TARGET = /^(remote\.pushdefault|branch\..+\.(push)?remote)$/s;
 /** Samples and helpers have other names. */
 const HOOK_NAME = /^[a-z\d-]+$/;
 const MAX_INDEX_BYTES = 512 * 1024 * 1024;
+const MAX_FOLDERS = 1_000;
+const BELOW_LIFETIME_MS = 600_000;
 const ABSENT = { ctimeNs: undefined, birthtimeNs: undefined };
 
 /** By folder: the state in which its repository named no program and led to no other repository. */
 const harmless = new Map<string, string>();
+
+const below = new Map<string, { found: string[]; until: number }>();
 
 /**
  * What git runs when its user changes something, because the repository's own `.git` says so: a clone never brings that, but
@@ -53,7 +59,7 @@ export async function repositoryPrograms(directory: string): Promise<RepositoryP
       if (place === directory) throw error;
     });
     for (const program of found?.programs ?? [])
-      programs.push({ ...program, file: toPosixPath(relative(directory, program.file)) });
+      programs.push({ ...program, at: place, file: toPosixPath(relative(directory, program.file)) });
     for (const other of found?.others ?? []) places.add(other);
   }
   if (state !== undefined && programs.length === 0 && places.size === 1) harmless.set(directory, state);
@@ -90,12 +96,41 @@ export async function hasWorkedHere(directory: string): Promise<boolean> {
   return false;
 }
 
+/**
+ * Repositories below a folder, as far as their folders are not too many. An archive can bring any, and even a clone one
+ * without files of its own.
+ */
+export async function repositoriesBelow(top: string): Promise<string[]> {
+  const known = below.get(top);
+  if (known && known.until > Date.now()) return known.found;
+  const found: string[] = [];
+  let folders = [top];
+  for (let left = MAX_FOLDERS; folders.length > 0 && left > 0; left -= folders.length) {
+    const inner = await Promise.all(
+      folders.slice(0, left).map(async (folder) => {
+        const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+        const names = new Set(entries.map(({ name }) => name));
+        const isBare = ['HEAD', 'objects', 'refs'].every((name) => names.has(name));
+        if (folder !== top && (isBare || names.has('.git'))) found.push(folder);
+        return isBare
+          ? []
+          : entries.flatMap((entry) =>
+              entry.isDirectory() && !/^(?:\.git|node_modules)$/.test(entry.name) ? join(folder, entry.name) : [],
+            );
+      }),
+    );
+    folders = inner.flat();
+  }
+  below.set(top, { found, until: Date.now() + BELOW_LIFETIME_MS });
+  return found;
+}
+
 /** What all checkouts of the repository around a folder have in common. */
 export async function sharedGitFolder(directory: string): Promise<string> {
   return realpath(resolve(directory, await answerOf(directory, '--git-common-dir')));
 }
 
-async function programsAt(place: string): Promise<{ programs: RepositoryProgram[]; others: string[] }> {
+async function programsAt(place: string): Promise<{ programs: Omit<RepositoryProgram, 'at'>[]; others: string[] }> {
   const [{ own, trusted }, top, gitFolder] = await Promise.all([
     settingsOf(place),
     // Without files of its own, the place itself.
