@@ -106,6 +106,19 @@ const source = (tool: string): ToolSource => ({
   verification: 'tool-target-and-content',
 });
 
+test('a turn that is stopped while its files are read, or while another one reads them, leaves nothing', async () => {
+  write(Object.fromEntries(Array.from({ length: 60 }, (_, index) => [`usr/lib/${index}`, String(index)])));
+  const [reading, waiting] = [begin(), begin('u')];
+  const ended = Promise.allSettled([reading, waiting]);
+  await manager.stopBeginning('u');
+  await expect(waiting).rejects.toThrow('aborted');
+  await manager.stopBeginning('t');
+  expect((await ended)[0].status).toBe('rejected');
+  expect((await manager.activeTurnThreadIds('p')).size).toBe(0);
+  await end(await begin());
+  expect(await manager.takingStock('p')).toEqual({ files: 60, largest: { folder: 'usr/lib', files: 60 } });
+});
+
 describe.each([
   ['in a repository', true],
   ['in a plain folder', false],

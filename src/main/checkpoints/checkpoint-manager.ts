@@ -21,6 +21,7 @@ import type {
   TurnStart,
   UndoNews,
 } from './turn-checkpoints.ts';
+import type { ProjectStock } from '../git/change-tracking-service.ts';
 import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
@@ -80,8 +81,12 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('repositoryState', projectId, projectPath);
   }
 
-  countFiles(projectId: string): Promise<number> {
-    return this.#run('countFiles', projectId);
+  takingStock(projectId: string): Promise<ProjectStock> {
+    return this.#run('takingStock', projectId);
+  }
+
+  stopBeginning(threadId: string): Promise<void> {
+    return this.#run('stopBeginning', threadId);
   }
 
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint> {

@@ -39,7 +39,8 @@ export const CHECKPOINT_OPERATIONS = {
   prepareTurn,
   repositoryState: (store: CheckpointStore, projectId: string, projectPath: string) =>
     store.tracker(projectId).repositoryState(projectPath),
-  countFiles: async (store: CheckpointStore, projectId: string) => store.tracker(projectId).fileCount,
+  takingStock: async (store: CheckpointStore, projectId: string) => store.tracker(projectId).stock(),
+  stopBeginning: async (store: CheckpointStore, threadId: string) => store.beginnings.get(threadId)?.abort(),
   forgetProject: (store: CheckpointStore, projectId: string) => store.forgetProject(projectId),
   rebindActiveSource,
   settleOrphanedThreadCheckpoints,

@@ -80,6 +80,8 @@ export const ABANDONED_CHECKPOINT_SCAN_LIMIT = 500;
 /** The stored records of turns, the ledger of those that run, and what captures the files of each project. */
 export class CheckpointStore {
   readonly settled = new SettledTurns();
+  /** By thread, the turns whose files are being read. */
+  readonly beginnings = new Map<string, AbortController>();
   readonly sentScans = new Map<string, SentScan>();
   readonly knownFiles = new KnownFilesCache();
   readonly openings = new OpeningFiles();

@@ -14,7 +14,7 @@ const UPKEEP: ReadonlySet<CheckpointOperation> = new Set([
   'pruneUnusedBlobs',
   'prepareTurn',
   'repositoryState',
-  'countFiles',
+  'takingStock',
   'forgetProject',
 ]);
 

@@ -7,6 +7,7 @@ import type {
 } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint, SavedFile } from '../../lib/types/session.ts';
 import type { Authors } from './file-authors.ts';
+import type { ProjectStock } from '../git/change-tracking-service.ts';
 
 /** The files that went back, or came again. */
 export interface UndoNews {
@@ -80,9 +81,11 @@ export interface TurnCheckpoints {
   prepareTurn(place: TurnPlace): Promise<void>;
   /** What git says of a project's files now. */
   repositoryState(projectId: string, projectPath: string): Promise<CheckpointGitState | undefined>;
-  /** How many files a turn that begins waits for; 0 until that is known. */
-  countFiles(projectId: string): Promise<number>;
+  /** The files that a turn that begins waits for, as far as they are found. */
+  takingStock(projectId: string): Promise<ProjectStock>;
   beginTurn(turn: TurnStart): Promise<TurnCheckpoint>;
+  /** While its files are read, the thread's turn need not begin any more. */
+  stopBeginning(threadId: string): Promise<void>;
   /** For a turn that works on another machine: it belongs to this process, and none of its files are followed. Answers its id. */
   holdTurn(projectId: string, threadId: string): Promise<string>;
   /** While a turn is prepared, no other process begins one. Answers nothing where the thread has a turn already. */

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { untilAborted } from '../../lib/async/timing.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { generateId } from '../../lib/ids.ts';
 import {
@@ -52,13 +53,19 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
   const { projectId, threadId, projectPath, label, includeGitMetadata, sourceMessageId } = request;
   assertId(projectId);
   assertId(threadId);
-  return store.withBlobLock(projectId, async () => {
+  const beginning = new AbortController();
+  const { signal } = beginning;
+  store.beginnings.set(threadId, beginning);
+  const free = Promise.withResolvers<void>();
+  const begun = store.withBlobLock(projectId, async () => {
+    signal.throwIfAborted();
+    free.resolve();
     const stopped =
       sourceMessageId === undefined ? null : await resumableTurn(store, projectId, threadId, sourceMessageId);
     const record = await store.saveCaptured(
       projectId,
       async () => {
-        const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata });
+        const before = await store.tracker(projectId).snapshot(projectPath, { includeGitMetadata, signal });
         if (stopped && stopped.before.projectRoot === before.projectRoot)
           return continueAttempt(stopped, before, label);
         return {
@@ -79,6 +86,13 @@ export async function beginTurn(store: CheckpointStore, request: TurnStart): Pro
     if ((await store.activeTurnThreadIds(projectId)).size <= 1) holdLargeFiles(store.blobs(projectId), record.before);
     return record;
   });
+  try {
+    // Another turn's files may be read for minutes.
+    await Promise.race([untilAborted(free.promise, signal), begun]);
+    return await begun;
+  } finally {
+    if (store.beginnings.get(threadId) === beginning) store.beginnings.delete(threadId);
+  }
 }
 
 async function resumableTurn(

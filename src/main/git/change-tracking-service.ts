@@ -33,7 +33,14 @@ import {
   STATUS_FIELDS,
 } from './file-status.ts';
 import { alignLists, withMissing } from './list-alignment.ts';
-import { excludedTest, OWN_FOLDERS, ProjectRepositories, walkProject, WorkSlices } from './project-listing.ts';
+import {
+  excludedTest,
+  largestFolder,
+  OWN_FOLDERS,
+  ProjectRepositories,
+  walkProject,
+  WorkSlices,
+} from './project-listing.ts';
 import type { ProjectListing } from './project-listing.ts';
 import { ProjectRestore, type RestoreProgress, type RestoreStep, resolveTrackedPath } from './project-restore.ts';
 import { withinIgnoredBounds } from './ignored-bounds.ts';
@@ -48,7 +55,7 @@ export interface CheckpointBlobStore {
   /** Changes whenever blobs may have been deleted. */
   revision?(): Promise<string>;
   /** Reads files and keeps their contents where that is quicker than to put them one by one. */
-  capture?(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]>;
+  capture?(root: string, paths: readonly string[], maxBytes: number, signal?: AbortSignal): Promise<Capture[]>;
   /** Tells quickly of contents whether they are there. */
   lookUp?(): (hash: string, size: number) => boolean;
   /** Where a file too large to be copied goes while it is undone. */
@@ -90,6 +97,8 @@ export interface SnapshotOptions {
   since?: CheckpointSnapshot;
   /** For no turn yet. */
   isAhead?: boolean;
+  /** Nobody waits for it any more. */
+  signal?: AbortSignal | undefined;
 }
 
 /** What the last capture of a project read: files with the same status as then are not read again. */
@@ -117,6 +126,12 @@ interface Captured extends Omit<KnownFiles, 'revision'> {
 type FilePlace = Pick<CheckpointFile, 'path' | 'unkept'>;
 /** What is to be found at a path. */
 export type Standing = CheckpointFile | 'absent' | 'folder' | 'other';
+
+/** What a turn that begins waits for. */
+export interface ProjectStock {
+  files: number;
+  largest: ReturnType<typeof largestFolder>;
+}
 
 /** The statuses of a project's files at one moment. */
 export interface FileScan {
@@ -154,7 +169,8 @@ export class ChangeTrackingService {
   /** Folders that git ignores and that hold too much to be kept. */
   readonly #ignoredFolders = new Map<string, Set<string>>();
   #revision: string | undefined;
-  #fileCount = 0;
+  /** In the folder that was listed last, as far as that is known. */
+  #found: readonly string[] = [];
 
   constructor(
     blobs: CheckpointBlobStore,
@@ -176,27 +192,27 @@ export class ChangeTrackingService {
 
   async snapshot(
     projectPath: string,
-    { includeGitMetadata = false, since, isAhead = false }: SnapshotOptions = {},
+    { includeGitMetadata = false, since, isAhead = false, signal }: SnapshotOptions = {},
   ): Promise<CheckpointSnapshot> {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
     const [git, listed, early] = await Promise.all([
       includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
-      this.#list(projectRoot),
+      this.#list(projectRoot, signal),
       // Meanwhile: most files are still there.
       last && this.#readStatuses(projectRoot, last.paths),
     ]);
     let listing = git ? this.#withoutIgnoredMass(projectRoot, listed, git.ignored) : listed;
     // What git ignores has taken the room of the rest, and is known now.
     if (git && listing !== listed && listed.leftOut.values().some((reason) => reason === 'limit'))
-      listing = this.#withoutIgnoredMass(projectRoot, await this.#list(projectRoot), git.ignored);
+      listing = this.#withoutIgnoredMass(projectRoot, await this.#list(projectRoot, signal), git.ignored);
     const candidates = align(listing.paths, last, since);
     const captured = await this.#capture(
       projectRoot,
       candidates,
       await this.#completeStatuses(projectRoot, candidates, early),
-      { listing, since, isAhead },
+      { listing, since, isAhead, signal },
     );
     // Whoever wants to know what changes from now on need not look again.
     if (!since) this.#noteScan(projectPath, { ...captured, projectRoot, capturedAt: Date.now() });
@@ -230,9 +246,8 @@ export class ChangeTrackingService {
     return (await this.#repositories.metadataOf(await resolveProjectRoot(projectPath)))?.state;
   }
 
-  /** How many files the folder that was listed last has, as far as that is known. */
-  get fileCount(): number {
-    return this.#fileCount;
+  stock(): ProjectStock {
+    return { files: this.#found.length, largest: largestFolder(this.#found) };
   }
 
   knownFiles(): KnownFiles | undefined {
@@ -433,16 +448,17 @@ export class ChangeTrackingService {
     this.#revision = revision;
   }
 
-  async #list(projectRoot: string): Promise<ProjectListing> {
+  async #list(projectRoot: string, signal?: AbortSignal): Promise<ProjectListing> {
     const listing = await walkProject(projectRoot, {
       foreign: this.#foreignIn(projectRoot),
       ...(this.#isProject && { maxPaths: this.#limits.maxFiles }),
       ignored: this.#ignoredFolders.get(projectRoot),
+      signal,
       onProgress: (found) => {
-        this.#fileCount = found;
+        this.#found = found;
       },
     });
-    this.#fileCount = listing.paths.length;
+    this.#found = listing.paths;
     return this.#asBefore(projectRoot, listing);
   }
 
@@ -496,7 +512,8 @@ export class ChangeTrackingService {
       listing: { leftOut, ignored },
       since,
       isAhead,
-    }: { listing: ProjectListing; since: CheckpointSnapshot | undefined; isAhead: boolean },
+      signal,
+    }: Pick<SnapshotOptions, 'since' | 'isAhead' | 'signal'> & { listing: ProjectListing },
   ): Promise<Required<Omit<Captured, 'places'>>> {
     const last = this.#captures.get(root);
     const found: (CheckpointFile | undefined)[] = Array.from({ length: paths.length });
@@ -584,6 +601,7 @@ export class ChangeTrackingService {
     const captures = await this.#read(
       root,
       wanted.map((index) => paths[index] ?? ''),
+      signal,
     );
     const unavailable: string[] = [];
     for (const [at, index] of wanted.entries()) {
@@ -619,10 +637,10 @@ export class ChangeTrackingService {
     return reason === 'large' ? undefined : reason;
   }
 
-  async #read(root: string, paths: readonly string[]): Promise<Capture[]> {
+  async #read(root: string, paths: readonly string[], signal?: AbortSignal): Promise<Capture[]> {
     if (paths.length === 0) return [];
     const { maxFileBytes } = this.#limits;
-    if (this.#blobs.capture) return this.#blobs.capture(root, paths, maxFileBytes);
+    if (this.#blobs.capture) return this.#blobs.capture(root, paths, maxFileBytes, signal);
     return mapConcurrent(paths, SNAPSHOT_CONCURRENCY, async (path) => {
       const read = readEntry(join(root, path), maxFileBytes);
       if (typeof read === 'string') return read;

@@ -41,12 +41,12 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
   }
 
   /** Reads files of a project and keeps their contents, many of them on several threads. */
-  async capture(root: string, paths: readonly string[], maxBytes: number): Promise<Capture[]> {
+  async capture(root: string, paths: readonly string[], maxBytes: number, signal?: AbortSignal): Promise<Capture[]> {
     if (!this.#pool || paths.length <= FEW_FILES)
       return captureFiles(root, paths, maxBytes, (hash, content) => keepBlob(this.#directory, hash, content));
     const together = paths.length > MANY_FILES;
     const startedAt = Date.now();
-    const captures = await this.#pool.capture(root, paths, maxBytes, { blobs: this.#directory, together });
+    const captures = await this.#pool.capture(root, paths, maxBytes, { blobs: this.#directory, together }, signal);
     // Other checkouts of the project have most of their files in common with this one.
     if (together) await succeeds(this.pruneBatches(startedAt));
     return captures;

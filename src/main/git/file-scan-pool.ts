@@ -64,21 +64,31 @@ export class FileScanPool {
     return statuses;
   }
 
-  async capture(root: string, paths: readonly string[], maxBytes: number, target: CaptureTarget): Promise<Capture[]> {
-    const batches = Array.from({ length: Math.ceil(paths.length / CAPTURE_BATCH) }, (_, index) =>
-      paths.slice(index * CAPTURE_BATCH, (index + 1) * CAPTURE_BATCH),
-    );
-    const answers = await Promise.all(
-      batches.map(
-        (batch, index) =>
-          this.#lanes[index % THREADS]?.run({
+  async capture(
+    root: string,
+    paths: readonly string[],
+    maxBytes: number,
+    target: CaptureTarget,
+    signal?: AbortSignal,
+  ): Promise<Capture[]> {
+    const answers: Capture[][] = [];
+    let next = 0;
+    await Promise.all(
+      this.#lanes.map(async (lane) => {
+        while (next < paths.length) {
+          signal?.throwIfAborted();
+          const from = next;
+          next += CAPTURE_BATCH;
+          const batch = paths.slice(from, next).join('\0');
+          answers[from / CAPTURE_BATCH] = (await lane.run({
             kind: 'capture',
             root,
-            paths: batch.join('\0'),
+            paths: batch,
             maxBytes,
             ...target,
-          }) as Promise<Capture[]>,
-      ),
+          })) as Capture[];
+        }
+      }),
     );
     return answers.flat();
   }

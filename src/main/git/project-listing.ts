@@ -56,14 +56,16 @@ export interface WalkOptions {
   maxPaths?: number;
   /** Folders that git ignores and that hold too much. */
   ignored?: ReadonlySet<string>;
-  /** Now and then, how many were found. */
-  onProgress?(found: number): void;
+  /** Now and then, with what was found. */
+  onProgress?(found: readonly string[]): void;
+  /** Nobody waits for the list any more. */
+  signal?: AbortSignal | undefined;
 }
 
 /** Lists what lies below the root, the nearest first. Links are not followed. */
 export async function walkProject(
   root: string,
-  { foreign = [], maxPaths = Infinity, ignored, onProgress }: WalkOptions = {},
+  { foreign = [], maxPaths = Infinity, ignored, onProgress, signal }: WalkOptions = {},
 ): Promise<ProjectListing> {
   const paths: string[] = [];
   const leftOut = new Map<string, NotKeptReason>();
@@ -77,8 +79,9 @@ export async function walkProject(
   for (let at = 0; at < folders.length; at += 1) {
     const folder = folders[at] ?? '';
     if (slices.isOver()) {
-      onProgress?.(paths.length);
+      onProgress?.(paths);
       await slices.pause();
+      signal?.throwIfAborted();
     }
     const entries = paths.length < maxPaths ? readFolder(root, folder) : 'limit';
     if (!entries) continue;
@@ -107,6 +110,23 @@ export async function walkProject(
     }
   }
   return { paths, leftOut };
+}
+
+/** Where most of a project's files lie: its largest folder, and in that one as long as a single one has most of them. */
+export function largestFolder(paths: readonly string[]): { folder: string; files: number } | undefined {
+  let folder = '';
+  for (let inside = paths; ;) {
+    const counts = new Map<string, number>();
+    for (const path of inside) {
+      const end = path.indexOf('/', folder.length) + 1;
+      if (end > 0) counts.set(path.slice(0, end), (counts.get(path.slice(0, end)) ?? 0) + 1);
+    }
+    const [largest, files] = [...counts].reduce((one, other) => (other[1] > one[1] ? other : one), ['', 0]);
+    if (files === 0 || (folder !== '' && files <= inside.length / 2))
+      return folder === '' ? undefined : { folder: folder.slice(0, -1), files: inside.length };
+    folder = largest;
+    inside = inside.filter((path) => path.startsWith(largest));
+  }
 }
 
 /** Why nobody looks into a folder that could be read. */

@@ -7,6 +7,7 @@ import type { AgentDriver } from '../../../lib/types/driver.ts';
 import type { ProjectFingerprint } from '../../../lib/types/session.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { testDatabase } from '../../database/test-database.ts';
+import type { ProjectStock } from '../../git/change-tracking-service.ts';
 import { ProjectManager } from '../../projects/project-manager.ts';
 import { UNFOLLOWED } from '../../threads/test-threads.ts';
 import { ThreadManager } from '../../threads/thread-manager.ts';
@@ -142,9 +143,11 @@ export class MemoryCheckpoints implements TurnCheckpoints {
 
   async repositoryState(): Promise<undefined> {}
 
-  async countFiles(): Promise<number> {
-    return 0;
+  async takingStock(): Promise<ProjectStock> {
+    return { files: 0, largest: undefined };
   }
+
+  async stopBeginning(): Promise<void> {}
 
   async beginTurn({ projectId, threadId, projectPath, label, sourceMessageId }: TurnStart): Promise<TurnCheckpoint> {
     const id = `turn-${this.all.length + 1}`;

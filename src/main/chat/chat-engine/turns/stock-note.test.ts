@@ -18,12 +18,14 @@ test('who waits for the files of a large project reads that, until the agent is 
     await read.promise;
     return beginTurn(turn);
   };
-  checkpoints.countFiles = async () => 200_000;
+  checkpoints.takingStock = async () => ({ files: 200_000, largest: { folder: 'usr/lib', files: 120_000 } });
   const statuses = () => events.flatMap((event) => (event.type === 'session.status' ? [event.status] : []));
   const sent = engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: driver.id }, 'Build it.');
   await asked.promise;
   await vi.advanceTimersByTimeAsync(1_000);
-  await vi.waitFor(() => expect(statuses().map(({ note }) => note)).toEqual(['Taking stock of 200,000 files']));
+  await vi.waitFor(() =>
+    expect(statuses().map(({ note }) => note)).toEqual(['Taking stock of 200,000 files, 120,000 of them in usr/lib']),
+  );
   read.resolve();
   await sent;
   await vi.waitFor(() => expect(statuses().at(-1)?.note).toBeUndefined());

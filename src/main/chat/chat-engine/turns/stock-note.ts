@@ -23,10 +23,11 @@ export async function tellOfStock<T>(
   };
   // Again and again, for a window that shows the thread only now.
   const tell = async () => {
-    const count = await host.checkpointManager.countFiles(projectId).catch(() => 0);
-    if (isOpen || count < MANY_FILES) return;
+    const { files = 0, largest } = (await host.checkpointManager.takingStock(projectId).catch(() => undefined)) ?? {};
+    if (isOpen || files < MANY_FILES) return;
     isTold = true;
-    show(`Taking stock of ${count.toLocaleString('en')} files`);
+    const where = largest ? `, ${largest.files.toLocaleString('en')} of them in ${largest.folder}` : '';
+    show(`Taking stock of ${files.toLocaleString('en')} files${where}`);
   };
   const timer = setInterval(() => void tell(), NOTICED_MS);
   try {

@@ -47,7 +47,7 @@ import { inBackground } from './turn-signals.ts';
 import { maybeAutoCompactOnModelSwitch, publishCompactionFallback } from '../sessions/session-compaction.ts';
 import { claimWorkflowOwnershipForThread } from '../workflows/workflow-drive.ts';
 import { registerSession } from '../sessions/session-registry.ts';
-import { takeOverSession, type OnItsWay } from './stops.ts';
+import { refuseIfStopped, takeOverSession, type OnItsWay } from './stops.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
 
@@ -440,6 +440,8 @@ async function openCheckpoint(
   const checkpoints = host.checkpointManager;
   // Files on another machine are not followed.
   if (request.heldTurnId) return { turnId: request.heldTurnId };
+  // Whoever stops it from now on ends the look at the files.
+  refuseIfStopped(host, request, sessionId);
   // The engine's own prompts belong to what the user asked last.
   const isHidden = message.visibility === 'hidden';
   const last = isHidden ? await lastAsked(host, projectId, threadId) : labelled(message);

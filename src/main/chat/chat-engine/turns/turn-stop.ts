@@ -44,6 +44,9 @@ export async function stopTurn(
     return host.threadStopped.run(projectId, threadId);
   }
   stopThread(host, threadId, askedAt);
+  host.checkpointManager
+    .stopBeginning(threadId)
+    .catch((error: unknown) => host.log.error('A turn reads its files to the end:', { threadId }, error));
   // Before the harness hears of it: its idle, and often an error, come while it stops.
   if (sessionId) stopSession(host, sessionId);
   // A card gives its thread back the status from before it, so the stop has the last word.
