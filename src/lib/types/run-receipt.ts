@@ -58,7 +58,7 @@ export interface RunReceipt {
   totals: ReceiptTotals;
   uncommittedTotals: ReceiptTotals;
   checkCounts: Record<ReceiptCheck['outcome'], number>;
-  truncated: { commits: boolean; files: boolean; uncommitted: boolean };
+  truncated: { commits: boolean; files: boolean; uncommitted: boolean; checks?: boolean };
   reason?: string;
   readAt: number;
 }

@@ -14,7 +14,7 @@ import {
   shapeRunReceipt,
   toolCallsFromParts,
 } from './run-receipt.ts';
-import { RunBaseRecorder, RunReceiptService } from './run-receipt-service.ts';
+import { createChecksReader, RunBaseRecorder, RunReceiptService } from './run-receipt-service.ts';
 
 let folder: string;
 beforeEach(async () => {
@@ -60,7 +60,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     threads: store,
     bases: new RunBaseRecorder(store),
     resolveRoot: async () => project,
-    checks: async () => [{ command: 'npm test', outcome: 'passed' }],
+    checks: async () => ({ checks: [{ command: 'npm test', outcome: 'passed' }], truncated: false }),
     ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
   });
@@ -130,6 +130,29 @@ it('counts the commands that came to an end', () => {
     truncated: true,
   });
   expect([toolCallsFromParts('{}'), toolCallsFromParts('no'), boundedTail('\n \n', 5)]).toEqual([[], [], undefined]);
+});
+
+it('lists the newest commands, and tells that there were others before', async () => {
+  using database = await testDatabase();
+  database.run("INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'P', 1, 1)");
+  database.run(
+    "INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES ('t', 'p', 1, 1, 1)",
+  );
+  for (let at = 0; at < 120; at += 1) {
+    const parts = [1, 2].map((part) => ({
+      type: 'tool',
+      tool: 'Bash',
+      state: { status: 'completed', input: { command: `${at}.${part}` } },
+    }));
+    database.run(
+      "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES (?, 't', 'assistant', ?, ?)",
+      `m${at}`,
+      JSON.stringify(parts),
+      at,
+    );
+  }
+  const { checks, truncated } = await createChecksReader(database)('t');
+  expect([checks.length, checks[0]?.command, checks.at(-1)?.command, truncated]).toEqual([100, '70.1', '119.2', true]);
 });
 
 it('keeps the latest receipts for a moment', () => {

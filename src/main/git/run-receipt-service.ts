@@ -105,21 +105,25 @@ export async function readReceiptGitFacts(
   };
 }
 
-export type ReadChecks = (threadId: string) => Promise<ReceiptCheck[]>;
+/** Oldest first; `truncated` where there were others before them. */
+export type ReadChecks = (threadId: string) => Promise<{ checks: ReceiptCheck[]; truncated: boolean }>;
 
 const MAX_CHECK_MESSAGES = 400;
 
 /** Reads the commands of the run from the latest answers of its thread. */
 export function createChecksReader(database: Pick<Database, 'queryViaWorker'>): ReadChecks {
   return async (threadId) => {
-    const { ok, rows, error } = await database.queryViaWorker<{ parts: string }>(
+    const { ok, rows, truncated, error } = await database.queryViaWorker<{ parts: string }>(
       `SELECT parts FROM agent_messages WHERE thread_id = ? AND role = 'assistant' AND parts LIKE '%"tool"%'
         ORDER BY created_at DESC, id DESC`,
       [threadId],
       MAX_CHECK_MESSAGES,
     );
     if (!ok) throw new Error(error ?? 'The messages of the run could not be read');
-    return checksFromToolCalls(rows.toReversed().flatMap(({ parts }) => toolCallsFromParts(parts))).checks;
+    // The newest first, so that the bound leaves out the oldest.
+    const calls = rows.flatMap(({ parts }) => toolCallsFromParts(parts).reverse());
+    const newest = checksFromToolCalls(calls);
+    return { checks: newest.checks.reverse(), truncated: truncated || newest.truncated };
   };
 }
 
@@ -154,8 +158,8 @@ export class RunReceiptService {
     const scopeId = scopeBucketId ?? checkout.scopeBucketId;
     const board = await scopeBoard(checkout.projectId);
     const scope = { id: scopeId, name: board.buckets.find(({ id }) => id === scopeId)?.name ?? scopeId };
-    const facts = { projectId, threadId, scope, readAt: Date.now() };
-    const ran = await checks(threadId);
+    const { checks: ran, truncated: moreChecks } = await checks(threadId);
+    const facts = { projectId, threadId, scope, readAt: Date.now(), moreChecks };
     if (isRemoteVantleId(thread.settings?.vantleId))
       return shapeRunReceipt({ ...facts, state: 'unavailable', checks: ran, reason: ELSEWHERE });
 

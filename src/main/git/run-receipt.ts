@@ -110,8 +110,10 @@ export function boundedTail(text: string | undefined, maxChars: number): string 
   return `… ${end.slice(end.indexOf('\n') + 1)}`;
 }
 
-type ReceiptInput = Pick<RunReceipt, 'state' | 'projectId' | 'threadId' | 'scope' | 'readAt'> &
-  Partial<
+type ReceiptInput = Pick<RunReceipt, 'state' | 'projectId' | 'threadId' | 'scope' | 'readAt'> & {
+  /** There were commands before these. */
+  moreChecks?: boolean;
+} & Partial<
     Pick<RunReceipt, 'baseSha' | 'headSha' | 'commits' | 'files' | 'uncommitted' | 'checks' | 'truncated' | 'reason'>
   >;
 
@@ -126,6 +128,7 @@ export function shapeRunReceipt({
   files = [],
   uncommitted = [],
   checks = [],
+  moreChecks,
   truncated,
   reason,
   readAt,
@@ -146,7 +149,10 @@ export function shapeRunReceipt({
     totals: totalsOf(files),
     uncommittedTotals: totalsOf(uncommitted),
     checkCounts: { passed: count('passed'), failed: count('failed'), aborted: count('aborted') },
-    truncated: truncated ?? { commits: false, files: false, uncommitted: false },
+    truncated: {
+      ...(truncated ?? { commits: false, files: false, uncommitted: false }),
+      ...(moreChecks && { checks: true }),
+    },
     ...(reason !== undefined && { reason }),
     readAt,
   };

@@ -91,6 +91,7 @@ function Receipt({ receipt, place, scope }: { receipt: RunReceipt; place: FilePl
     checkCounts.passed && `${checkCounts.passed} passed`,
     checkCounts.failed && `${checkCounts.failed} failed`,
     checkCounts.aborted && `${checkCounts.aborted} stopped`,
+    truncated.checks && 'and more before',
   ]
     .filter(Boolean)
     .join(', ');

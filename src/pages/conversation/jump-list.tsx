@@ -8,8 +8,6 @@ import { moment } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 
-const MOST = 100;
-
 /** Everything the person wrote in the thread, newest first, to go back to. */
 export function JumpList({ thread, conversation }: { thread: Thread; conversation: Conversation }) {
   return useStore(conversation.choosing) && <Messages thread={thread} conversation={conversation} />;
@@ -24,7 +22,6 @@ function Messages({ thread, conversation }: { thread: Thread; conversation: Conv
   const hits = (answer?.value ?? [])
     .toReversed()
     .filter(({ content, isAction }) => !isAction && content.toLowerCase().includes(wanted))
-    .slice(0, MOST)
     .map(({ id, content, createdAt }): Hit => ({
       id: `message-${id}`,
       group: 'Your messages',
