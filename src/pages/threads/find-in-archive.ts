@@ -4,7 +4,8 @@ import { searchThreads } from '../state/thread-search.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 const MOST_FOUND = 5;
-const TYPING_MS = 200;
+/** Of a long history a search takes a while, and the next key's own waits for it. */
+const TYPING_MS = 500;
 
 let requests = 0;
 

@@ -28,11 +28,11 @@ export function useThreadSearch(projectId: string) {
       () =>
         void notices.attempt(async () => {
           const options = { projectId, limit: MOST_FOUND };
-          const [hits, archived] = await Promise.all([
-            searchThreads(api, query, options),
-            searchThreads(api, query, { ...options, archived: true }),
-          ]);
+          const hits = await searchThreads(api, query, options);
           threads.put(hits.map((hit) => hit.thread));
+          if (!current) return;
+          setFound({ query, hits, archived: [] });
+          const archived = await searchThreads(api, query, { ...options, archived: true });
           if (current) setFound({ query, hits, archived });
         }),
       TYPING_MS,
