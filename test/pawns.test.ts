@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome } from './running-app.ts';
 import { AgentAtWork } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
 import type { ModelRequest, ModelStep } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
+
+declare const api: PageApi;
 
 const CONTRACT = 'You are a pawn agent';
 
@@ -43,6 +46,49 @@ test.for(['Claude Code', 'TDL Pi'] as const)(
     await app.screenshot('pawn-finished');
   },
 );
+
+test('who set a thread to work hears of its end once the pawns of that thread are through', async () => {
+  await using work = await AgentAtWork.start('Claude Code');
+  const { page, conversation, model } = work;
+  const report = Promise.withResolvers<ModelStep>();
+  const other: ModelStep[] = [
+    work.call('tdl_pawn_agent', { task: 'Add up every total' }),
+    { text: 'A pawn is at it' },
+    { text: 'The totals hold.' },
+  ];
+  model.decide = ({ text, tools }) => {
+    if (text.includes(CONTRACT)) return report.promise;
+    return text.includes('@tdl-hey') || tools.length === 0 ? undefined : other.shift();
+  };
+  const projectId = await page.evaluate(async () => (await api.invoke('project:list'))[0]?.id ?? '');
+  const dispatch = {
+    tool: 'tdl_orchestrate_dispatch',
+    arguments: { projectId, prompt: 'Check them', title: 'The totals' },
+  };
+  await work.ask(
+    '@tdl-hey Have the totals checked',
+    work.call('tdl_util_use', { utility_id: 'tdl:gateway', operation: 'call', input: dispatch }),
+    { text: 'It is on its way.' },
+    { text: 'All is checked.' },
+  );
+  const threadOfWork = () =>
+    page.evaluate(async (id) => {
+      const thread = (await api.invoke('thread:list', id)).find(({ title }) => title === 'The totals');
+      return [thread?.status, thread?.waitsFor];
+    }, projectId);
+  await expect.poll(threadOfWork, { timeout: 90_000 }).toEqual(['completed', 'agents']);
+  await work.answered('It is on its way.');
+  const row = page.getByRole('button', { name: /The totals/ }).first();
+  await row.getByRole('img', { name: 'Running' }).waitFor();
+  await work.app.screenshot('work-of-a-pawn');
+  expect(await conversation.getByText('All is checked.').count()).toBe(0);
+
+  report.resolve({ text: 'Every total is right.' });
+  await conversation.getByText('All is checked.').waitFor({ timeout: 90_000 });
+  expect(other).toEqual([]);
+  expect(work.heard).toContain('"The totals" on this computer has finished successfully');
+  expect(await threadOfWork()).toEqual(['completed', undefined]);
+});
 
 test(
   'a pawn goes on after the sudden end of the app, and its spawner still hears of it',

@@ -32,6 +32,13 @@ export type AssignmentRole = 'coordinator' | 'worker';
 export type AchievementRole = 'coordinator' | 'auditor';
 export type ThreadOutcome = 'completed' | 'failed' | 'parked';
 
+/**
+ * What the work of a thread waits for between two turns: words on their way to it, agents that work for it, or the next step
+ * of the workflow that it leads.
+ */
+export const WORK_LEFT = ['words', 'agents', 'workflow'] as const;
+export type WorkLeft = (typeof WORK_LEFT)[number];
+
 /** A harness, provider and model with their optional runtime settings. */
 export interface ThreadModelSelection {
   harnessId: string;
@@ -192,6 +199,8 @@ export interface Thread {
   lostTurns?: number;
   /** Waits since the last of them, for what passes by itself. */
   freeWaits?: number;
+  /** Its turn is over, and its work is not. */
+  waitsFor?: WorkLeft;
   dismissedSpecId?: string;
   dismissedSpecVersion?: number;
   auditState?: ThreadAuditState;

@@ -21,6 +21,7 @@ test.each<[string, Partial<Thread>, need?: string, unseen?: boolean]>([
   ['a thread that failed', { status: 'failed' }, 'look', true],
   ['a thread that failed, once looked at', { status: 'failed', read: true }],
   ['a thread that is done', { status: 'completed' }, undefined, true],
+  ['a thread whose helpers are at work', { status: 'completed', waitsFor: 'agents' }],
   ['a thread at work', { status: 'executing' }],
 ])('%s', (_name, thread, need, unseen = false) => {
   const whole = { read: false, ...thread } as Thread;

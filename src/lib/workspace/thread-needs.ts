@@ -2,7 +2,7 @@ import { APP_CLOSED_QUESTION_MESSAGE, APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESS
 import type { Thread } from '../types/thread.ts';
 import { drivesPiOnVantle } from '../vantles/vantle.ts';
 import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles.ts';
-import { NOTIFIABLE_STATUSES } from './thread-status.ts';
+import { isUnderWay, NOTIFIABLE_STATUSES } from './thread-status.ts';
 import { settingsOfTurn } from './turn-model.ts';
 
 /** What a thread stands still for: an answer, a review of what is written, a word to go on, or a look at why it failed. */
@@ -58,7 +58,17 @@ export function undoneBy(thread: Thread): string | undefined {
   return isUndone ? lastError : undefined;
 }
 
+/** Nothing is left that would begin its next turn. */
+export const isWorkDone = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
+  !isUnderWay(status) && waitsFor === undefined;
+
+/** Its last turn ended well, and its work is not done: nothing is to be told yet. A document may be read meanwhile. */
+export const worksOn = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
+  status === 'completed' ? waitsFor !== undefined : status === 'spec' && waitsFor === 'words';
+
 /** Whether something became of the thread that nobody has seen. A worker's end is news for its lead alone. */
 export function isUnseen(thread: Thread): boolean {
-  return NOTIFIABLE_STATUSES.has(thread.status) && !thread.read && !isOrchestrationChildThread(thread);
+  return (
+    NOTIFIABLE_STATUSES.has(thread.status) && !thread.read && !isOrchestrationChildThread(thread) && !worksOn(thread)
+  );
 }

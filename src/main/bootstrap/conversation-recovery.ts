@@ -25,6 +25,7 @@ import {
   sendWaitingMessages,
 } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
+import { reviewWorkLeftBehind } from '../chat/chat-engine/turns/work-end.ts';
 import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
 import { persistStreamedTurnWork } from '../chat/chat-engine/events/streamed-work.ts';
@@ -148,7 +149,8 @@ export class ConversationRecovery {
       leaveWorkflowsToUser: () => leaveWorkflowsToUser(chatEngine),
       resumeRecoveredThreads: (threads: readonly Thread[]) => resumeRecoveredThreads(chatEngine, threads),
       leaveStopped: (thread: Thread) => leaveStopped(chatEngine, thread),
-      tellTakenOver: (ids: readonly string[]) => void chatEngine.workTakenOver.run(ids),
+      tellTakenOver: (ids: readonly string[]) =>
+        void chatEngine.workTakenOver.run(ids).then(() => reviewWorkLeftBehind(chatEngine)),
       sendWaitingMessages: () => sendWaitingMessages(chatEngine),
       settlePawnsLeftBehind: async () => units['assignment-workers']?.settlePawnsLeftBehind(),
     };
@@ -157,6 +159,7 @@ export class ConversationRecovery {
     pipeline.add('before', 'take-over of other instances', watch.stop);
     await reconcileLeftWork(work, this.#leftBehind).catch(watch.failed);
     units['turns-send-prompt'].takenOver = watch.takenOver;
+    await reviewWorkLeftBehind(chatEngine);
   }
 
   async #endOrphans(): Promise<void> {

@@ -82,6 +82,7 @@ import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
 import { readFilesAhead } from '../chat/chat-engine/threads/thread-paths.ts';
 import { agentWork } from '../chat/chat-engine/sessions/agent-work.ts';
+import { followWork } from '../chat/chat-engine/turns/work-end.ts';
 import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
 import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
 
@@ -188,7 +189,10 @@ export function createServices({
     configRoot: root,
     storage,
     scopeRoots,
-    onChange: (...change) => threadBroadcast.broadcastThreadUpdate(...change),
+    onChange: (thread, options) => {
+      threadBroadcast.broadcastThreadUpdate(thread, options);
+      followWork(chatEngine, thread);
+    },
     onDraftChange: (...change) => threadBroadcast.sendThreadDraftUpdated(...change),
     isAwaited: (threadId) => (state.followUpService?.listForThread(threadId) ?? []).length > 0,
     onPutAway: (threads) => {

@@ -1,6 +1,6 @@
 import { storedSchedule } from '../../lib/assistants/schedule.ts';
 import { THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
-import { AUDIT_STATES, AUTHORED_WORK_KINDS, TITLE_SOURCES } from '../../lib/types/thread.ts';
+import { AUDIT_STATES, AUTHORED_WORK_KINDS, TITLE_SOURCES, WORK_LEFT } from '../../lib/types/thread.ts';
 import type {
   AuthoredWorkKind,
   Thread,
@@ -54,6 +54,7 @@ const COLUMNS: Record<string, (thread: Thread) => SqlValue | undefined> = {
   turn_model: (thread) => json(thread.turnModel),
   lost_turns: (thread) => thread.lostTurns,
   free_waits: (thread) => thread.freeWaits,
+  waits_for: (thread) => thread.waitsFor,
   dismissed_spec_id: (thread) => thread.dismissedSpecId,
   dismissed_spec_version: (thread) => thread.dismissedSpecVersion,
   audit_state: (thread) => thread.auditState,
@@ -170,6 +171,7 @@ export function rowToThread(row: Row): Thread {
     turnModel: recordIn(storedJson(row.turn_model)),
     lostTurns: numberIn(row.lost_turns),
     freeWaits: numberIn(row.free_waits),
+    waitsFor: oneOf(WORK_LEFT, row.waits_for),
     dismissedSpecId: textIn(row.dismissed_spec_id),
     dismissedSpecVersion: numberIn(row.dismissed_spec_version),
     auditState: oneOf(AUDIT_STATES, row.audit_state) ?? (row.active_audit_id ? 'report_ready' : undefined),

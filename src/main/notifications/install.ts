@@ -9,7 +9,6 @@ export function installNotifications(core: Core): NotificationService {
     windows: core.shell.windows,
     native: core.desktopNotifications,
     setBadge: (count) => core.setBadge(count).catch(() => undefined),
-    goesOn: (threadId) => core.chatEngine.units['turns-send-prompt'].goesOn(threadId),
     openLink: (url) => core.external.open(url),
     onClick: (click) => void core.revealAndSend('notification:threadClicked', click),
   });

@@ -3,12 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { NotificationPayload } from '../../lib/types/notification.ts';
-import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { FakeShell } from '../../shell/fake.ts';
 import type { NotificationOptions } from '../../shell/notifications.ts';
 import { Database } from '../database/database.ts';
-import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { NotificationPermission } from './notification-permission.ts';
@@ -50,7 +48,7 @@ const thread = (more: Partial<Thread>) =>
     ...more,
   }) as Thread;
 
-async function app({ goesOn = (): boolean => false } = {}) {
+async function app() {
   const shell = new FakeShell();
   await shell.app.start();
   const window = shell.windows.create({ url: 'file:///index.html', width: 800, height: 600 });
@@ -63,7 +61,6 @@ async function app({ goesOn = (): boolean => false } = {}) {
     database,
     windows: shell.windows,
     log: SILENT,
-    goesOn,
     openLink: vi.fn(),
     setBadge: badge,
     onClick: clicked,
@@ -133,14 +130,12 @@ it('tells of news once: in the window, and on the desktop when the app is not in
   await expect(page.invoke('notification:clearInbox', 'browser')).rejects.toThrow('Notification family is invalid');
 });
 
-it('tells of the end of a thread once no turn follows', async () => {
-  let goesOn = true;
-  const { shell, service, cards, settle } = await app({ goesOn: () => goesOn });
+it('tells of the end of a thread once its work is done', async () => {
+  const { shell, service, cards, settle } = await app();
   shell.windows.setFocused(null);
-  service.notify(thread({ status: 'completed' }));
+  service.notify(thread({ status: 'completed', waitsFor: 'agents' }));
   await settle();
   expect(cards).toEqual([]);
-  goesOn = false;
   service.notify(thread({ status: 'completed' }));
   await vi.waitFor(() => expect(cards).toHaveLength(1));
 });
@@ -177,14 +172,11 @@ it('calls the user back for each question of a thread that works for another one
 
 it('keeps quiet about what is no news', async () => {
   const { service, received, settle } = await app();
-  const running = { id: 'w', projectId: 'p', coordinatorThreadId: 'b', version: 1, status: 'running' };
-  new AssignmentRepo(database).save({ ...running, createdAt: 1, updatedAt: 1 } as AssignmentPlan);
   const quiet: Partial<Thread>[] = [
     { read: true },
     { coordinatorThreadId: 'c' },
     { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never },
-    { id: 'b', assignmentRole: 'coordinator', assignmentId: 'w' },
-    { achievementRole: 'coordinator', settings: { loopMode: true } as never },
+    { assignmentRole: 'coordinator', waitsFor: 'workflow' },
     { independentAudit: true, auditState: 'report_ready' },
     { status: 'interrupted' },
   ];

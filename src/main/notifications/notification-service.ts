@@ -1,13 +1,12 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import {
-  isCoordinatorThread,
   isAssistantRunThread,
   isAssistantSetupThread,
   isOrchestrationChildThread,
   threadAwaitsIndependentAuditReview,
 } from '../../lib/workspace/thread-roles.ts';
-import { isStalled, isUnseen, needOf } from '../../lib/workspace/thread-needs.ts';
-import { hasEndedWell, NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
+import { isStalled, isUnseen, needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
+import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
   InboxNotification,
   NotificationClick,
@@ -22,7 +21,6 @@ import { requireString } from '../../lib/validation.ts';
 import type { Windows } from '../../shell/index.ts';
 import type { Notifications } from '../../shell/notifications.ts';
 import type { Database } from '../database/database.ts';
-import { AssignmentRepo } from '../database/repositories/assignment-repo.ts';
 import { unarchivedThreadSql } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import { HAS_STATUS, IS_UNREAD_NEWS } from '../database/repositories/thread-repo-queries.ts';
@@ -64,8 +62,6 @@ export interface NotificationServiceOptions {
   /** The number on the app's icon. */
   setBadge(count: number): unknown;
   openLink(url: string): Promise<unknown>;
-  /** Whether another turn of the thread follows at once. */
-  goesOn(threadId: string): boolean;
   /** Somebody clicked a notice. */
   onClick(click: NotificationClick): void;
   platform?: NodeJS.Platform;
@@ -101,7 +97,6 @@ interface Card {
 export class NotificationService implements ThreadNotifications {
   readonly #with: NotificationServiceOptions;
   readonly #log: Log;
-  readonly #assignments: AssignmentRepo;
   readonly #projects: ProjectRepo;
   readonly #threads: ThreadRepo;
   readonly #inbox: NotificationInboxStore;
@@ -118,7 +113,6 @@ export class NotificationService implements ThreadNotifications {
     const { storage, database, windows, native, setBadge, openLink, platform, log = Logger } = options;
     this.#with = options;
     this.#log = log;
-    this.#assignments = new AssignmentRepo(database);
     this.#projects = new ProjectRepo(database);
     this.#threads = new ThreadRepo(database);
     this.#inbox = new NotificationInboxStore(storage, log);
@@ -264,8 +258,7 @@ export class NotificationService implements ThreadNotifications {
     const { projectId, id: threadId, status } = thread;
     const key = keyOf(thread);
     if (!this.#started) return;
-    // Should nothing follow after all, the thread's end is told then.
-    if (this.#isPrematureCompletion(thread) || threadAwaitsIndependentAuditReview(thread)) return;
+    if (worksOn(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
     if (mayBeNews || !mayAskElsewhere(thread)) this.#lastStatuses.set(key, status);
     const stalled = isStalled(thread);
@@ -292,20 +285,6 @@ export class NotificationService implements ThreadNotifications {
   async #payloadOf(thread: Thread): Promise<NotificationPayload> {
     const [project, subject] = await Promise.all([this.#projectFace(thread.projectId), this.#assistantSubject(thread)]);
     return notificationPayload(thread, project, subject);
-  }
-
-  /** The end of a turn is not that of the work while the next one follows, and a coordinator rests between those of its workflow. */
-  #isPrematureCompletion(thread: Thread): boolean {
-    if (hasEndedWell(thread.status) && this.#with.goesOn(thread.id)) return true;
-    if (thread.status !== 'completed' || !isCoordinatorThread(thread)) return false;
-    if (thread.settings?.loopMode) return true;
-    try {
-      const status = thread.assignmentId && this.#assignments.getActive(thread.projectId, thread.id)?.status;
-      return ['approved', 'running', 'attention'].includes(status ?? '');
-    } catch (error) {
-      this.#log.dev('Assignment state lookup failed for notification suppression:', error);
-      return false;
-    }
   }
 
   async #projectFace(projectId: string): Promise<ProjectFace> {
@@ -452,7 +431,7 @@ export class NotificationService implements ThreadNotifications {
 
   async #listWaiting(): Promise<string[]> {
     const threads = await this.#threads.listAllViaWorker({ among: IS_UNREAD_NEWS }, false);
-    const waiting = threads.filter((thread) => isUnseen(thread) && !this.#isPrematureCompletion(thread));
+    const waiting = threads.filter((thread) => isUnseen(thread));
     // An earlier run of the app has told of them.
     for (const thread of waiting)
       if (!mayAskElsewhere(thread)) this.#lastStatuses.getOrInsert(keyOf(thread), thread.status);

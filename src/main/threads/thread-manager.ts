@@ -21,6 +21,7 @@ import type {
   ThreadContextUsage,
   ThreadRunBase,
   ThreadSettings,
+  WorkLeft,
 } from '../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import { validateEntityId } from '../../lib/validation.ts';
@@ -585,6 +586,10 @@ export class ThreadManager {
 
   clearStoppedByUser(projectId: string, threadId: string): Promise<void> {
     return this.#status.clearStoppedByUser(projectId, threadId);
+  }
+
+  setWorkLeft(projectId: string, threadId: string, waitsFor?: WorkLeft): Promise<Thread | undefined> {
+    return this.#status.setWorkLeft(projectId, threadId, waitsFor);
   }
 
   noteTries(projectId: string, threadId: string, tries?: ThreadTries): Promise<void> {

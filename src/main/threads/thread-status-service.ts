@@ -1,7 +1,8 @@
-import { hasEndedWell, isThreadBusyStatus, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
+import { worksOn } from '../../lib/workspace/thread-needs.ts';
+import { hasEndedWell, isThreadBusyStatus, isUnderWay, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
 import { turnModelOf } from '../../lib/workspace/turn-model.ts';
-import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import type { Thread, ThreadSettings, WorkLeft } from '../../lib/types/thread.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadRows } from './thread-rows.ts';
@@ -22,6 +23,8 @@ export interface SetStatusOptions {
   turn?: ThreadSettings;
   /** What the turn that follows by itself is noted with. */
   tries?: ThreadTries;
+  /** A turn is over, and this is left of the thread's work. Absent, it is as it was. */
+  waitsFor?: WorkLeft | undefined;
 }
 
 const NO_TRIES = { lostTurns: undefined, freeWaits: undefined };
@@ -75,6 +78,8 @@ export class ThreadStatusService {
           lastActivity: options.touchActivity === false ? stored.lastActivity : now,
           statusAt: now,
           ...(options.turn && { turnModel: turnModelOf(options.turn) }),
+          ...(isThreadBusyStatus(status) && { waitsFor: undefined }),
+          ...('waitsFor' in options && { waitsFor: options.waitsFor }),
           ...(hasEndedWell(status) ? NO_TRIES : options.tries),
           updatedAt: now,
         };
@@ -114,6 +119,19 @@ export class ThreadStatusService {
     await this.#rows.changeAndAnnounce(projectId, threadId, (stored) =>
       stored.lostTurns === lostTurns && stored.freeWaits === freeWaits ? stored : { ...stored, lostTurns, freeWaits },
     );
+  }
+
+  /** Of a thread between two turns. Answers the thread when its work is done with this, which is then news to the user. */
+  async setWorkLeft(projectId: string, threadId: string, waitsFor?: WorkLeft): Promise<Thread | undefined> {
+    let isDone = false;
+    const thread = await this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
+      if (stored.waitsFor === waitsFor || isUnderWay(stored.status)) return stored;
+      isDone = waitsFor === undefined;
+      const now = Date.now();
+      const news = isDone && worksOn(stored) && { read: false, lastActivity: now, statusAt: now };
+      return { ...stored, waitsFor, ...news, updatedAt: now };
+    });
+    return isDone ? thread : undefined;
   }
 
   async wasStoppedByUser(projectId: string, threadId: string): Promise<boolean> {

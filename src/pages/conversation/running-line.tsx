@@ -54,7 +54,7 @@ export function RunningLine({
 }) {
   const status = useStore(conversation.status);
   const isSending = useStore(conversation.isSending);
-  const shown = useWorkspace().threads.shown(thread);
+  const shown = useWorkspace().threads.withTurn(thread);
   const busy = isThreadBusyStatus(shown.status);
   const waiting = shown.status === 'awaiting_approval';
   const now = useNow(busy || waiting ? 1_000 : null);

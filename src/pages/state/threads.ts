@@ -1,6 +1,6 @@
 import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
-import { isCoordinatorThread, isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
-import { needOf } from '../../lib/workspace/thread-needs.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
@@ -74,9 +74,15 @@ export class Threads {
     return this.#leftBehind.get(id) === statusAt;
   }
 
-  /** As it is shown: nothing works in one whose end the app has yet to find out. */
+  /** As it is shown: nothing works in one whose end the app has yet to find out, and one is at work for which others are. */
   shown(thread: Thread): ShownThread {
-    return (this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread) as ShownThread;
+    const isAtWork = worksOn(thread) && thread.waitsFor !== 'workflow';
+    return (isAtWork ? { ...thread, status: 'executing' } : this.withTurn(thread)) as ShownThread;
+  }
+
+  /** The same without what others do for it. */
+  withTurn(thread: Thread): Thread {
+    return this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread;
   }
 
   async load(): Promise<void> {
@@ -456,9 +462,3 @@ export function hasChats(all: ThreadMap): boolean {
 /** A turn of it runs, or stands still for an answer. */
 export const isAtWork = (thread: Thread | undefined): boolean =>
   thread !== undefined && (isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval');
-
-/** A lead rests while its workers or its auditor are at it, and is not done. */
-export const restsForWorkers = (thread: Thread, all: ThreadMap): boolean =>
-  isCoordinatorThread(thread) &&
-  thread.status === 'completed' &&
-  [...all.values()].some((each) => each.coordinatorThreadId === thread.id && isAtWork(each));

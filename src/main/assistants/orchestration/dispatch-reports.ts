@@ -1,7 +1,8 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { isUnderWay, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { isWorkDone } from '../../../lib/workspace/thread-needs.ts';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { JsonStore } from '../../storage/json-store.ts';
 
@@ -70,7 +71,7 @@ export class OwedReports {
     return () => this.#takeOut(entry, former);
   }
 
-  /** The thread has come to rest, or is gone and has no status any more. */
+  /** The thread's work is done, or the thread is gone and has no status any more. */
   settle(runThreadId: string, status?: ThreadStatus): Promise<void> {
     return this.#settling.run(runThreadId, async () => {
       const entry = await this.#of(runThreadId);
@@ -85,8 +86,8 @@ export class OwedReports {
     await Promise.all(
       reports.map(async ({ runThreadId }) => {
         if (threadIds && !threadIds.includes(runThreadId)) return;
-        const status = this.#host.threadManager.findThread(runThreadId)?.status;
-        if (!status || !isUnderWay(status)) await this.settle(runThreadId, status);
+        const run = this.#host.threadManager.findThread(runThreadId);
+        if (!run || isWorkDone(run)) await this.settle(runThreadId, run?.status);
       }),
     );
   }

@@ -38,7 +38,7 @@ export function startOrchestration(
 }
 
 export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
-  services.chatEngine.turnSettled.add(({ id, status }) => services.owedReports.settle(id, status));
+  services.chatEngine.workDone.add(({ id, status }) => services.owedReports.settle(id, status));
   const operations = {
     targets: listTargets,
     dispatch: dispatchThread,

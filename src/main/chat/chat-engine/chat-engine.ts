@@ -77,6 +77,11 @@ export class ChatEngine {
   readonly turnStarting = new Hook<[thread: Thread]>('turn starting');
   /** A thread's turn is over and the thread has its resting status: finished, failed or stopped. Not waited for. */
   readonly turnSettled = new Hook<[thread: Thread]>('turn settled');
+  /**
+   * The same, and nothing is left that would begin its next turn: who works for it is through, too. Told once, also after a start.
+   * Whoever waits for an outcome follows this, and not the ends of turns.
+   */
+  readonly workDone = new Hook<[thread: Thread]>('work done');
   /** An instance that is gone was at these. Those that go on are at work again. */
   readonly workTakenOver = new Hook<[threadIds: readonly string[]]>('work taken over');
   /** What the app's own short-lived sessions report. */

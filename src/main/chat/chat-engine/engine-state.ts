@@ -176,8 +176,8 @@ const threadNotes = () =>
     imageDescriptorSelections: new Map<string, ThreadModelSelection>(),
     /** Their place among the running turns, kept and asked in `cards/moved-cards.ts` alone. */
     keptForCards: new Map<string, string>(),
-    /** Those whose turn ended without a word to the user, as a message waited for that to begin the next one. */
-    untoldEnds: new Set<string>(),
+    /** Their work is done, and whoever waited for it is just told. */
+    endsBeingTold: new Set<string>(),
     /** When each was last stopped, by the clock of whoever asked for it; kept and asked in `turns/stops.ts` alone. */
     threadStops: new Map<string, number>(),
   }) satisfies Record<string, Notes>;

@@ -80,4 +80,5 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
     },
   },
   { version: 19, summary: 'assistants count the runs that were deleted to make room', apply: completeSchema },
+  { version: 20, summary: 'threads tell what their work still waits for', apply: completeSchema },
 ];

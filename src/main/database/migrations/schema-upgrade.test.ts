@@ -29,6 +29,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** What each version brought, taken back: a file of version 5 has everything but what 6 and later added. */
 const UNDO: [version: number, sql: string][] = [
+  [20, dropColumns('threads', 'waits_for')],
   [19, dropColumns('assistants', 'deleted_runs')],
   [
     18,

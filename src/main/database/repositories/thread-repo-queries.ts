@@ -62,6 +62,7 @@ export const DRIVES_WORKFLOW: Query = {
     OR id IN (SELECT coordinator_thread_id FROM assignment_workflow)`,
   params: [],
 };
+export const WAITS_FOR_SOMETHING: Query = { sql: 'waits_for IS NOT NULL', params: [] };
 export const USES_ACCOUNT = (accountId: string): Query => ({
   sql: 'session_account_id = ? OR instr(settings, ?) > 0',
   params: [accountId, JSON.stringify(accountId)],

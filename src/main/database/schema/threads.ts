@@ -32,6 +32,7 @@ export const threadsTableSql = (name: string) => `CREATE TABLE IF NOT EXISTS ${n
   turn_model TEXT,
   lost_turns INTEGER,
   free_waits INTEGER,
+  waits_for TEXT,
   dismissed_spec_id TEXT,
   dismissed_spec_version INTEGER,
   audit_state TEXT CHECK (audit_state IN ('offered','running','report_ready','reworking')),

@@ -27,7 +27,8 @@ export class ChatEngineAssignmentWorkers
     this.#services = services;
     this.workers = new AssignmentWorkers(host, services);
     this.pawns = new PawnThreads(host);
-    host.turnSettled.add((thread) => this.#settle(thread));
+    // Who still works for one of them opens its next turn with a report.
+    host.workDone.add((thread) => this.#settle(thread));
   }
 
   routeTaggedAssignmentWorkers(
@@ -77,12 +78,7 @@ export class ChatEngineAssignmentWorkers
   }
 
   async #settle(thread: Thread): Promise<void> {
-    const { projectId, id, status, assignmentRole } = thread;
-    if (assignmentRole !== 'worker' && !isPawnThread(thread)) return;
-    // Who still works for it opens its next turn with a report.
-    if (this.pawns.hasPawnAtWork(thread)) return;
-    if (status === 'completed' && (await this.host.units.subagents.hasBackgroundAgent(projectId, id))) return;
-    await this.pawns.settle(thread);
-    if (status === 'completed') await this.workers.settle(thread);
+    if (isPawnThread(thread)) await this.pawns.settle(thread);
+    else if (thread.assignmentRole === 'worker' && thread.status === 'completed') await this.workers.settle(thread);
   }
 }

@@ -15,6 +15,7 @@ import { isPawnAtRest, pawnThreadsOf } from '../../chat/chat-engine/subagents/pa
 import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
+import { reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
 import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
 
@@ -113,6 +114,9 @@ export class PawnThreads {
   async continuePawn(pawn: Thread, text: string): Promise<void> {
     const card = await this.#cardOf(pawn);
     await this.#work(pawn, card?.activity.prompt ?? text, text, purposeOf(card));
+    // It may have been done without this one.
+    const spawner = this.#host.threadManager.findThread(pawn.coordinatorThreadId ?? '');
+    if (spawner) await reviewWork(this.#host, spawner);
   }
 
   /** Its turn is over: its card ends, and the agent that spawned it is told. */
@@ -141,7 +145,8 @@ export class PawnThreads {
     const rows = database.all<{ id: string }>(
       `SELECT pawn.id FROM threads AS pawn JOIN agent_messages AS card ON card.thread_id = pawn.coordinator_thread_id
         AND card.id = 'pawn:' || pawn.project_id || ':' || pawn.session_id AND card.completed_at IS NULL
-       WHERE pawn.user_input_locked = 1 AND pawn.archived = 0 AND pawn.status IN (${SETTLED})`,
+       WHERE pawn.user_input_locked = 1 AND pawn.archived = 0 AND pawn.status IN (${SETTLED})
+        AND pawn.waits_for IS NULL`,
     );
     for (const { id } of rows) {
       const pawn = threadManager.findThread(id);
@@ -171,10 +176,6 @@ export class PawnThreads {
     const sessionId = threadManager.findThread(coordinatorThreadId)?.sessionId;
     if (sessionId && sessionRegistry.has(sessionId))
       this.#host.broadcast({ type: 'message.part.updated', sessionId, part });
-  }
-
-  hasPawnAtWork({ projectId, id }: Thread): boolean {
-    return this.#atWork(projectId, id).length > 0;
   }
 
   /** Of its last task; empty when it said nothing. */

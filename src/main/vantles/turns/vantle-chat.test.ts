@@ -160,7 +160,7 @@ test('a message for the next turn is sent there once the run is over, and is for
   await vi.waitFor(() => expect([...runs.values()].at(-1)?.args.at(-1)).toContain('Then paint it'), 5_000);
   expect(engine.threadManager.transcripts.unread('thread', 'turn')).toEqual([]);
   // Nobody is told that it has finished.
-  expect(statuses.mock.calls.find(([, , status]) => status === 'completed')?.[3]).toEqual({});
+  expect(statuses.mock.calls.find(([, , status]) => status === 'completed')?.[3]).toEqual({ waitsFor: 'words' });
 
   // Whose message is taken back has an agent that never heard of it.
   const place = { projectId: TEST_PROJECT, threadId: 'thread' };

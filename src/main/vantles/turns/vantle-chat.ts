@@ -21,7 +21,7 @@ import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.t
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
-import { endOptions } from '../../chat/chat-engine/turns/idle-signals.ts';
+import { restOptions, tellOfRest } from '../../chat/chat-engine/turns/work-end.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import { TurnUnderWayError } from '../../chat/chat-engine/turns/turn-preparation.ts';
 import { recordSettledTurn } from '../../chat/chat-engine/utilities/tool-usage.ts';
@@ -352,12 +352,13 @@ export class VantleChat {
         thread.assistantId &&
         (await engine.units['assistant-authoring']?.undoneByRun(thread));
       const settled = await engine.threadManager.setStatus(projectId, threadId, outcome, {
-        ...(outcome === 'completed' ? endOptions(engine, threadId) : { read: outcome === 'interrupted' && !failure }),
+        ...(await restOptions(engine, thread, outcome)),
+        ...(outcome === 'interrupted' && !failure && { read: true }),
         ...(undone && { error: undone }),
         ...(failure && { error: failure.error }),
         ...(failure?.errorDetail && { errorDetail: failure.errorDetail }),
       });
-      void engine.turnSettled.run(settled);
+      tellOfRest(engine, settled);
     }
     const { id: sessionId } = session;
     if (failure) {

@@ -11,6 +11,7 @@ import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { isStopped } from '../turns/stops.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
+import { restOptions, tellOfRest } from '../turns/work-end.ts';
 
 const SESSION_FAILED = 'Harness session failed';
 const RECENT_MESSAGES = 10;
@@ -64,8 +65,9 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
     const settled =
       owned &&
       !movesOn &&
-      (await storeOnceThereIsRoom(host, sessionId, () =>
+      (await storeOnceThereIsRoom(host, sessionId, async () =>
         threadManager.setStatus(projectId, threadId, paused ? 'working-paused' : 'failed', {
+          ...(!paused && (await restOptions(host, thread, 'failed'))),
           read: false,
           error,
           errorDetail,
@@ -73,7 +75,7 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
       ));
     const turnId = record.activeTurnId;
     await units.transcripts.finishCheckpoint(sessionId, record, 'failed', error || SESSION_FAILED);
-    if (settled && !paused) void host.turnSettled.run(settled);
+    if (settled && !paused) tellOfRest(host, settled);
     if (!paused) await reportFailedSession(host, record, turnId, error);
     if (owned && reason) await keepReason(host, record, reason, failedAt);
   } catch (cause) {

@@ -179,6 +179,13 @@ export class ChatEngineSubagents extends EngineUnit {
 
   /** One that works on after the turn that started it, and opens the next when it reports. */
   async hasBackgroundAgent(projectId: string, threadId: string): Promise<boolean> {
+    // Few threads ever had one, and a long conversation takes its time to read.
+    const { rows } = await this.host.database.queryViaWorker(
+      `SELECT id FROM agent_messages WHERE thread_id = ? AND instr(parts, '"background":true') > 0`,
+      [threadId],
+      1,
+    );
+    if (rows.length === 0) return false;
     const messages = await this.host.threadManager.loadMessages(projectId, threadId);
     return messages
       .flatMap(({ parts }) => parts.filter((part) => part.type === 'subagent'))

@@ -23,6 +23,7 @@ import type { TurnSignals } from './turn-signals.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { driverForRuntime } from './chat-engine-turns-dispatch.ts';
 import { endTurn } from './turn-end.ts';
+import { reviewOnceAwake } from './work-end.ts';
 
 const CONTINUATION_PAGE = 40;
 
@@ -225,6 +226,7 @@ export class ChatEngineTurns extends EngineUnit {
       await this.host.threadManager.upsertMessages(projectId, threadId, [
         { ...message, parts: message.parts.map((part) => (part === stored ? settled : part)) },
       ]);
+      if (settled.activity.background) reviewOnceAwake(this.host, threadId);
     } catch (error) {
       this.host.log.dev('Settled sub-agent card persistence failed:', { threadId }, error);
     }

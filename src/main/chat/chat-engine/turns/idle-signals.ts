@@ -1,9 +1,8 @@
 import type { PendingQuestion } from '../../../../lib/types/pending-question.ts';
-import { hasEndedWell } from '../../../../lib/workspace/thread-status.ts';
-import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import { returnToCards } from '../cards/card-thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INACTIVE_QUESTION_RESUME_WAIT_MS } from '../engine-limits.ts';
+import { reviewWork } from './work-end.ts';
 
 /** Bounded: the end may itself need the harness that asks. */
 const ENDED_TURN_WAIT_MS = 5_000;
@@ -54,25 +53,9 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
   const record = host.sessionRegistry.get(sessionId);
   if (record && !record.ephemeral) await returnToCards(host, record);
-  await tellOfEnd(host, sessionId);
-}
-
-/** How the thread of a turn that ended well is left: there is nothing to read yet where the next one follows at once. */
-export function endOptions({ units, state }: ChatEngine, threadId: string): SetStatusOptions {
-  if (!units['turns-send-prompt'].goesOn(threadId)) return { read: false };
-  state.untoldEnds.add(threadId);
-  return {};
-}
-
-/** No turn came of the message that was to begin the next one. Never rejects. */
-async function tellOfEnd(host: ChatEngine, sessionId: string): Promise<void> {
-  const { projectId = '', threadId = '' } = host.sessionRegistry.get(sessionId) ?? {};
-  if (!host.state.untoldEnds.delete(threadId)) return;
-  const { status } = host.threadManager.findThread(threadId) ?? {};
-  if (!status || !hasEndedWell(status) || host.units['turns-send-prompt'].goesOn(threadId)) return;
-  await host.threadManager
-    .setStatus(projectId, threadId, status, { read: false })
-    .catch((error: unknown) => host.log.error('The end of a turn could not be told:', { threadId }, error));
+  // The message that was to begin the next turn may have come to nothing.
+  const thread = record && host.threadManager.findThread(record.threadId);
+  if (thread?.waitsFor) await reviewWork(host, thread);
 }
 
 /** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */

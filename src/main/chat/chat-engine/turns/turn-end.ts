@@ -48,8 +48,8 @@ import { driveWorkflow } from '../workflows/workflow-turn-end.ts';
 import { idleTurnThread } from '../threads/thread-status-repair.ts';
 import { onSessionError } from '../sessions/session-errors.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
-import { endOptions } from './idle-signals.ts';
 import { isStopped } from './stops.ts';
+import { restOptions, tellOfRest } from './work-end.ts';
 
 const RECENT_MESSAGES = 40;
 
@@ -338,21 +338,22 @@ async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Threa
   const thread = await idleTurnThread(host, record, sessionId);
   const undone = thread?.assistantId && (await host.units['assistant-authoring']?.undoneByRun(thread));
   if (!thread || host.units['turns-send-prompt'].isStarting(threadId)) return undefined;
-  const settle = async (status: ThreadStatus, options: SetStatusOptions): Promise<Thread> => {
+  const settle = async (status: ThreadStatus, options: SetStatusOptions = {}): Promise<Thread> => {
     // Without it, whatever drives the thread would wait for good.
+    const rest = await restOptions(host, thread, status);
     const settled = await storeOnceThereIsRoom(host, sessionId, () =>
-      host.threadManager.setStatus(projectId, threadId, status, options),
+      host.threadManager.setStatus(projectId, threadId, status, { ...rest, ...options }),
     );
-    void host.turnSettled.run(settled);
+    tellOfRest(host, settled);
     return settled;
   };
   if (wasStopped(turn)) {
     await settle('interrupted', { read: true });
   } else if (failure !== undefined && !(await hasAnswer(host, projectId, threadId))) {
-    await settle('failed', { read: false, error: failure });
+    await settle('failed', { error: failure });
   } else {
     const status = awaitsReview(host, thread) ? 'spec' : 'completed';
-    return settle(status, { ...endOptions(host, threadId), ...(undone && { error: undone }) });
+    return settle(status, undone ? { error: undone } : undefined);
   }
   return undefined;
 }

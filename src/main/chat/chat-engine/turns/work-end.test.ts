@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
+import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { reviewWorkLeftBehind } from './work-end.ts';
+
+test('work is done once nobody works for the thread any more, also when the app was closed meanwhile', async () => {
+  const driver = new ScriptedDriver();
+  await using it = await testEngine([driver]);
+  const { engine } = it;
+  const { threadManager } = engine;
+  const { settings = {} } = await it.createThread('lead');
+  await threadManager.createThread({
+    id: 'helper',
+    projectId: TEST_PROJECT,
+    providerId: 'test',
+    title: 'Helper',
+    coordinatorThreadId: 'lead',
+    userInputLocked: true,
+    settings,
+  });
+  const done: string[] = [];
+  let reports = true;
+  engine.workDone.add(async ({ id }) => {
+    done.push(id);
+    if (id === 'helper' && reports) await engine.sendInternalPrompt(TEST_PROJECT, 'lead', settings, 'It is sorted.');
+  });
+  const lead = () => {
+    const { status, read, waitsFor } = threadManager.findThread('lead')!;
+    return { status, read, waitsFor };
+  };
+  /** The helper works until that is called. */
+  const handOn = async (): Promise<() => void> => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const works: TurnScript = async (turn) => {
+      turn.accept();
+      await promise;
+      turn.complete(turn.say('Sorted.'));
+      turn.idle();
+    };
+    driver.play(works);
+    await engine.sendInternalPrompt(TEST_PROJECT, 'helper', settings, 'Sort it');
+    await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'Have it sorted');
+    await expect.poll(lead).toEqual({ status: 'completed', read: true, waitsFor: 'agents' });
+    return resolve;
+  };
+
+  const end = await handOn();
+  expect(done).toEqual([]);
+  end();
+  await expect.poll(() => done).toEqual(['helper', 'lead']);
+  expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
+
+  // Its report never comes.
+  await threadManager.markRead(TEST_PROJECT, 'lead');
+  reports = false;
+  (await handOn())();
+  await expect.poll(() => done.splice(2)).toEqual(['helper', 'lead']);
+  expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
+
+  // As the next process finds them.
+  await threadManager.markRead(TEST_PROJECT, 'lead');
+  await handOn();
+  await threadManager.setStatus(TEST_PROJECT, 'helper', 'interrupted');
+  await reviewWorkLeftBehind(engine);
+  await reviewWorkLeftBehind(engine);
+  expect([done.splice(2), lead().read]).toEqual([['lead'], false]);
+});

@@ -1,0 +1,108 @@
+import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-status.ts';
+import type { Thread, WorkLeft } from '../../../../lib/types/thread.ts';
+import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
+import { worksOn } from '../../../../lib/workspace/thread-needs.ts';
+import { isCoordinatorThread, isKeptSideChat } from '../../../../lib/workspace/thread-roles.ts';
+import { isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
+import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
+import { WAITS_FOR_SOMETHING } from '../../../database/repositories/thread-repo-queries.ts';
+import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
+
+const WAKE_MS = 60_000;
+
+/** What the work of a thread still waits for that rests, or is about to; nothing once it is done. */
+async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | undefined> {
+  const { projectId, id, status, settings, auditState } = thread;
+  if (host.units['turns-send-prompt'].goesOn(id)) return 'words';
+  // Who worked for it is stopped, too, and tells it nothing.
+  if (settings?.stoppedByUserAt !== undefined) return undefined;
+  if (hasHelperAtWork(host, thread) || auditState === 'running') return 'agents';
+  if (status !== 'completed') return undefined;
+  if (await host.units.subagents.hasBackgroundAgent(projectId, id)) return 'agents';
+  const assignment = new AssignmentRepo(host.database).getActive(projectId, id);
+  return settings?.loopMode || (assignment && isAssignmentUnderWay(assignment)) ? 'workflow' : undefined;
+}
+
+/** Pawns, workers and auditors: their report opens the thread's next turn. */
+function hasHelperAtWork({ database, threadManager, state }: ChatEngine, { projectId, id }: Thread): boolean {
+  return database
+    .all<{ id: string }>(
+      'SELECT id FROM threads WHERE coordinator_thread_id = ? AND project_id = ? AND archived = 0',
+      id,
+      projectId,
+    )
+    .flatMap((helper) => threadManager.findThread(helper.id) ?? [])
+    .some(
+      (helper) =>
+        !isKeptSideChat(helper) &&
+        (isUnderWay(helper.status) || helper.waitsFor !== undefined || state.endsBeingTold.has(helper.id)),
+    );
+}
+
+/** How a thread is left whose turn is over: there is nothing to read yet while its work goes on. */
+export async function restOptions(
+  host: ChatEngine,
+  thread: Thread,
+  status: ThreadStatus,
+): Promise<Pick<SetStatusOptions, 'read' | 'waitsFor'>> {
+  const waitsFor = await workLeft(host, { ...thread, status });
+  return worksOn({ status, ...(waitsFor && { waitsFor }) }) ? { waitsFor } : { waitsFor, read: false };
+}
+
+/** The turn is over and its thread rests: those hear of it who follow turns, and those who wait for the work, if that is done. */
+export function tellOfRest(host: ChatEngine, thread: Thread): void {
+  void host.turnSettled.run(thread);
+  if (thread.waitsFor === undefined) void tellWorkDone(host, thread);
+}
+
+async function tellWorkDone(host: ChatEngine, thread: Thread): Promise<void> {
+  const { endsBeingTold } = host.state;
+  endsBeingTold.add(thread.id);
+  await host.workDone.run(thread);
+  endsBeingTold.delete(thread.id);
+  const lead = host.threadManager.findThread(thread.coordinatorThreadId ?? '');
+  if (lead) await reviewWork(host, lead);
+}
+
+/**
+ * Something has changed for a thread between two turns: who worked for it is through, or what was to begin its next turn came
+ * to nothing. Never rejects.
+ */
+export async function reviewWork(host: ChatEngine, thread: Thread): Promise<void> {
+  const { projectId, id, status } = thread;
+  if (isUnderWay(status) || status === 'created') return;
+  try {
+    const done = await host.threadManager.setWorkLeft(projectId, id, await workLeft(host, thread));
+    if (done) await tellWorkDone(host, done);
+  } catch (error) {
+    host.log.error('What a thread waits for could not be told:', { threadId: id }, error);
+  }
+}
+
+/** A change of a thread that this instance has made. Others in its workflow change it, too. */
+export function followWork(host: ChatEngine, thread: Thread): void {
+  if (thread.waitsFor !== undefined || isCoordinatorThread(thread)) void reviewWork(host, thread);
+}
+
+/** An agent in the background is through. The one that it reports to is at work again by then, if that wakes it. */
+export function reviewOnceAwake(host: ChatEngine, threadId: string): void {
+  setTimeout(() => {
+    const thread = host.threadManager.findThread(threadId);
+    if (thread?.waitsFor) void reviewWork(host, thread);
+  }, WAKE_MS).unref();
+}
+
+/**
+ * After a start, or the end of another instance, once all that goes on is at work again. Of what a living one is at, that tells
+ * itself. Agents in the background of others ended with the app.
+ */
+export async function reviewWorkLeftBehind(host: ChatEngine): Promise<void> {
+  if (host.state.instances.hasOtherLiveInstance()) return;
+  for (const thread of await host.threadManager.listAllThreads(WAITS_FOR_SOMETHING)) {
+    if (!runsOnVantle(settingsOfTurn(thread))) await settleInterruptedSubagents(host, thread);
+    await reviewWork(host, thread);
+  }
+}
