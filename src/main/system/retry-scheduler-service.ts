@@ -40,7 +40,7 @@ export class RetrySchedulerService implements RetryScheduler {
   #stopped = false;
   #timer: ReturnType<typeof setInterval> | undefined;
   #continueThread: ((record: RetryRecord) => Promise<void>) | undefined;
-  #isStopped: ((record: RetryRecord) => Promise<boolean>) | undefined;
+  #isStopped: ((record: RetryRecord) => Promise<boolean | undefined>) | undefined;
   #isOnline: () => boolean = () => true;
 
   constructor(storage: JsonStoreStorage, { instances, pid = process.pid, log = Logger }: RetrySchedulerOptions) {
@@ -60,7 +60,7 @@ export class RetrySchedulerService implements RetryScheduler {
     this.#continueThread = resume;
   }
 
-  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void {
+  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean | undefined>): void {
     this.#isStopped = isStopped;
   }
 
@@ -290,10 +290,10 @@ export class RetrySchedulerService implements RetryScheduler {
     }
   }
 
-  /** Nothing when that cannot be said now. */
+  /** Nothing when that cannot be said now, and while it may not go on. */
   async #askStopped(record: RetryRecord): Promise<boolean | undefined> {
     try {
-      return (await this.#isStopped?.(record)) ?? false;
+      return this.#isStopped ? await this.#isStopped(record) : false;
     } catch {
       return undefined;
     }

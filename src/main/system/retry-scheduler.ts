@@ -26,7 +26,8 @@ export interface RetryScheduler {
   /** The session went on by itself. */
   resumed(sessionId: string): void;
   attachContinue(resume: (record: RetryRecord) => Promise<void>): void;
-  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean>): void;
+  /** Undefined keeps the wait, and nothing begins for now. */
+  attachStoppedThreadTest(isStopped: (record: RetryRecord) => Promise<boolean | undefined>): void;
   attachNetworkTest(isOnline: () => boolean): void;
   dispose(): void;
 }

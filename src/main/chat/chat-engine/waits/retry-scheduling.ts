@@ -27,16 +27,22 @@ function endRemoteWait(host: ChatEngine, sessionId: string, remote: string): voi
   state.retryScheduler?.resumed(sessionId);
 }
 
-/** Throws when the database does not answer: a thread that could not be looked up is not gone. */
+/**
+ * Nothing for the run of an assistant that is paused: it goes on once that works again. Throws when the database does not answer:
+ * a thread that could not be looked up is not gone.
+ */
 async function isGoneOrStopped(
   { database, threadManager }: ChatEngine,
   { projectId, threadId }: RetryRecord,
-): Promise<boolean> {
-  const { ok, rows } = await database.queryViaWorker(
-    `SELECT id FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
+): Promise<boolean | undefined> {
+  const { ok, rows } = await database.queryViaWorker<{ isPaused: number }>(
+    `SELECT assistant_task_id IS NOT NULL AND assistant_id IN (SELECT id FROM assistants WHERE paused = 1) AS isPaused
+      FROM threads WHERE id = ? AND project_id = ? AND ${unarchivedThreadSql()}`,
     [threadId, projectId],
     1,
   );
   if (!ok) throw new Error('The thread could not be looked up.');
-  return rows.length === 0 || threadManager.wasStoppedByUser(projectId, threadId);
+  const [thread] = rows;
+  if (!thread || (await threadManager.wasStoppedByUser(projectId, threadId))) return true;
+  return thread.isPaused ? undefined : false;
 }

@@ -243,6 +243,21 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   expect(thread?.lastError).toContain('uses another agent now');
 });
 
+test('the run of a paused assistant waits on, and goes on with it', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('socket hang up'));
+  await using running = await start(driver);
+  const { database } = running.engine;
+  database.run("INSERT INTO assistants (id, name, paused, created_at, updated_at) VALUES ('kim', 'Kim', 1, 0, 0)");
+  database.run("UPDATE threads SET assistant_id = 'kim', assistant_task_id = 'letters'");
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(MINUTE);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['working-paused', 1]);
+  database.run('UPDATE assistants SET paused = 0');
+  await pass(MINUTE);
+  expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 2]);
+});
+
 test('at launch a thread whose turn had ended on a limit shows that it waits; an older limit counts for nothing', async () => {
   await using running = await start(new ScriptedDriver());
   const { engine, retries, createThread } = running;
