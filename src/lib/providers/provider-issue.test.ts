@@ -11,6 +11,7 @@ import {
   presentProviderError,
   REFUSED_KEY_MESSAGE,
 } from './provider-issue.ts';
+import { UNTRUSTED_CERTIFICATE } from '../untrusted-certificate.ts';
 import type { AgentProviderIssueKind } from './provider-issue.ts';
 
 test.each<[string, number | undefined, AgentProviderIssueKind]>([
@@ -90,6 +91,13 @@ test('a bare failure becomes an issue a person can read', () => {
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
+  for (const words of [
+    'Connection error.: unable to verify the first certificate',
+    'self signed certificate in certificate chain',
+    'API Error: Unable to connect to API: Self-signed certificate detected. Check your proxy',
+    'error sending request for url: invalid peer certificate: UnknownIssuer',
+  ])
+    expect(harnessFailureIssue(words, 'pi')).toMatchObject({ message: UNTRUSTED_CERTIFICATE, retryable: false });
 });
 
 test.each([

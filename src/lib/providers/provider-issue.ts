@@ -2,6 +2,7 @@ import { errorText } from '../error-text.ts';
 import { parseJson } from '../formats/parse-json.ts';
 import { cutText } from '../text-bounds.ts';
 import { historyMirrorFailureMessage } from '../conversation/transcript.ts';
+import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../untrusted-certificate.ts';
 import { isRecord } from '../validation.ts';
 import { isReroruvCustomProviderId } from './custom-provider-id.ts';
 
@@ -206,6 +207,8 @@ export function harnessFailureIssue(
   known: KnownFailure = {},
 ): ProviderIssue {
   const raw = errorText(error);
+  if (isUntrustedCertificate(raw))
+    return { kind: 'unknown', message: UNTRUSTED_CERTIFICATE, rawError: raw.trim(), harnessId, retryable: false };
   const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
   const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
   const { message, rawError } = presentProviderError(raw);

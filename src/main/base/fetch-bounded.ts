@@ -1,4 +1,5 @@
 import { errorCode } from '../../lib/error-code.ts';
+import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../../lib/untrusted-certificate.ts';
 
 const MAX_REDIRECTS = 10;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
@@ -45,6 +46,7 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
 export function explainFetchFailure(error: unknown): unknown {
   if (!(error instanceof TypeError && error.cause instanceof Error) || error.cause.message === '') return error;
   const { cause } = error;
+  if (isUntrustedCertificate(cause.message)) return new Error(UNTRUSTED_CERTIFICATE, { cause: error });
   const words =
     'hostname' in cause && UNKNOWN_HOST.has(errorCode(cause) ?? '')
       ? `${String(cause.hostname)} was not found. Check the address and your connection.`

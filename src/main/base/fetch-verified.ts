@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { open, rm } from 'node:fs/promises';
-import { isNetworkError } from './network-error.ts';
+import { explainSilence, isNetworkError } from './network-error.ts';
 import type { DownloadRequest } from './resumable-download.ts';
 
 interface VerifiedDownload extends Pick<DownloadRequest, 'url' | 'destination' | 'checksum'> {
@@ -17,7 +17,8 @@ export async function fetchVerified(download: VerifiedDownload): Promise<void> {
   const { url, destination, checksum, maxBytes, messages, signal, onProgress } = download;
   const response = await fetch(url, signal ? { signal } : {}).catch((error: unknown) => {
     if (signal?.aborted || !isNetworkError(error)) throw error;
-    throw new Error(`${new URL(url).host} could not be reached. Check the connection and try again.`, { cause: error });
+    const words = `${new URL(url).host} could not be reached. Check the connection and try again.`;
+    throw new Error(explainSilence(error, words), { cause: error });
   });
   if (!response.ok || !response.body) {
     await response.body?.cancel();

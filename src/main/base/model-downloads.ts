@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { errorCode } from '../../lib/error-code.ts';
 import { assertDiskSpace } from './disk-space.ts';
-import { isNetworkError } from './network-error.ts';
+import { explainSilence, isNetworkError } from './network-error.ts';
 import { downloadStagedArtifact, stagedArtifactBytes, type StagedFile } from './staged-download.ts';
 import { swapFolder } from './swap-folder.ts';
 
@@ -139,7 +139,7 @@ export function withNextStep(error: unknown): unknown {
   if (errorCode(error) === 'ENOSPC')
     return new Error('There is no disk space left for this model. Free up space and try again.', { cause: error });
   return isNetworkError(error)
-    ? new Error('The download broke off. Check the connection and try again.', { cause: error })
+    ? new Error(explainSilence(error, 'The download broke off. Check the connection and try again.'), { cause: error })
     : error;
 }
 

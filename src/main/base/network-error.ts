@@ -1,3 +1,4 @@
+import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../../lib/untrusted-certificate.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 const NETWORK_ERROR_CODES =
@@ -14,6 +15,12 @@ export function isNetworkError(error: unknown): boolean {
       ({ name, message }) => NETWORK_ERROR_NAMES.has(String(name)) || NETWORK_MESSAGE_PATTERN.test(String(message)),
     )
   );
+}
+
+/** What to say of such an error: the given words, unless the user's system has to be told first whom it may trust. */
+export function explainSilence(error: unknown, words: string): string {
+  const isUntrusted = withCauses(error).some(({ message }) => isUntrustedCertificate(String(message)));
+  return isUntrusted ? UNTRUSTED_CERTIFICATE : words;
 }
 
 /** For a program that tells of its failed request in words alone, and names the reason among them. */

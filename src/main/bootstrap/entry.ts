@@ -1,11 +1,13 @@
 import { Logger } from '../base/logger.ts';
 import { dropInheritedOwnership } from '../base/process-ownership.ts';
+import { followProxySettings } from '../base/proxy-settings.ts';
 import { beginWithLeanAllocator } from './allocator.ts';
 
 beginWithLeanAllocator(import.meta.filename);
 
 // Started from a terminal of another instance, this one is not its child.
 dropInheritedOwnership();
+followProxySettings();
 
 // An error that nobody waits for must not end the work of all agents.
 process.on('uncaughtException', (error) => Logger.error('An error reached nobody', error));

@@ -20,6 +20,7 @@ import {
   windowsLinux,
 } from './wsl-runtime.ts';
 import type { WslHost, WslRuntime } from './wsl-runtime.ts';
+import { TRUSTS_SYSTEM } from '../base/proxy-settings.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 
 /** Where one command runs. */
@@ -191,7 +192,7 @@ export async function prepareHarnessInvocation(
     return {
       ...place,
       command: runtime.executable,
-      args: [runtime.resolvedPath, ...entry, ...args],
+      args: [TRUSTS_SYSTEM, runtime.resolvedPath, ...entry, ...args],
       shell: false,
       runtime,
     };

@@ -5,7 +5,7 @@ import type {
   PermissionRequiredAnswer,
   RepositoryTarget,
 } from '../../lib/types/source-control/github.ts';
-import { isNetworkError } from '../base/network-error.ts';
+import { explainSilence, isNetworkError } from '../base/network-error.ts';
 
 export const GITHUB_REPOSITORY_ACCESS_MESSAGE =
   'GitHub does not show this repository to your account. Sign in with another account, or give the token access to it.';
@@ -52,7 +52,7 @@ export function isAccessRefusal(error: unknown): boolean {
 
 /** The sentence for a failure that passes by itself. */
 function transientMessage(error: unknown): string | undefined {
-  if (isNetworkError(error)) return GITHUB_TRANSIENT_MESSAGE;
+  if (isNetworkError(error)) return explainSilence(error, GITHUB_TRANSIENT_MESSAGE);
   if (!isRateLimited(error)) return undefined;
   return rateLimitSentence(error instanceof ProviderHttpError ? error.retryAt : undefined);
 }

@@ -1,7 +1,7 @@
 import { retry } from '../../../lib/async/timing.ts';
 import type { GitHubDeviceCode, GitHubProfile } from '../../../lib/types/source-control/github.ts';
 import { Logger } from '../../base/logger.ts';
-import { isNetworkError, networkErrorCode } from '../../base/network-error.ts';
+import { explainSilence, isNetworkError, networkErrorCode } from '../../base/network-error.ts';
 import { GitHubProviderApiCore, USER_AGENT } from '../provider/api-core.ts';
 import { readId, readString } from '../../../lib/formats/payload.ts';
 import type { GitHubCredentials } from './github-account-store.ts';
@@ -117,9 +117,8 @@ export class GitHubOAuth {
         throw new Error(`GitHub did not answer within ${NETWORK_TIMEOUT_MS / 1_000}s`, { cause: error });
       if (!isNetworkError(error)) throw error;
       const code = networkErrorCode(error);
-      throw new Error(`GitHub could not be reached${code ? ` (${code})` : ''}. Check your connection and try again.`, {
-        cause: error,
-      });
+      const words = `GitHub could not be reached${code ? ` (${code})` : ''}. Check your connection and try again.`;
+      throw new Error(explainSilence(error, words), { cause: error });
     }
   }
 }

@@ -6,6 +6,7 @@ import { lazy } from '../../../../lib/async/lazy.ts';
 import { LineReader } from '../../../../lib/formats/line-reader.ts';
 import { Logger } from '../../../base/logger.ts';
 import { buildProcessEnvironmentAsync } from '../../../base/process-environment.ts';
+import { TRUSTS_SYSTEM } from '../../../base/proxy-settings.ts';
 import { stopChild } from '../../../base/process-group-stop.ts';
 import { entryUrl } from '../../../entry-url.ts';
 import { type HarnessProcess, startHarnessProcess } from '../../harness-process.ts';
@@ -70,7 +71,13 @@ async function startHost(): Promise<HarnessProcess> {
   // The library that Pi's own program is made of; it loads in a fraction of the time of the package's main entry.
   const library = join(dirname(runtime.resolvedPath), 'index.js');
   const env = await buildProcessEnvironmentAsync();
-  return startHarnessProcess({ command: runtime.executable, args: [entry, library], env, shell: false, runtime });
+  return startHarnessProcess({
+    command: runtime.executable,
+    args: [TRUSTS_SYSTEM, entry, library],
+    env,
+    shell: false,
+    runtime,
+  });
 }
 
 const auditOnce = lazy(async () => {

@@ -1,10 +1,10 @@
 // The program of a session host: requests come on its input, a line each, and all it says goes to its output.
-import { setGlobalProxyFromEnv } from 'node:http';
 import { enableCompileCache } from 'node:module';
 import { pathToFileURL } from 'node:url';
 import type * as Pi from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
 import { LineReader } from '../../../../lib/formats/line-reader.ts';
+import { followProxySettings } from '../../../base/proxy-settings.ts';
 import { PiSessionHost } from './pi-session-host.ts';
 
 const GOODBYE_MS = 1_000;
@@ -12,7 +12,7 @@ const [libraryPath = ''] = process.argv.slice(2);
 
 process.title = 'reroruv-pi-host';
 enableCompileCache();
-setGlobalProxyFromEnv();
+followProxySettings();
 
 const output = process.stdout.write.bind(process.stdout);
 // What extensions print is no part of the protocol.

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type * as Pi from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
+import { isUntrustedCertificate } from '../../../../lib/untrusted-certificate.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import type { PiDialogAnswer } from '../pi-client.ts';
 import { toWireEvent } from '../pi-wire-event.ts';
@@ -225,7 +226,7 @@ export class PiSessionHost {
       });
     session.subscribe((event) => {
       // What is paid for is tried again by the app, which counts, and has Pi try again with the next prompt.
-      if (brokeOff(event)) session.setAutoRetryEnabled(false);
+      if (isLeftToApp(event)) session.setAutoRetryEnabled(false);
       this.#write({ type: 'event', sessionId: key, event: toWireEvent(event) });
     });
     try {
@@ -303,10 +304,11 @@ export class PiSessionHost {
   }
 }
 
-/** The answer failed after the model had begun it. */
-function brokeOff(event: Pi.AgentSessionEvent): boolean {
+/** The answer failed after the model had begun it, or will never come. */
+function isLeftToApp(event: Pi.AgentSessionEvent): boolean {
   if (event.type !== 'message_end' || event.message.role !== 'assistant') return false;
-  return event.message.stopReason === 'error' && event.message.content.length > 0;
+  const { stopReason, content, errorMessage = '' } = event.message;
+  return stopReason === 'error' && (content.length > 0 || isUntrustedCertificate(errorMessage));
 }
 
 /** Pi puts a placeholder where a session has none. */

@@ -1,0 +1,27 @@
+import { setGlobalProxyFromEnv } from 'node:http';
+import type { Environment } from './node-versions.ts';
+
+/** Makes Node.js trust what the system trusts, as the authority of a company whose proxy looks into all traffic. */
+export const TRUSTS_SYSTEM = '--use-system-ca';
+const THIS_MACHINE = 'localhost,127.0.0.1,::1';
+
+/**
+ * The requests of this thread go the way that the environment names for all programs. The variables are made such that agents
+ * understand them, too, and ask without a detour what runs on this machine.
+ */
+export function followProxySettings(environment: Environment = process.env): void {
+  const proxies = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'].filter((name) => environment[name]);
+  for (const name of proxies) {
+    // Many programs take an address without its scheme; others end at its sight.
+    const address = environment[name]?.replace(/^(?!\w+:\/\/)/, 'http://') ?? '';
+    if (URL.canParse(address)) environment[name] = address;
+    else delete environment[name];
+  }
+  if (proxies.length === 0) return;
+  const exceptions = ['NO_PROXY', 'no_proxy'].filter((name) => environment[name]);
+  for (const name of exceptions.length > 0 ? exceptions : ['NO_PROXY']) {
+    const known = environment[name] ?? '';
+    if (known !== '*' && !known.endsWith(THIS_MACHINE)) environment[name] = `${known && `${known},`}${THIS_MACHINE}`;
+  }
+  setGlobalProxyFromEnv(environment);
+}

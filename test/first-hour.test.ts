@@ -1,0 +1,53 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+import { CompanyNetwork } from './support/company-network.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
+import { answer, look, PATIENCE, press } from './support/window-steps.ts';
+
+test(
+  'somebody with only a key gets to work in a network that looks into all traffic, and often breaks off',
+  {
+    timeout: 240_000,
+  },
+  async () => {
+    using home = new TestHome();
+    const folder = home.makeFolder('ledger-api');
+    await using model = await ModelServer.start();
+    await using network = await CompanyNetwork.start({ 'api.anthropic.com': model.url });
+    // Only what comes along with the app.
+    const PATH = `${dirname(process.execPath)}:/usr/bin:/bin`;
+    const environment = { PATH, HTTPS_PROXY: network.proxy, HTTP_PROXY: network.proxy };
+    {
+      await using app = await RunningApp.start(home, { environment, dialogAnswers: [[folder]] });
+      const { page } = app;
+      await press(page, 'Connect a provider');
+      await choose(page, 'Provider', /^Anthropic/);
+      await page.getByLabel('API key').fill('a-key');
+      await answer(page, 'Connect');
+      await page.getByRole('button', { name: /^Open a folder/ }).click();
+      await say(page, 'Begin the books');
+      await conversationIn(page).getByText('signed by an authority that this system does not trust').waitFor(PATIENCE);
+      await page.getByRole('region', { name: 'ledger-api' }).getByText('Failed').waitFor();
+      await look(app, 'first-hour-untrusted');
+      await app.stop();
+    }
+    const certificate = join(home.folder, 'system.pem');
+    writeFileSync(certificate, network.certificate);
+    await using app = await RunningApp.start(home, { environment: { ...environment, SSL_CERT_FILE: certificate } });
+    const { page } = app;
+    const touch = (name: string) => ({ tool: 'bash', input: { command: `touch ${name}` } });
+    // This model keeps the tools of a conversation, so that later requests name none.
+    model.sideAnswer = () => undefined;
+    model.script(touch('income'), touch('costs'), { text: 'Both are' }, touch('taxes'), {
+      text: 'All three are there.',
+    });
+    network.breaksOffEach = 3;
+    await press(page, 'Try again');
+    await conversationIn(page).getByText('All three are there.').waitFor(PATIENCE);
+    await look(app, 'first-hour');
+    expect(readdirSync(folder)).toEqual(expect.arrayContaining(['costs', 'income', 'taxes']));
+  },
+);
