@@ -197,7 +197,8 @@ export interface MissedRun {
   dueAt: number;
   detectedAt: number;
   title: string;
-  reason?: 'app-closed' | 'delayed';
+  /** The last one: the run before was not done yet. */
+  reason?: 'app-closed' | 'delayed' | 'at-work';
   status: 'pending' | 'dismissed' | 'run';
 }
 

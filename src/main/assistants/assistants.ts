@@ -107,7 +107,7 @@ export async function startAssistants(
   startAutoAnswers(assistants);
 
   threadBroadcast.subscribeThreadCorpus({
-    updated: ({ id, status }) => scheduler.settleRun(id, status),
+    updated: (thread) => scheduler.settleRun(thread),
     deleted: () => undefined,
   });
   const foreignAssistants = new ForeignChanges({

@@ -20,6 +20,8 @@ import { queueAppRelaunch } from './relaunch.ts';
 const QUIT_POLL_MS = 100;
 /** Whoever has not touched the window for so long is away. */
 const AWAY_MS = 30 * 60_000;
+/** A restart would take up to that of an assistant's time. */
+const RUN_IS_NEAR_MS = 2 * 60_000;
 
 interface StartupUpdaterOptions {
   state: BootstrapState;
@@ -143,6 +145,7 @@ export class StartupUpdater {
       isPersonPresent: () =>
         !state.startupRecovery &&
         (Date.now() - this.#presentAt < AWAY_MS || (this.#features.terminals?.holdsText() ?? false)),
+      isRunNear: () => (state.assistantScheduler?.nextDueAt(Date.now()) ?? Infinity) - Date.now() < RUN_IS_NEAR_MS,
       markBackgroundRelaunch: () => markBackgroundRelaunch(storage.root),
       announceWaiting: (interrupted) => {
         for (const { contents } of windows?.all() ?? []) sendToRenderer(contents, 'updater:waiting', interrupted);

@@ -23,6 +23,7 @@ interface CreateOptions extends Pick<
   | 'announceWaiting'
   | 'hasOpenWindow'
   | 'isPersonPresent'
+  | 'isRunNear'
   | 'markBackgroundRelaunch'
 > {
   /** Holds `resources`. */

@@ -55,6 +55,8 @@ export interface InstallGateOptions {
   hasOpenWindow(): boolean;
   /** Somebody works in the window, or would miss what stands in it. */
   isPersonPresent(): boolean;
+  /** An assistant begins its work any moment. */
+  isRunNear(): boolean;
   /** The next start shows no window. Answers what takes that back. */
   markBackgroundRelaunch(): () => void;
   /** Removes what given-up installs left behind, and the downloaded update too when it was refused for good. */
@@ -152,16 +154,16 @@ export class InstallGate {
     await this.#evaluate();
   }
 
-  /** Nobody asked for the install, and somebody would lose what they type. */
-  #isHeldByPerson(): boolean {
-    const { hasOpenWindow, isPersonPresent } = this.#with;
-    return !this.#approved && hasOpenWindow() && isPersonPresent();
+  /** Nobody asked for the install, and somebody would lose what they type, or a run its time. */
+  #isHeld(): boolean {
+    const { hasOpenWindow, isPersonPresent, isRunNear } = this.#with;
+    return !this.#approved && ((hasOpenWindow() && isPersonPresent()) || isRunNear());
   }
 
   async #evaluate(): Promise<void> {
     if (!this.#pending || this.#deciding) return;
     // Nothing else is looked at while it is ready and held: that may take days.
-    if (this.#poll && this.#with.status().state === 'downloaded' && this.#isHeldByPerson()) return;
+    if (this.#poll && this.#with.status().state === 'downloaded' && this.#isHeld()) return;
     this.#deciding = true;
     try {
       const { work } = this.#with;
@@ -282,7 +284,7 @@ export class InstallGate {
       return;
     }
     const interruptsNothing = work.length === 0 && !isStarting() && !(this.#recovering && isAutomatic);
-    if (interruptsNothing && !this.#isHeldByPerson()) {
+    if (interruptsNothing && !this.#isHeld()) {
       this.dispatch();
       return;
     }

@@ -78,6 +78,7 @@ let client: ScriptedClient;
 let work: Work[];
 let isEditorOpen: boolean;
 let present: boolean;
+let isRunNear = false;
 let announced: Work[][];
 let dropped: boolean[];
 
@@ -116,6 +117,7 @@ function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
     announceWaiting: (waiting) => announced.push(waiting),
     hasOpenWindow: () => present,
     isPersonPresent: () => present,
+    isRunNear: () => isRunNear,
     markBackgroundRelaunch: () => markBackgroundRelaunch(root),
     purgeStaging: async (dropPendingPayload) => void dropped.push(dropPendingPayload),
     delays: { pollMs: 20, watchdogMs, transferMs: [10, 10] },
@@ -151,8 +153,10 @@ test('an update waits for work and installs when that ends; a forced one stops i
 });
 
 test('an update that nobody asked for waits until the person leaves, installs it or quits', async () => {
-  for (const way of ['leaves', 'installs', 'asks at the icon', 'quits'] as const) {
-    [work, present] = [[AGENT], true];
+  for (const way of ['leaves', 'has its run begun', 'installs', 'asks at the icon', 'quits'] as const) {
+    // Right before a run it waits, too, whoever is there.
+    isRunNear = way === 'has its run begun';
+    [work, present] = [[AGENT], !isRunNear];
     const updater = launch();
     // Also one that was looked for from the menu of the icon.
     await (way === 'asks at the icon' ? updater.updateInBackground() : updater.checkForUpdates());
@@ -163,6 +167,7 @@ test('an update that nobody asked for waits until the person leaves, installs it
     await pause(100);
     expect(client.installs).toEqual([]);
     if (way === 'leaves') present = false;
+    isRunNear = false;
     if (way === 'installs') await updater.retryInstall();
     if (way === 'asks at the icon') await updater.updateInBackground();
     if (way !== 'quits') await expect.poll(() => client.installs.length).toBe(1);

@@ -29,6 +29,7 @@ export interface UpdaterOptions extends Pick<
   | 'announceWaiting'
   | 'hasOpenWindow'
   | 'isPersonPresent'
+  | 'isRunNear'
   | 'markBackgroundRelaunch'
   | 'purgeStaging'
   | 'delays'

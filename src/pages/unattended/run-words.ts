@@ -50,7 +50,8 @@ export function firstLine(text: string): string {
 }
 
 export function missedWords({ reason }: MissedRun): string {
-  return reason === 'app-closed' ? `Missed: ${APP_NAME} was closed` : 'Missed: the computer was asleep or busy';
+  if (reason === 'app-closed') return `Missed: ${APP_NAME} was closed`;
+  return reason === 'at-work' ? 'Missed: the run before was not done yet' : 'Missed: the computer was asleep or busy';
 }
 
 /** What became of a card that ran out. */

@@ -102,7 +102,7 @@ test('a slot fires once, whatever the number of instances and passes', async () 
   const [run] = await one.ledger.list();
   // Either of them may have it.
   for (const status of ['awaiting_approval', 'completed', 'failed'] as const)
-    for (const { scheduler } of [one, other]) scheduler.settleRun(run!.runThreadId, status);
+    for (const { scheduler } of [one, other]) scheduler.settleRun({ id: run!.runThreadId, status, createdAt: clock });
   await expect.poll(() => one.ledger.list()).toMatchObject([{ outcome: 'completed', reason: 'scheduled' }]);
   await expect.poll(() => manager.findThread(run!.taskId)?.lastSuccessAt).toBe(clock);
 });
@@ -123,9 +123,13 @@ test('a run that broke off with the app counts as it ends once it goes on', asyn
   await next.start();
   await expect.poll(() => ledger.list()).toMatchObject([{ outcome: 'failed' }]);
   await ledger.acknowledge([run!.runThreadId]);
-  next.settleRun(run!.runThreadId, 'executing');
+  const thread = { id: run!.runThreadId, createdAt: clock };
+  next.settleRun({ ...thread, status: 'executing' });
   await expect.poll(() => ledger.list()).toEqual([run]);
-  next.settleRun(run!.runThreadId, 'completed');
+  // Who works for it is not through yet.
+  next.settleRun({ ...thread, status: 'completed', waitsFor: 'agents' });
+  await expect.poll(() => ledger.list()).toEqual([run]);
+  next.settleRun({ ...thread, status: 'completed' });
   await expect.poll(() => ledger.list()).toEqual([{ ...run, outcome: 'completed', settledAt: clock }]);
   await expect.poll(() => manager.findThread(taskId)?.lastSuccessAt).toBe(clock);
 });
@@ -146,7 +150,7 @@ test.each([
 
 test('a slot the app was closed for is offered once, runs when asked for, and never comes back', async () => {
   const { taskId } = await addTask('Digest');
-  clock = NINE + DAY + 60 * SECOND;
+  clock = NINE + DAY + 180 * SECOND;
   await instance().scheduler.start();
   const { scheduler, ledger } = instance();
   await scheduler.start();
@@ -215,6 +219,51 @@ test('skipped, paused, archived and manually run slots neither fire nor count as
   expect(scheduler.hasRunsToday(skipped.assistantId)).toBe(false);
   await scheduler.forgetAssistant(skipped.assistantId, [skipped.taskId]);
   expect(scheduler.hasRunsToday(skipped.assistantId)).toBe(true);
+});
+
+test('a run that takes longer than its interval passes slots over, and the latest of them waits for its end', async () => {
+  const { taskId, assistantId } = await addTask('Digest', { cadence: 'hourly', times: [] });
+  const { scheduler } = instance({ catchesUp: true });
+  await scheduler.start();
+  const end = async (id: string) => scheduler.settleRun(await threads.setStatus('assistant', id, 'completed'));
+  const latest = () => threads.listAllThreads().then((all) => all.find(({ status }) => status === 'executing')!);
+  clock = NINE - DAY;
+  await scheduler.evaluate();
+  await dispatched(1);
+  const run = await latest();
+  await threads.setStatus('assistant', run.id, 'working-paused');
+  for (let hour = 0; hour < 3; hour += 1) {
+    clock += HOUR;
+    await scheduler.catchUp();
+  }
+  expect([runs.length, scheduler.listMissedRuns()]).toMatchObject([
+    1,
+    [{ threadId: taskId, dueAt: clock, reason: 'at-work' }],
+  ]);
+
+  // Nothing of a paused assistant begins by itself.
+  await manager.updateAssistant(assistantId, { paused: true });
+  await end(run.id);
+  await scheduler.catchUp();
+  expect(runs).toHaveLength(1);
+  await manager.updateAssistant(assistantId, { paused: false });
+  await scheduler.catchUp();
+  await dispatched(2);
+  expect(scheduler.listMissedRuns()).toEqual([]);
+});
+
+test('a restart at the time of a run costs nothing, and a run that ends well makes up for those that were missed', async () => {
+  const { taskId } = await addTask('Digest');
+  clock = NINE - DAY + HOUR;
+  await instance().scheduler.start();
+  clock = NINE + 20 * SECOND;
+  const { scheduler } = instance();
+  await scheduler.start();
+  await dispatched(1);
+  expect(scheduler.listMissedRuns()).toMatchObject([{ threadId: taskId, dueAt: NINE - DAY }]);
+  const [run] = await threads.listAllThreads().then((all) => all.filter(({ status }) => status === 'executing'));
+  scheduler.settleRun(await threads.setStatus('assistant', run!.id, 'completed'));
+  await expect.poll(() => scheduler.listMissedRuns()).toEqual([]);
 });
 
 test('a damaged file of missed runs stops no schedule', async () => {

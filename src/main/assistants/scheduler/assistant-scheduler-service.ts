@@ -11,20 +11,17 @@ import type {
   SkippedAssistantRun,
 } from '../../../lib/types/assistant.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import {
-  isThreadBusyStatus,
-  SETTLED_THREAD_STATUSES,
-  type ThreadStatus,
-} from '../../../lib/workspace/thread-status.ts';
+import { isWorkDone } from '../../../lib/workspace/thread-needs.ts';
+import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { RunScopeParkedError } from '../../chat/chat-engine/turns/run-scope-gate.ts';
-import type { AssistantTaskRepo, TaskClock } from '../../database/repositories/assistant-task-repo.ts';
+import type { AssistantTaskRepo, TaskClock, TaskSlot } from '../../database/repositories/assistant-task-repo.ts';
 import type { AssistantSkipStore } from './assistant-skip-store.ts';
 import type { BackgroundRunLedger } from './background-run-ledger.ts';
 import type { MissedRunStore } from './missed-run-store.ts';
 
 const TICK_MS = 30_000;
-/** A slot found later than this is missed: the machine slept, or the app was closed. */
+/** A slot found later than this is missed: the machine slept, or the app was closed. A restart takes less. */
 const MISS_GRACE_MS = 120_000;
 /** The rest waits for the next pass, so that a long absence never ends in a burst. */
 const MAX_CATCH_UP_PER_PASS = 5;
@@ -40,7 +37,7 @@ interface AssistantSchedulerOptions {
   };
   tasks: Pick<
     AssistantTaskRepo,
-    'list' | 'clocks' | 'clocksViaWorker' | 'takeSlots' | 'passSlotsViaWorker' | 'recordRun'
+    'list' | 'clocks' | 'clocksViaWorker' | 'atWorkViaWorker' | 'takeSlots' | 'passSlotsViaWorker' | 'recordRun'
   >;
   missedRuns: MissedRunStore;
   skippedRuns: AssistantSkipStore;
@@ -189,13 +186,15 @@ export class AssistantSchedulerService {
     }
   }
 
-  /** What the user allows after an absence: the oldest missed runs, one after the other. */
+  /** What the user allows after an absence: the oldest missed runs, one after the other, and one of a task at a time. */
   async runPendingMisses(): Promise<void> {
     if (!this.#with.isOwner()) return;
     await this.#with.missedRuns.load();
     let dispatched = 0;
-    for (const { id } of this.listMissedRuns()) {
+    for (const { id, threadId, assistantId = '' } of this.listMissedRuns()) {
+      if (this.#with.assistants.getAssistant(assistantId)?.paused) continue;
       try {
+        if ((await this.#tasksAtWork()).has(threadId)) continue;
         if (await this.runMissed(id, 'caught-up')) dispatched += 1;
       } catch (error) {
         this.#log.error('Catch-up run failed', { missedRunId: id }, error);
@@ -246,8 +245,9 @@ export class AssistantSchedulerService {
 
   // The course of a run
 
-  /** Called for every thread whose status changed; those that are no runs of this scheduler are ignored. */
-  settleRun(runThreadId: string, status: ThreadStatus): void {
+  /** Called for every thread that changed; those that are no runs of this scheduler are ignored. */
+  settleRun(run: Pick<Thread, 'id' | 'status' | 'waitsFor' | 'createdAt'>): void {
+    const { id: runThreadId, status } = run;
     const { ledger, assistants } = this.#with;
     const brokenOff = this.#brokenOff.get(runThreadId);
     if (brokenOff !== undefined && isThreadBusyStatus(status)) {
@@ -256,15 +256,32 @@ export class AssistantSchedulerService {
       this.#record(runThreadId, ledger.reopen(runThreadId));
     }
     const taskId = this.#inFlight.get(runThreadId);
-    if (taskId === undefined || !SETTLED_THREAD_STATUSES.includes(status)) return;
+    if (taskId === undefined || !SETTLED_THREAD_STATUSES.includes(status) || !isWorkDone(run)) return;
     this.#inFlight.delete(runThreadId);
     if (status === 'completed') {
       this.#record(runThreadId, ledger.settle(runThreadId, 'completed'));
       this.#record(runThreadId, assistants.markTaskRunSuccess(taskId, this.#now()));
+      this.#record(runThreadId, this.#makeUp(taskId, run.createdAt));
     } else {
       this.#brokenOff.set(runThreadId, taskId);
       this.#record(runThreadId, ledger.settle(runThreadId, 'failed', assistants.findThread(runThreadId)?.lastError));
     }
+  }
+
+  /** What was missed before a run that ended well is missed no more. What came due meanwhile may run now. */
+  async #makeUp(taskId: string, begunAt: number): Promise<void> {
+    const { missedRuns, onChange, runsMissedByItself } = this.#with;
+    const isMadeUp = (run: MissedRun) => run.threadId === taskId && run.status === 'pending' && run.dueAt <= begunAt;
+    if (await missedRuns.remove(isMadeUp)) onChange();
+    const isLeft = this.listMissedRuns().some(({ threadId }) => threadId === taskId);
+    if (isLeft && (await runsMissedByItself())) await this.runPendingMisses();
+  }
+
+  /** Also those whose run is only about to begin. */
+  async #tasksAtWork(): Promise<Set<string>> {
+    const { tasks, assistants } = this.#with;
+    const beginning = [...this.#inFlight].filter(([run]) => assistants.findThread(run)?.status === 'created');
+    return (await tasks.atWorkViaWorker()).union(new Set(beginning.map(([, taskId]) => taskId)));
   }
 
   #record(runThreadId: string, work: Promise<unknown>): void {
@@ -310,24 +327,33 @@ export class AssistantSchedulerService {
           ? []
           : { clock, taskId: clock.taskId, dueAt };
       });
-      const isMissed = ({ dueAt }: { dueAt: number }) => dueAt < this.#startedAt || now - dueAt > MISS_GRACE_MS;
+      const atWork = due.length > 0 ? await this.#tasksAtWork() : new Set();
+      const reasonOf = ({ taskId, dueAt }: TaskSlot): MissedRun['reason'] => {
+        if (now - dueAt > MISS_GRACE_MS) return dueAt < this.#startedAt ? 'app-closed' : 'delayed';
+        return atWork.has(taskId) ? 'at-work' : undefined;
+      };
 
-      const missed = due.filter(isMissed);
+      const missed = due.filter(reasonOf);
       if (missed.length > 0) {
+        // Of the slots that one long run passes over, the latest stands for all.
+        const passed = new Set(missed.filter((slot) => reasonOf(slot) === 'at-work').map(({ taskId }) => taskId));
+        await missedRuns.remove(
+          ({ threadId, reason, status }) => passed.has(threadId) && reason === 'at-work' && status === 'pending',
+        );
         await missedRuns.record(
           missed.map(({ clock, taskId, dueAt }) => ({
             threadId: taskId,
             ...(clock.assistantId !== undefined && { assistantId: clock.assistantId }),
             dueAt,
             title: clock.title,
-            reason: dueAt < this.#startedAt ? 'app-closed' : 'delayed',
+            reason: reasonOf({ taskId, dueAt }),
           })),
         );
         await tasks.passSlotsViaWorker(missed);
         this.#with.onChange();
       }
       for (const { taskId } of tasks.takeSlots(
-        due.filter((slot) => !isMissed(slot)),
+        due.filter((slot) => !reasonOf(slot)),
         now,
       ))
         this.#fire(taskId);
@@ -371,7 +397,9 @@ export class AssistantSchedulerService {
     for (const { runThreadId, taskId, settledAt, outcome } of await this.#with.ledger.list()) {
       if (outcome === 'completed') continue;
       (settledAt === undefined ? this.#inFlight : this.#brokenOff).set(runThreadId, taskId);
-      this.settleRun(runThreadId, this.#with.assistants.findThread(runThreadId)?.status ?? 'failed');
+      this.settleRun(
+        this.#with.assistants.findThread(runThreadId) ?? { id: runThreadId, status: 'failed', createdAt: 0 },
+      );
     }
   }
 

@@ -93,7 +93,7 @@ function isMissedRun(value: unknown): value is MissedRun {
   return (
     [id, threadId, title].every((text) => typeof text === 'string') &&
     [dueAt, detectedAt].every((time) => typeof time === 'number') &&
-    [undefined, 'app-closed', 'delayed'].some((known) => known === reason) &&
+    [undefined, 'app-closed', 'delayed', 'at-work'].some((known) => known === reason) &&
     ['pending', 'dismissed', 'run'].some((known) => known === status)
   );
 }

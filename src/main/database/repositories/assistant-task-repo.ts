@@ -3,6 +3,7 @@ import type { AssistantRuns } from '../../../lib/types/assistant.ts';
 import type { AssistantSchedule } from '../../../lib/types/assistant-schedule.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
+import { isUnderWay, THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import { previewText } from '../agent-message-row.ts';
 import type { Database } from '../database.ts';
 import { readRows } from '../read-rows.ts';
@@ -59,6 +60,12 @@ const PASS_SQL = `UPDATE threads SET last_run_at = slot.due_at
   FROM (SELECT value ->> 'taskId' AS task_id, value ->> 'dueAt' AS due_at FROM json_each(?)) AS slot
   WHERE threads.id = slot.task_id AND coalesce(threads.last_run_at, 0) < slot.due_at`;
 
+const AT_WORK_SQL = `SELECT DISTINCT assistant_task_id AS id FROM threads AS run WHERE run.project_id = '${ASSISTANT_SPACE_ID}'
+  AND run.assistant_task_id IS NOT NULL AND ${unarchivedThreadSql('run')}
+  AND (run.waits_for IS NOT NULL OR run.status IN (${THREAD_STATUSES.filter(isUnderWay)
+    .map((status) => `'${status}'`)
+    .join(', ')}))`;
+
 type TaskDatabase = Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker' | 'executeViaWorker'>;
 
 /** The threads of the assistant space that stand for work: no runs, and no thread that writes instructions. */
@@ -103,6 +110,12 @@ export class AssistantTaskRepo {
 
   async clocksViaWorker(): Promise<TaskClock[]> {
     return (await readRows(this.#database.queryViaWorker(CLOCKS_SQL), "The assistants' schedules")).map(toClock);
+  }
+
+  /** Those whose latest run is not done yet, be it that it waits for an answer or its provider. */
+  async atWorkViaWorker(): Promise<Set<string>> {
+    const rows = await readRows(this.#database.queryViaWorker<{ id: string }>(AT_WORK_SQL), 'The runs at work');
+    return new Set(rows.map(({ id }) => id));
   }
 
   /** Answers the slots that this call took: what another instance took first is left out. */
