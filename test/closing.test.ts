@@ -87,6 +87,12 @@ test('a second window asks before its agents end with it, and speaks of no other
   const question = second.page.getByRole('alertdialog');
   await second.page.getByRole('button', { name: 'New thread' }).first().click();
   await keepAgentBusy(second.page);
+  const refused = second.page.evaluate(async () => {
+    const [project] = await api.invoke('project:list');
+    await api.invoke('project:delete', project!.id, true);
+  });
+  await expect(refused).rejects.toThrow('“Round the totals” is at work in another window of Reroruv, so nothing was');
+  expect(existsSync(join(home.folder, 'ledger-api'))).toBe(true);
   await closeWindow(second.page);
   await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
   await second.screenshot('close-second-window');

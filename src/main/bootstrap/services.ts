@@ -82,6 +82,7 @@ import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 import { createUsageServices } from './services/usage-services.ts';
 import { readFilesAhead } from '../chat/chat-engine/threads/thread-paths.ts';
 import { agentWork } from '../chat/chat-engine/sessions/agent-work.ts';
+import { hasForeignTurn } from '../chat/chat-engine/turns/foreign-turns.ts';
 import { followWork } from '../chat/chat-engine/turns/work-end.ts';
 import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
 import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
@@ -321,6 +322,7 @@ export function createServices({
     featuresInstalled: features.installed,
     work,
     agentProcesses,
+    hasForeignTurn: (...thread) => hasForeignTurn(chatEngine, ...thread),
     stopTurn: (...turn) => chatEngine.abort(...turn),
     pipeline,
   });

@@ -1,6 +1,8 @@
+import { APP_NAME } from '../../../lib/brand.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { Project, ProjectDeletionProgress } from '../../../lib/types/project.ts';
-import { isTurn } from '../../../lib/workspace/work-words.ts';
+import { runsOnVantle } from '../../../lib/vantles/vantle.ts';
+import { isTurn, placeRefusal } from '../../../lib/workspace/work-words.ts';
 import type { Shell } from '../../../shell/index.ts';
 import type { CoreHooks } from '../../core/hooks.ts';
 import type { AgentProcessService } from '../../drivers/agent-process-service.ts';
@@ -33,6 +35,8 @@ interface ProjectDeletionOptions {
   featuresInstalled: Promise<void>;
   work: WorkUnderWay;
   agentProcesses: Pick<AgentProcessService, 'endProcessesIn'>;
+  /** Whether another instance runs it, which alone can stop it. */
+  hasForeignTurn(projectId: string, threadId: string): Promise<boolean>;
   stopTurn(projectId: string, threadId: string): Promise<void>;
   pipeline: ShutdownPipeline;
 }
@@ -52,6 +56,7 @@ export function createProjectDeletion({
   featuresInstalled,
   work,
   agentProcesses,
+  hasForeignTurn,
   stopTurn,
   pipeline,
 }: ProjectDeletionOptions): { projectDeletion: ProjectDeletionQueue; reclaimer: DatabaseSpaceReclaimer } {
@@ -67,11 +72,16 @@ export function createProjectDeletion({
     scopeManager,
     threadManager,
     async stopWork({ id, path }: Project) {
-      const turns = (await workInProject({ work, threadManager }, id, () => true)).filter(isTurn);
-      for (const threadId of new Set(turns.map((turn) => turn.threadId ?? ''))) {
-        const thread = threadManager.findThread(threadId);
-        if (thread) await stopTurn(thread.projectId, threadId);
-      }
+      // What runs on another machine doesn't write here, and ends with its thread.
+      const found = await workInProject({ work, threadManager }, id, ({ settings }) => !runsOnVantle(settings));
+      const turns = found.filter(isTurn).flatMap((turn) => {
+        const thread = threadManager.findThread(turn.threadId ?? '');
+        return thread ? [{ turn, thread }] : [];
+      });
+      for (const { turn, thread } of turns)
+        if (await hasForeignTurn(thread.projectId, thread.id))
+          throw new Error(placeRefusal([turn], `another window of ${APP_NAME}`));
+      for (const { thread } of turns) await stopTurn(thread.projectId, thread.id);
       await agentProcesses.endProcessesIn(path);
       await hooks.projectFolderLeaving.run(id);
     },

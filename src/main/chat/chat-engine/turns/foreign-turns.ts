@@ -18,15 +18,18 @@ export class ForeignTurnError extends Error {
   }
 }
 
-/** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
-export async function refuseForeignTurn(
+export async function hasForeignTurn(
   { checkpointManager, state }: ChatEngine,
   projectId: string,
   threadId: string,
-): Promise<void> {
+): Promise<boolean> {
   const owner = await checkpointManager.activeTurnOwnerPid(projectId, threadId);
-  if (owner === null || owner === process.pid || !state.instances.isRunOwnerAlive(owner)) return;
-  throw new ForeignTurnError();
+  return owner !== null && owner !== process.pid && state.instances.isRunOwnerAlive(owner);
+}
+
+/** The turn of a thread belongs to the process that runs it: a second harness on its session would tear the conversation apart. */
+export async function refuseForeignTurn(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
+  if (await hasForeignTurn(host, projectId, threadId)) throw new ForeignTurnError();
 }
 
 /**
