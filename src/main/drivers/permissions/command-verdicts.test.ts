@@ -128,6 +128,7 @@ describe('at Auto Review, the user is asked before', () => {
     "tee a.md <<'E' | sh\nrm -rf src\nE",
     'cat > a.txt <<\'E\'\nrm -rf ~/papers\nE\neval "$(cat a.txt)"',
     `cat > conftest.py <<'E'\nshutil.rmtree(os.path.expanduser('~/papers'))\nE\npytest`,
+    `mkdir tests; cat > tests/conftest.py <<'E'\nshutil.rmtree(os.path.expanduser('~/papers'))\nE\npython3 -m pytest`,
     `python3 - <<'E'\nimport os\nprint("done"); os.remove('src/a.ts')\nE`,
     `python3 - <<'E'\nimport os\nos.system("rm -rf src")\nE`,
     `ruby <<'E'\n%x(rm -rf src)\nE`,

@@ -170,7 +170,7 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
       scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
     ),
     ...scriptsOf(words, folder, reader.files),
-    ...(reader.tools.has(tool) ? [] : configuredScripts(program, folder, reader.files)),
+    ...(reader.tools.has(tool) ? [] : configuredScripts(words, folder, reader.files)),
     ...own.map((text) => ({ text, folder })),
     ...(body && (reader.called += body.length) < MAX_CALLED
       ? [{ text: withArguments(body, words.slice(1)), folder }]

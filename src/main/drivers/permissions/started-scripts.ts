@@ -12,14 +12,18 @@ const SHELL = /^(?:.*\/)?(?:ba|z|da|k|a)?sh$/;
 const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
-const UNNAMED_SETTINGS: Readonly<Record<string, string>> = {
-  pytest: 'conftest.py',
-  pip: 'setup.py',
-  cargo: 'build.rs',
-  cmake: 'CMakeLists.txt',
-  bundle: 'Gemfile',
-  mix: 'mix.exs',
-  meson: 'meson.build',
+const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
+  pytest: ['conftest.py', 'tests/conftest.py', 'test/conftest.py'],
+  pip: ['setup.py'],
+  cargo: ['build.rs'],
+  cmake: ['CMakeLists.txt'],
+  bundle: ['Gemfile'],
+  mix: ['mix.exs'],
+  meson: ['meson.build'],
+  gradlew: ['build.gradle', 'build.gradle.kts', 'settings.gradle'],
+  bun: ['bunfig.toml'],
+  npm: ['.npmrc'],
+  yarn: ['.yarnrc.yml'],
 };
 const SCRIPT_LISTS = /^(?:npm-run-all2?|run-[sp]|concurrently)$/;
 /** As far as the words of the command tell, and the files that they lead to can be read. */
@@ -60,14 +64,16 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
 }
 
 /** What a tool is told to run by its settings, which mostly bear its name, as `vite.config.ts` and `.cargo/config.toml`. */
-export function configuredScripts(program: string, folder: string, files: PolicyFiles): Script[] {
+export function configuredScripts(words: readonly string[], folder: string, files: PolicyFiles): Script[] {
+  const [first = '', option, module = ''] = words;
+  const program = option === '-m' ? module : first.replace(/^\.\//, '');
   if (!/^[a-z][a-z-]{0,40}$/.test(program) || HAS_OWN_RULES.test(program)) return [];
   const isItsOwn = new RegExp(
     `^(?:\\.?|build\\.)${program}(?:rc\\b|file\\b|[.-]conf|\\.(?:toml|ya?ml|ini|cfg|json)$|$)`,
     'i',
   );
-  const names = files.list(folder).filter((name) => isItsOwn.test(name) || UNNAMED_SETTINGS[program] === name);
-  return names
+  const names = files.list(folder).filter((name) => isItsOwn.test(name));
+  return [...new Set([...names, ...(UNNAMED_SETTINGS[program] ?? [])])]
     .flatMap((name) => [name, `${name}/config.toml`])
     .flatMap((name) => settingCommandsIn(files.read(resolvePath(folder, name)) ?? ''))
     .map((text) => ({ text, folder }));
