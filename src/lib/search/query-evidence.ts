@@ -1,3 +1,5 @@
+import { indexedText, plainText, spacedText, splitUnspaced } from './words.ts';
+
 /**
  * What of a search a text carries. An agent searches with whole sentences, so the words that mean nothing by themselves
  * are left out, and a passage needs only a majority of the rest.
@@ -9,7 +11,7 @@ const MAX_TYPO_LENGTH = 64;
 /** Counts behind any number of exact words. */
 const TYPO_WEIGHT = 0.99;
 
-const WORD = /[\p{L}\p{N}]+/gu;
+const WORD = /[\p{L}\p{N}\p{M}]+/gu;
 
 export const FILLER_WORDS: ReadonlySet<string> = new Set(
   (
@@ -21,6 +23,7 @@ export const FILLER_WORDS: ReadonlySet<string> = new Set(
 
 export function queryWords(text: string): string[] {
   return text
+    .normalize('NFC')
     .toLowerCase()
     .matchAll(WORD)
     .take(MAX_WORDS)
@@ -30,7 +33,7 @@ export function queryWords(text: string): string[] {
 
 /** The words that carry the query; all of them when it has nothing but filler. */
 export function queryConcepts(text: string): string[] {
-  const words = queryWords(text);
+  const words = queryWords(text).flatMap(splitUnspaced);
   const concepts = words.filter((word) => !FILLER_WORDS.has(word));
   return concepts.length > 0 ? concepts : words;
 }
@@ -40,7 +43,8 @@ export function evidenceAnyFtsQuery(query: string): string {
   return queryConcepts(query)
     .map((concept) => {
       const characters = Array.from(concept);
-      return prefixTerm(characters.length >= MIN_TYPO_LENGTH ? characters.slice(0, 3).join('') : concept);
+      const isOneWord = indexedText(concept) === concept;
+      return prefixTerm(isOneWord && characters.length >= MIN_TYPO_LENGTH ? characters.slice(0, 3).join('') : concept);
     })
     .join(' OR ');
 }
@@ -51,7 +55,7 @@ export function toFtsQuery(input: string): string {
 }
 
 function prefixTerm(text: string): string {
-  return `"${text}"*`;
+  return `"${indexedText(text)}"*`;
 }
 
 /** For a LIKE pattern whose escape character is the backslash. */
@@ -83,11 +87,14 @@ export function matchesWord(query: string, word: string): boolean {
 
 /** How many of the query's concepts the text carries; one found only through a typo counts a little less. */
 export function queryConceptCoverage(raw: string, text: string): number {
-  const words = queryWords(text);
-  return queryConcepts(raw).reduce((coverage, concept) => {
-    if (words.some((word) => word.startsWith(concept))) return coverage + 1;
-    return words.some((word) => matchesWord(concept, word)) ? coverage + TYPO_WEIGHT : coverage;
-  }, 0);
+  const words = queryWords(text).map(plainText);
+  const spaced = words.map(spacedText).join('');
+  return queryConcepts(raw)
+    .map(plainText)
+    .reduce((coverage, concept) => {
+      if (spaced.includes(spacedText(concept))) return coverage + 1;
+      return words.some((word) => matchesWord(concept, word)) ? coverage + TYPO_WEIGHT : coverage;
+    }, 0);
 }
 
 /** A majority of the concepts, whether found exactly or through a typo. */

@@ -1,4 +1,5 @@
 import { queryWords } from './query-evidence.ts';
+import { plainText, splitUnspaced } from './words.ts';
 
 const FTS_QUERY_TOKEN_LIMIT = 16;
 const PLAIN_LENGTH = 160;
@@ -10,10 +11,11 @@ const MAX_MESSAGE_ROWS = 200;
 /** A readable piece of the text around the first word of the query it holds. */
 export function buildSnippet(rawText: string, rawQuery: string): string {
   const text = rawText.replace(/\s+/g, ' ').trim();
-  const lowered = text.toLowerCase();
+  const plain = plainText(text);
   const hits = queryWords(rawQuery)
     .slice(0, FTS_QUERY_TOKEN_LIMIT)
-    .map((token) => lowered.indexOf(token))
+    .flatMap(splitUnspaced)
+    .map((token) => plain.indexOf(plainText(token)))
     .filter((position) => position !== -1);
   if (hits.length === 0) return text.slice(0, PLAIN_LENGTH);
   const hit = Math.min(...hits);
@@ -24,7 +26,7 @@ export function buildSnippet(rawText: string, rawQuery: string): string {
 
 /** 3 for the very title, 2 for its beginning, 1 for any other match. */
 export function titleMatchScore(title: string, raw: string): 1 | 2 | 3 {
-  const [name, query] = [title.toLowerCase(), raw.toLowerCase()];
+  const [name, query] = [plainText(title), plainText(raw)];
   if (name === query) return 3;
   return name.startsWith(query) ? 2 : 1;
 }

@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { SECRET_ANSWER_NOTE, capPartPayload } from '../../lib/conversation/agent-part-bounds.ts';
 import { assistantResultText, hasResultTag } from '../../lib/conversation/assistant-result.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
+import { indexedText } from '../../lib/search/words.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 import {
@@ -42,6 +43,8 @@ export interface EncodedAgentMessage {
   visibility: MessageVisibility;
   partsJson: string;
   searchText: string;
+  /** Null where it is the same. */
+  indexedText: string | null;
   contentHash: string;
   transportPartsJson: string | null;
   transportOrigin: MessageOrigin | null;
@@ -83,6 +86,7 @@ const COLUMNS: readonly (readonly [column: string, field: keyof EncodedAgentMess
   ['visibility', 'visibility'],
   ['parts', 'partsJson'],
   ['search_text', 'searchText'],
+  ['indexed_text', 'indexedText'],
   ['content_hash', 'contentHash'],
   ['transport_parts', 'transportPartsJson'],
   ['transport_origin', 'transportOrigin'],
@@ -120,12 +124,13 @@ const WRITTEN_ONCE: ReadonlySet<string> = new Set([...IDENTITY, 'unread']);
 /** Most readers do without what the agent was sent, and may write the message again. */
 const KEPT: ReadonlySet<string> = new Set(['transport_parts', 'transport_origin']);
 /** Hashed in column order; the rest is the row's identity, changes apart from it or follows from another column. */
-const UNHASHED: ReadonlySet<string> = new Set([...WRITTEN_ONCE, 'content_hash', 'tokens_total']);
+const UNHASHED: ReadonlySet<string> = new Set([...WRITTEN_ONCE, 'indexed_text', 'content_hash', 'tokens_total']);
 
 const NOT_READ: ReadonlySet<string> = new Set([
   'thread_id',
   'session_id',
   'search_text',
+  'indexed_text',
   'content_hash',
   'tokens_total',
 ]);
@@ -146,6 +151,8 @@ WHERE agent_messages.thread_id = excluded.thread_id AND agent_messages.session_i
 
 /** Every writer encodes here, so the same message always gives the same row and hash. */
 export function encodeAgentMessage(message: AgentMessage, threadId: string, sessionId?: string): EncodedAgentMessage {
+  const searchText = partsToSearchText(message.parts);
+  const indexed = indexedText(searchText);
   const row = {
     id: message.id,
     threadId,
@@ -154,7 +161,8 @@ export function encodeAgentMessage(message: AgentMessage, threadId: string, sess
     origin: message.origin ?? (sessionId === undefined ? 'provider' : 'subagent'),
     visibility: message.visibility ?? (sessionId === undefined ? 'conversation' : 'subagent_trace'),
     partsJson: JSON.stringify(message.parts.map(capPartPayload)),
-    searchText: partsToSearchText(message.parts),
+    searchText,
+    indexedText: indexed === searchText ? null : indexed,
     contentHash: '',
     transportPartsJson: toJson(message.transportParts?.map(capPartPayload)),
     transportOrigin: message.transportOrigin ?? null,

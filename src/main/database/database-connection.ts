@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { indexedText, plainText } from '../../lib/search/words.ts';
 import type { PreparedStatement, Row, SqlValue, StatementExecutor } from '../../lib/types/database.ts';
 import type { Log } from '../base/logger.ts';
 import { reportSlowMainThreadOperation } from './slow-statements.ts';
@@ -32,6 +33,9 @@ PRAGMA cache_size = -32768;
 PRAGMA mmap_size = 268435456;
 `;
 
+/** Known to the statements of every connection. */
+const TEXT_FUNCTIONS = { plain_text: plainText, indexed_text: indexedText };
+
 /** Opens a file the way every connection of the app does. */
 export function openDatabaseFile(path: string, { readOnly = false } = {}): DatabaseSync {
   const handle = new DatabaseSync(path, { readOnly, timeout: 5000 });
@@ -41,6 +45,8 @@ export function openDatabaseFile(path: string, { readOnly = false } = {}): Datab
       handle.exec((isNew ? NEW_FILE_PRAGMAS : '') + WRITER_PRAGMAS);
     }
     handle.exec(PRAGMAS);
+    for (const [name, change] of Object.entries(TEXT_FUNCTIONS))
+      handle.function(name, { deterministic: true }, (text) => change(String(text)));
   } catch (error) {
     handle.close();
     throw error;

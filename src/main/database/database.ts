@@ -26,7 +26,9 @@ import type { RestoreResult, SizeTelemetry } from './database-maintenance.ts';
 import { DatabaseAsyncReads, DatabaseQueries } from './database-reads.ts';
 import type { CheckpointSummariesResult, MessagesResult, TranscriptExport } from './database-reads.ts';
 import { DatabaseWrites } from './database-writes.ts';
+import { indexOlderMessages } from './message-index-upgrade.ts';
 import { AgentMessageSearchMirror } from './message-search-mirror.ts';
+import type { MirrorHost } from './message-search-mirror.ts';
 import { fts, integrity } from './maintenance-operations.ts';
 import { applyDatabaseSchema, runLedgerMigrations } from './migrations/schema-upgrade.ts';
 import type { MigrationContext, Program } from './migrations/schema-upgrade.ts';
@@ -68,6 +70,7 @@ export class Database implements StatementExecutor {
   readonly #asyncReads: DatabaseAsyncReads;
   readonly #queries: DatabaseQueries;
   readonly #writes: DatabaseWrites;
+  readonly #searchHost: MirrorHost;
   readonly #searchMirror: AgentMessageSearchMirror;
   #closing = false;
   #damage: unknown;
@@ -95,15 +98,13 @@ export class Database implements StatementExecutor {
       logger,
     );
     this.#writes = new DatabaseWrites({ worker, primary: this.#connection }, logger);
-    this.#searchMirror = new AgentMessageSearchMirror(
-      {
-        isOpen: () => this.isOpen() && !this.#closing,
-        worker,
-        metaFlag: (key) => this.metaFlag(key),
-        setMetaFlag: (key, value) => this.setMetaFlag(key, value),
-      },
-      logger,
-    );
+    this.#searchHost = {
+      isOpen: () => this.isOpen() && !this.#closing,
+      worker,
+      metaFlag: (key) => this.metaFlag(key),
+      setMetaFlag: (key, value) => this.setMetaFlag(key, value),
+    };
+    this.#searchMirror = new AgentMessageSearchMirror(this.#searchHost, logger);
   }
 
   /** Opens the file, creating or upgrading it. Fails with a sentence that says what to do. */
@@ -116,7 +117,7 @@ export class Database implements StatementExecutor {
     this.#asyncReads.start();
     await this.#upgradeLedger(ledgerSteps);
     this.#backgroundWork = Promise.all([
-      this.#searchMirror.backfill(),
+      this.#searchMirror.backfill().then(() => indexOlderMessages(this.#searchHost, this.#logger)),
       reconcileLegacyContextUsageCosts(
         {
           isClosing: () => this.#closing,

@@ -1,4 +1,4 @@
-import { escapeLike, toFtsQuery } from '../../lib/search/query-evidence.ts';
+import { toFtsQuery } from '../../lib/search/query-evidence.ts';
 import {
   ARCHIVE_KINDS,
   ARCHIVE_TABS,
@@ -20,6 +20,7 @@ import { assertEnum, validateBoundedString, validateEntityId } from '../../lib/v
 import { archiveRefusal } from '../../lib/workspace/work-words.ts';
 import type { Windows } from '../../shell/index.ts';
 import { archiveStatements } from '../database/repositories/history-repo.ts';
+import { containsSql, containedText } from '../database/repositories/thread-repo-search.ts';
 import type { ArchiveChanges } from '../system/archive-changes.ts';
 import type { WorkUnderWay } from '../system/work-under-way.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
@@ -44,9 +45,7 @@ interface ArchiveHandlerContext {
 }
 
 const PAGE_ROWS = 51;
-const HAS_TEXT = String.raw`name || ' ' || COALESCE(ownerName, '') LIKE ? ESCAPE '\'`;
-/** In small letters or in capitals: SQLite knows only those of English as the same. */
-const HAS_WORD = ` AND (${HAS_TEXT} OR ${HAS_TEXT})`;
+const HAS_WORD = ` AND ${containsSql("(name || ' ' || COALESCE(ownerName, ''))")}`;
 /** The threads in whose conversation the words stand. */
 const saidIn = (messages: string): string => `SELECT message.thread_id FROM agent_messages_fts
   CROSS JOIN ${messages} AS message ON message.rowid = agent_messages_fts.rowid
@@ -120,11 +119,7 @@ export function registerArchiveHandlers({
       `SELECT * FROM (${LISTS[tab]})
        WHERE TRUE${HAS_WORD.repeat(words.length)} ${said && `OR kind = 'thread' AND id IN (${saidIn(messages)})`}
        ORDER BY archivedAt DESC, id LIMIT ${PAGE_ROWS} OFFSET ?`,
-      [
-        ...words.flatMap((word) => [word.toLowerCase(), word.toUpperCase()].map((each) => `%${escapeLike(each)}%`)),
-        ...(said ? [said] : []),
-        offset,
-      ],
+      [...words.map(containedText), ...(said ? [said] : []), offset],
       PAGE_ROWS,
       { allowPrimaryFallback: false },
     );

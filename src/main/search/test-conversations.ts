@@ -15,7 +15,8 @@ export async function testConversations() {
     fields: { role?: string; at?: number; trace?: boolean } = {},
   ) =>
     database.run(
-      'INSERT INTO agent_messages (id, thread_id, role, visibility, search_text, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+      `INSERT INTO agent_messages (id, thread_id, role, visibility, search_text, indexed_text, created_at)
+        VALUES (?1, ?2, ?3, ?4, ?5, indexed_text(?5), ?6)`,
       id,
       threadId,
       fields.role ?? 'user',

@@ -1,4 +1,5 @@
 import { repairRecordedTokens, repairUnpricedUsageCosts } from '../usage-ledger-repairs.ts';
+import { indexEveryScript } from './indexed-messages.ts';
 import { completeSchema } from './schema-columns.ts';
 import { totalThreadsFromRecords } from './thread-totals.ts';
 import type { Migration } from './schema-upgrade.ts';
@@ -81,4 +82,5 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
   },
   { version: 19, summary: 'assistants count the runs that were deleted to make room', apply: completeSchema },
   { version: 20, summary: 'threads tell what their work still waits for', apply: completeSchema },
+  { version: 21, summary: 'messages are indexed by the words of every script', apply: indexEveryScript },
 ];

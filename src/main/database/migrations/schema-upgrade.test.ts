@@ -2,10 +2,12 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { toFtsQuery } from '../../../lib/search/query-evidence.ts';
 import type { Statement, WorkerWriteResult } from '../../../lib/types/database.ts';
 import { Database } from '../database.ts';
 import { openDatabaseFile } from '../database-connection.ts';
+import { fts } from '../maintenance-operations.ts';
 import { DATABASE_SCHEMA_SNAPSHOT_INDEXES_SQL, DATABASE_SCHEMA_SQL } from '../schema/index.ts';
 import { COUNTERS } from '../schema/usage.ts';
 import { applyIndependentUsageLedger } from '../usage-ledger-repairs.ts';
@@ -29,6 +31,15 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** What each version brought, taken back: a file of version 5 has everything but what 6 and later added. */
 const UNDO: [version: number, sql: string][] = [
+  [
+    21,
+    `DROP TRIGGER agent_messages_search_insert; DROP TRIGGER agent_messages_search_delete; DROP TRIGGER agent_messages_search_update;
+    DROP TABLE agent_messages_fts; DROP VIEW indexed_messages; ${dropColumns('agent_messages', 'indexed_text')}
+    CREATE VIRTUAL TABLE agent_messages_fts USING fts5 (search_text, content='agent_messages', content_rowid='rowid', prefix='1 2');
+    CREATE TRIGGER agent_messages_search_insert AFTER INSERT ON agent_messages BEGIN
+      INSERT INTO agent_messages_fts (rowid, search_text) VALUES (new.rowid, new.search_text);
+    END;`,
+  ],
   [20, dropColumns('threads', 'waits_for')],
   [19, dropColumns('assistants', 'deleted_runs')],
   [
@@ -75,8 +86,8 @@ const UNDO: [version: number, sql: string][] = [
 
 /** A file from before the version gate, when assistants were routines and messages had no search tables. */
 const BEFORE_THE_GATE = `
-  DROP TRIGGER agent_messages_search_insert; DROP TRIGGER agent_messages_search_delete;
-  DROP TRIGGER agent_messages_search_update; DROP TRIGGER agent_messages_meta_update;
+  DROP TRIGGER IF EXISTS agent_messages_search_insert; DROP TRIGGER IF EXISTS agent_messages_search_delete;
+  DROP TRIGGER IF EXISTS agent_messages_search_update; DROP TRIGGER agent_messages_meta_update;
   DROP TABLE agent_messages_fts; DROP TABLE agent_message_search_meta;
   DROP TABLE assistant_knowledge_revisions; DROP TABLE work_groups; DROP TABLE design_revisions; DROP TABLE archives;
   DROP INDEX idx_threads_assistant_task; DROP INDEX idx_sticky_notes_sort; DROP INDEX idx_assistants_listing;
@@ -360,5 +371,30 @@ it('puts right what was recorded of thinking, and leaves a thread the sums that 
     { harness_id: 'codex', model_id: 'n', cost_usd: 1, tokens_in: 1, tokens_out: 9, tokens_total: 10 },
     expected[2],
   ]);
+  await database.close();
+});
+
+it('finds the words of every script in what older versions stored, also when it was ended before it was through', async () => {
+  createFile(
+    20,
+    `INSERT INTO projects (id, name, created_at, updated_at) VALUES ('p', 'Project', 1, 1);
+    INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES ('t', 'p', 1, 1, 1);
+    WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1500)
+      INSERT INTO agent_messages (id, thread_id, role, search_text, created_at)
+      SELECT i, 't', 'user', iif(i % 2, '設定画面を開いてください', 'Open the settings'), i FROM n;`,
+  );
+  let database = await upgrade();
+  const count = (query: string) =>
+    database.get('SELECT count(*) AS n FROM agent_messages_fts WHERE agent_messages_fts MATCH ?', toFtsQuery(query))?.[
+      'n'
+    ];
+  expect(count('settings')).toBe(750);
+  await vi.waitFor(() => expect(count('画面')).toBeGreaterThan(0));
+  await database.close();
+  database = await upgrade();
+  await vi.waitFor(() => expect(count('画面')).toBe(750), 10_000);
+  expect(fts(openDatabaseFile(path), 'integrity-check')).toMatchObject({ ok: true });
+  database.run("DELETE FROM threads WHERE id = 't'");
+  expect([count('画面'), count('settings')]).toEqual([0, 0]);
   await database.close();
 });

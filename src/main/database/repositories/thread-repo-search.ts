@@ -1,5 +1,6 @@
 import { escapeLike, toFtsQuery } from '../../../lib/search/query-evidence.ts';
 import { buildSnippet, threadSearchMessageLimit, titleMatchScore } from '../../../lib/search/snippet.ts';
+import { plainText, readableText } from '../../../lib/search/words.ts';
 import type { Row, SqlValue, Statement } from '../../../lib/types/database.ts';
 import {
   ASSISTANT_SPACE_ID,
@@ -25,6 +26,12 @@ export interface ThreadSearchSql {
   limit: number;
 }
 
+/** For a WHERE clause, with `containedText` as its parameter. Most names need no change of their letters, which takes ten times as long. */
+export const containsSql = (name: string): string =>
+  String.raw`iif(${name} GLOB '*[^ -~]*', plain_text(${name}), ${name}) LIKE ? ESCAPE '\'`;
+
+export const containedText = (text: string): string => `%${escapeLike(plainText(text))}%`;
+
 /** The statements that find threads by title and by the words of their conversation. `useSearchMeta` takes the narrow copy of the messages. */
 export function buildThreadSearchSql(
   input: string,
@@ -40,8 +47,8 @@ export function buildThreadSearchSql(
   return {
     limit,
     title: {
-      sql: String.raw`SELECT t.* FROM threads AS t WHERE ${scope.sql} AND (t.title LIKE ? ESCAPE '\' OR t.id = ?) ORDER BY t.last_activity DESC`,
-      params: [...scope.params, `%${escapeLike(text)}%`, text],
+      sql: `SELECT t.* FROM threads AS t WHERE ${scope.sql} AND (${containsSql('t.title')} OR t.id = ?) ORDER BY t.last_activity DESC`,
+      params: [...scope.params, containedText(text), text],
     },
     fts:
       query === ''
@@ -134,7 +141,7 @@ export function mergeThreadSearchResults(
       kind: 'message',
       thread,
       role: row.match_role === 'assistant' ? 'assistant' : 'user',
-      snippet: buildSnippet(typeof row.snippet_text === 'string' ? row.snippet_text : '', input),
+      snippet: buildSnippet(excerptOf(row), input),
       timestamp: Number(row.snippet_timestamp ?? 0),
     };
     found.set(id, {
@@ -160,6 +167,11 @@ export function mergeThreadSearchResults(
     .toSorted(compareFound)
     .slice(0, limit)
     .map(({ hit }) => hit);
+}
+
+/** The words that a row was found by, with those around them. */
+export function excerptOf({ snippet_text: text }: Row): string {
+  return typeof text === 'string' ? readableText(text) : '';
 }
 
 function compareFound(a: Found, b: Found): number {

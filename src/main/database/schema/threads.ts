@@ -97,6 +97,7 @@ CREATE TABLE IF NOT EXISTS agent_messages (
   visibility TEXT NOT NULL DEFAULT 'conversation' CHECK (visibility IN ('conversation','working_trace','subagent_trace','hidden')),
   parts TEXT NOT NULL DEFAULT '[]',
   search_text TEXT NOT NULL DEFAULT '',
+  indexed_text TEXT,
   content_hash TEXT,
   transport_parts TEXT,
   transport_origin TEXT CHECK (transport_origin IN ('user','assistant','harness','orchestrator','subagent','compaction','provider')),
@@ -147,20 +148,22 @@ CREATE TABLE IF NOT EXISTS agent_message_search_meta (
   session_id TEXT,
   created_at INTEGER NOT NULL
 );
-CREATE VIRTUAL TABLE IF NOT EXISTS agent_messages_fts USING fts5 (search_text, content='agent_messages', content_rowid='rowid', prefix='1 2');
+CREATE VIEW IF NOT EXISTS indexed_messages AS SELECT rowid, coalesce(indexed_text, search_text) AS search_text FROM agent_messages;
+CREATE VIRTUAL TABLE IF NOT EXISTS agent_messages_fts USING fts5 (search_text, content='indexed_messages', content_rowid='rowid', prefix='1 2');
 CREATE TRIGGER IF NOT EXISTS agent_messages_search_insert AFTER INSERT ON agent_messages BEGIN
-  INSERT INTO agent_messages_fts (rowid, search_text) VALUES (new.rowid, new.search_text);
+  INSERT INTO agent_messages_fts (rowid, search_text) VALUES (new.rowid, coalesce(new.indexed_text, new.search_text));
   INSERT OR REPLACE INTO agent_message_search_meta (rowid, thread_id, role, visibility, session_id, created_at)
     VALUES (new.rowid, new.thread_id, new.role, new.visibility, new.session_id, new.created_at);
 END;
 CREATE TRIGGER IF NOT EXISTS agent_messages_search_delete AFTER DELETE ON agent_messages BEGIN
-  INSERT INTO agent_messages_fts (agent_messages_fts, rowid, search_text) VALUES ('delete', old.rowid, old.search_text);
+  INSERT INTO agent_messages_fts (agent_messages_fts, rowid, search_text) VALUES ('delete', old.rowid, coalesce(old.indexed_text, old.search_text));
   DELETE FROM agent_message_search_meta WHERE rowid = old.rowid;
   DELETE FROM attachment_grants WHERE message_id = old.id;
 END;
-CREATE TRIGGER IF NOT EXISTS agent_messages_search_update AFTER UPDATE OF search_text ON agent_messages WHEN old.search_text IS NOT new.search_text BEGIN
-  INSERT INTO agent_messages_fts (agent_messages_fts, rowid, search_text) VALUES ('delete', old.rowid, old.search_text);
-  INSERT INTO agent_messages_fts (rowid, search_text) VALUES (new.rowid, new.search_text);
+CREATE TRIGGER IF NOT EXISTS agent_messages_search_update AFTER UPDATE OF search_text, indexed_text ON agent_messages
+WHEN coalesce(old.indexed_text, old.search_text) IS NOT coalesce(new.indexed_text, new.search_text) BEGIN
+  INSERT INTO agent_messages_fts (agent_messages_fts, rowid, search_text) VALUES ('delete', old.rowid, coalesce(old.indexed_text, old.search_text));
+  INSERT INTO agent_messages_fts (rowid, search_text) VALUES (new.rowid, coalesce(new.indexed_text, new.search_text));
 END;
 CREATE TRIGGER IF NOT EXISTS agent_messages_meta_update AFTER UPDATE OF thread_id, role, visibility, session_id, created_at ON agent_messages BEGIN
   UPDATE agent_message_search_meta SET thread_id = new.thread_id, role = new.role, visibility = new.visibility, session_id = new.session_id, created_at = new.created_at

@@ -1,4 +1,5 @@
 import { queryConceptCoverage, queryConcepts } from '../../../lib/search/query-evidence.ts';
+import { plainText } from '../../../lib/search/words.ts';
 import type { ThreadSearchHit } from '../../../lib/types/thread-search.ts';
 
 /** One hit for each thread, in the place of its first; a title says more than a message. */
@@ -75,9 +76,9 @@ function isLiteralMatch(query: string, text: string): boolean {
   if (phrase === '') return false;
   const searched = plain(text);
   const concepts = queryConcepts(query);
-  return searched.includes(phrase) || (concepts.length === 1 && searched.includes(concepts[0] ?? phrase));
+  return searched.includes(phrase) || (concepts.length === 1 && searched.includes(plain(concepts[0] ?? query)));
 }
 
 function plain(text: string): string {
-  return text.toLowerCase().replace(/\s+/g, ' ').trim();
+  return plainText(text).replace(/\s+/g, ' ').trim();
 }

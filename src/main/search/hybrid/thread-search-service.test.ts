@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { plainText } from '../../../lib/search/words.ts';
 import type { ThreadSearchHit } from '../../../lib/types/thread-search.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { testConversations } from '../test-conversations.ts';
@@ -51,6 +52,33 @@ test('a message that carries most of a question is found, and one that carries l
   it.addThread('noise', 'The database is fine');
   const { results } = await it.search.searchWithIntent('why did the database migration break the login page?');
   expect(found(results)).toEqual(['message answer']);
+});
+
+test.each([
+  [
+    'Japanese',
+    'サイドバーの設定画面を開いてください',
+    ['設定', '画面を開', 'サイドバー 設定', 'なぜ設定画面が開かない'],
+    ['面設', '設画'],
+  ],
+  ['Chinese', '调整窗口大小以后，侧边栏会闪烁', ['大小', '侧边栏', '侧边栏为什么闪烁'], ['栏闪']],
+  ['Thai', 'ช่วยเปิดหน้าตั้งค่าแล้วกินข้าว', ['ตั้งค่า', 'กิน'], ['กัน']],
+  ['Hindi', 'कृपया सेटिंग खोलें', ['सेटिंग', 'कृप'], ['सेट कृपा']],
+  ['Arabic', 'افتح الإعدادات وابحث عن الكتاب، شكرًا', ['كتاب', 'الكتاب', 'إعدادات', 'شكرا'], ['تاب']],
+  ['Turkish', 'İstanbul ofisinin takvimi', ['istanbul', 'İSTANBUL', 'ofis'], ['tanbul']],
+  ['German', 'Die U\u0308bersicht fehlt', ['ubersicht', 'Übersicht', 'ÜBER'], ['bersicht']],
+])('%s is found by its words, in conversations and in titles', async (_language, text, finds, findsNot) => {
+  using it = await fixture();
+  it.addThread('said', text);
+  it.addThread(text);
+  it.addThread('other', 'Something else');
+  const search = async (query: string) => (await it.search.searchWithIntent(query)).results;
+  for (const query of finds) expect(found(await search(query)), query).toContain('message said');
+  for (const query of findsNot) expect(found(await search(query)), query).not.toContain('message said');
+  const [query = ''] = finds;
+  const [title, message] = await search(query);
+  expect(title).toMatchObject({ kind: 'title', thread: { title: text } });
+  expect(message?.kind === 'message' && plainText(message.snippet)).toContain(query);
 });
 
 test('a ranking that fails or takes long leaves what the words have found', async () => {

@@ -6,12 +6,16 @@ import {
 } from '../../../lib/search/query-evidence.ts';
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
 import { threadMatchesSearchScope } from '../../../lib/search/thread-scope.ts';
-import type { Row, Statement } from '../../../lib/types/database.ts';
+import type { Statement } from '../../../lib/types/database.ts';
 import type { IntentProvider } from '../../../lib/types/thread-index.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../../lib/types/thread-search.ts';
 import type { Log } from '../../base/logger.ts';
 import type { Database } from '../../database/database.ts';
-import { buildThreadSearchSql, mergeThreadSearchResults } from '../../database/repositories/thread-repo-search.ts';
+import {
+  buildThreadSearchSql,
+  excerptOf,
+  mergeThreadSearchResults,
+} from '../../database/repositories/thread-repo-search.ts';
 import type { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { mergeHybridThreadSearchResults, rankThreadsByEvidence } from './hybrid-ranking.ts';
 
@@ -145,7 +149,7 @@ export class ThreadSearchService {
     if (!ok) return [];
     const needed = requiredEvidenceConcepts(queryConcepts(query).length);
     const passages = rows
-      .map((row) => ({ row, coverage: queryConceptCoverage(query, snippetTextOf(row)) }))
+      .map((row) => ({ row, coverage: queryConceptCoverage(query, excerptOf(row)) }))
       .filter(({ coverage }) => coverage >= needed)
       .toSorted((a, b) => b.coverage - a.coverage)
       .map(({ row }) => row);
@@ -182,8 +186,4 @@ export class ThreadSearchService {
       ...(deadlineMs !== undefined && { deadlineMs }),
     });
   }
-}
-
-function snippetTextOf({ snippet_text }: Row): string {
-  return typeof snippet_text === 'string' ? snippet_text : '';
 }
