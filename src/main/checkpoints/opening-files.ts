@@ -22,6 +22,7 @@ type Files = Record<string, CheckpointFile>;
 /** No turn's id has a dot. */
 const PREPARED = 'next.';
 const MANY_FILES = 2_000;
+const PIECE_LENGTH = 65_536;
 
 /**
  * All files of a project as a running turn found them, beside the database: as part of the turn's record they would make
@@ -137,13 +138,18 @@ function linked(existing: string, path: string): boolean {
   }
 }
 
+/** In pieces: to join a hundred thousand texts one by one takes twice as long. */
 function encode(files: Files): string {
-  let text = '';
+  const pieces: string[] = [];
+  let piece = '';
   for (const path in files) {
     const file = files[path];
-    if (file) text += `${fileText(file)} ${path}\0`;
+    if (file) piece += `${fileText(file)} ${path}\0`;
+    if (piece.length < PIECE_LENGTH) continue;
+    pieces.push(piece);
+    piece = '';
   }
-  return text;
+  return [...pieces, piece].join('');
 }
 
 function decode(text: string): Files {
