@@ -72,21 +72,13 @@ export class FileScanPool {
     signal?: AbortSignal,
   ): Promise<Capture[]> {
     const answers: Capture[][] = [];
-    let next = 0;
     await Promise.all(
-      this.#lanes.map(async (lane) => {
-        while (next < paths.length) {
+      this.#lanes.map(async (lane, first) => {
+        for (let at = first; at * CAPTURE_BATCH < paths.length; at += THREADS) {
           signal?.throwIfAborted();
-          const from = next;
-          next += CAPTURE_BATCH;
-          const batch = paths.slice(from, next).join('\0');
-          answers[from / CAPTURE_BATCH] = (await lane.run({
-            kind: 'capture',
-            root,
-            paths: batch,
-            maxBytes,
-            ...target,
-          })) as Capture[];
+          const batch = paths.slice(at * CAPTURE_BATCH, (at + 1) * CAPTURE_BATCH).join('\0');
+          const answer = await lane.run({ kind: 'capture', root, paths: batch, maxBytes, ...target });
+          answers[at] = answer as Capture[];
         }
       }),
     );
