@@ -4,6 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { PAGE_ANSWERED } from '../src/lib/connection-failure.ts';
+import { CUT_ANSWER } from '../src/lib/conversation/cut-answer.ts';
 import type { BaseUrlProvider } from '../src/lib/types/providers/base-url-provider.ts';
 import type { TurnSendOptions } from '../src/lib/types/driver.ts';
 import { readPiHosts } from '../src/main/drivers/pi/hosts/pi-hosts.ts';
@@ -424,6 +426,21 @@ describe('a turn that takes several runs', () => {
     expect(eventsOf('message.completed')).toMatchObject([{ issue: { kind: 'network', retryable: true } }]);
     expect([model.requests.length - asked, await agent.answer(session)]).toEqual([1, 'Half of']);
     expect(await agent.ask(session, 'Go on')).toBe('Whole');
+  });
+
+  test('says that an answer was cut, and can go on with it', async () => {
+    const usage = { input: 100, cached: 0, output: 1_000, thinking: 0 };
+    model.script({ text: 'The first half', isCut: true, usage }, { text: 'and the second' });
+    await agent.ask(session, 'Tell me all');
+    expect(eventsOf('message.completed')).toMatchObject([{ error: CUT_ANSWER }]);
+    expect(await agent.ask(session, 'Continue')).toBe('and the second');
+    expect(model.lastRequest.text).toContain('The first half');
+  });
+
+  test('says that a page came instead of an answer', async () => {
+    model.script(...Array.from({ length: 4 }, () => ({ page: '<!DOCTYPE html><p>Sign in to our network</p>' })));
+    await agent.ask(session, 'Hello');
+    expect(eventsOf('message.completed')).toMatchObject([{ error: PAGE_ANSWERED }]);
   });
 
   test('leaves out the picture that made a request too large', async () => {

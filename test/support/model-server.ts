@@ -30,6 +30,10 @@ export interface ModelStep {
   hang?: boolean;
   /** The connection is gone before the answer ends. */
   breaks?: boolean;
+  /** The model has more to say than it may. */
+  isCut?: boolean;
+  /** A web page comes instead, as in networks that want a sign-in. */
+  page?: string;
 }
 
 /** In tokens. What is read from a cache is no part of the input, and thinking is one of the output. */
@@ -166,6 +170,10 @@ export class ModelServer {
       sendJson(response, step.status, api.error(step.status, step.error ?? 'scripted error'), step.headers);
       return;
     }
+    if (step.page !== undefined) {
+      response.writeHead(200, { 'content-type': 'text/html' }).end(step.page);
+      return;
+    }
     const parts = partsOf(step, api, asked.tools);
     const answer = [parts, body, step.usage ?? USAGE] as const;
     if (body['stream'] === true) await play(response, api.stream(...answer), step, this.onFrame);
@@ -176,7 +184,7 @@ export class ModelServer {
 async function play(
   response: ServerResponse,
   frames: readonly { frame: string; closes?: boolean }[],
-  { paceMs, hang, breaks, headers }: ModelStep,
+  { paceMs, hang, breaks, isCut, headers }: ModelStep,
   onFrame?: (frame: string) => void,
 ): Promise<void> {
   response.writeHead(200, { ...headers, 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
@@ -189,7 +197,7 @@ async function play(
       return;
     }
     onFrame?.(frame);
-    response.write(frame);
+    response.write(isCut ? frame.replace('"finish_reason":"stop"', '"finish_reason":"length"') : frame);
     if (paceMs) await pause(paceMs);
   }
   response.end();

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
 import {
   classifyProviderIssue,
   harnessFailureIssue,
@@ -11,7 +12,6 @@ import {
   presentProviderError,
   REFUSED_KEY_MESSAGE,
 } from './provider-issue.ts';
-import { UNTRUSTED_CERTIFICATE } from '../untrusted-certificate.ts';
 import type { AgentProviderIssueKind } from './provider-issue.ts';
 
 test.each<[string, number | undefined, AgentProviderIssueKind]>([
@@ -98,6 +98,15 @@ test('a bare failure becomes an issue a person can read', () => {
     'error sending request for url: invalid peer certificate: UnknownIssuer',
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({ message: UNTRUSTED_CERTIFICATE, retryable: false });
+  for (const [words, message] of [
+    ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
+    ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
+  ])
+    expect(harnessFailureIssue(words, 'pi')).toMatchObject({
+      kind: 'network',
+      message: expect.stringContaining(message ?? ''),
+      rawError: words,
+    });
 });
 
 test.each([

@@ -1,8 +1,8 @@
+import { explainConnection, isUntrustedCertificate, PAGE_ANSWERED } from '../connection-failure.ts';
 import { errorText } from '../error-text.ts';
 import { parseJson } from '../formats/parse-json.ts';
 import { cutText } from '../text-bounds.ts';
 import { historyMirrorFailureMessage } from '../conversation/transcript.ts';
-import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../untrusted-certificate.ts';
 import { isRecord } from '../validation.ts';
 import { isReroruvCustomProviderId } from './custom-provider-id.ts';
 
@@ -207,11 +207,12 @@ export function harnessFailureIssue(
   known: KnownFailure = {},
 ): ProviderIssue {
   const raw = errorText(error);
-  if (isUntrustedCertificate(raw))
-    return { kind: 'unknown', message: UNTRUSTED_CERTIFICATE, rawError: raw.trim(), harnessId, retryable: false };
+  const connection = explainConnection(raw);
+  if (connection && isUntrustedCertificate(raw))
+    return { kind: 'unknown', message: connection, rawError: raw.trim(), harnessId, retryable: false };
   const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
-  const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
-  const { message, rawError } = presentProviderError(raw);
+  const kind = known.kind ?? (connection === PAGE_ANSWERED ? 'unknown' : classifyProviderIssue(raw, statusCode));
+  const { message, rawError } = connection ? { message: connection, rawError: raw.trim() } : presentProviderError(raw);
   const resets = isUsageResetWaitIssue({ kind });
   /** What a new limit or a sign-in cures is worth another try, though its agent alone has none left. */
   const isCurable = resets || kind === 'authentication';

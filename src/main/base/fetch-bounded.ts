@@ -1,9 +1,7 @@
-import { errorCode } from '../../lib/error-code.ts';
-import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../../lib/untrusted-certificate.ts';
+import { explainConnection } from '../../lib/connection-failure.ts';
 
 const MAX_REDIRECTS = 10;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
-const UNKNOWN_HOST: ReadonlySet<string> = new Set(['ENOTFOUND', 'EAI_AGAIN']);
 
 export interface FetchBoundedOptions {
   maxBytes: number;
@@ -46,12 +44,7 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
 export function explainFetchFailure(error: unknown): unknown {
   if (!(error instanceof TypeError && error.cause instanceof Error) || error.cause.message === '') return error;
   const { cause } = error;
-  if (isUntrustedCertificate(cause.message)) return new Error(UNTRUSTED_CERTIFICATE, { cause: error });
-  const words =
-    'hostname' in cause && UNKNOWN_HOST.has(errorCode(cause) ?? '')
-      ? `${String(cause.hostname)} was not found. Check the address and your connection.`
-      : cause.message;
-  return new Error(words, { cause: error });
+  return new Error(explainConnection(cause.message) ?? cause.message, { cause: error });
 }
 
 /** Of two names that differ only in case, the later stands. */

@@ -1,4 +1,4 @@
-import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../../lib/untrusted-certificate.ts';
+import { isUntrustedCertificate, UNTRUSTED_CERTIFICATE } from '../../lib/connection-failure.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 const NETWORK_ERROR_CODES =

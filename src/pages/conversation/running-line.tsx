@@ -5,6 +5,7 @@ import {
   type ProviderIssue,
   REFUSED_KEY_MESSAGE,
 } from '../../lib/providers/provider-issue.ts';
+import { CUT_ANSWER } from '../../lib/conversation/cut-answer.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
@@ -226,7 +227,7 @@ function Standstill({
       )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
       <button type="button" className="plain" onClick={retry}>
-        {broken ? 'Continue' : 'Try again'}
+        {broken || [told, reason].includes(CUT_ANSWER) ? 'Continue' : 'Try again'}
       </button>
     </Strip>
   );

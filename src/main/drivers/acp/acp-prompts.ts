@@ -1,3 +1,4 @@
+import { CUT_ANSWER } from '../../../lib/conversation/cut-answer.ts';
 import { parseDataUrl } from '../../../lib/formats/image-bytes.ts';
 import { messageTokens, outputWithThinking } from '../../../lib/conversation/message-tokens.ts';
 import type { UsageFigures } from '../../../lib/types/agent-event.ts';
@@ -94,7 +95,7 @@ export function acpTurnOutcomeError(result: unknown, cancelledByApp: boolean): A
     case 'refusal':
       return { message: 'The agent refused to continue this request', transient: false };
     case 'max_tokens':
-      return { message: 'The agent reached its token limit before finishing', transient: false };
+      return { message: CUT_ANSWER, transient: false };
     case 'max_turn_requests':
       return { message: 'The agent reached its request limit for this turn before finishing', transient: false };
     default:

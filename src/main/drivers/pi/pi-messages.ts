@@ -1,3 +1,5 @@
+import { PAGE_ANSWERED } from '../../../lib/connection-failure.ts';
+import { CUT_ANSWER } from '../../../lib/conversation/cut-answer.ts';
 import { stripThinkingArtifacts } from '../../../lib/conversation/thinking-artifacts.ts';
 import { isCodeModeToolName } from '../../../lib/conversation/tool-names.ts';
 import type { AgentMessage, AgentPart, ToolPart } from '../../../lib/types/agent-message.ts';
@@ -21,19 +23,30 @@ export function buildAssistantMessage(native: UnknownRecord, sessionId: string, 
   const id = `pi-${sessionId}-${turnIndex}`;
   const createdAt = numberOf(native, 'timestamp') ?? Date.now();
   const [modelId, responseModel] = [textOf(native, 'model'), textOf(native, 'responseModel')];
-  const hasFailed = native['stopReason'] === 'error' || native['stopReason'] === 'aborted';
+  const parts = (listOf(native, 'content') ?? []).flatMap((block, index) => mapPiContentBlock(block, id, index) ?? []);
   return withoutAbsent({
     id,
     role: 'assistant',
-    parts: (listOf(native, 'content') ?? []).flatMap((block, index) => mapPiContentBlock(block, id, index) ?? []),
+    parts,
     createdAt,
     harnessId: 'pi',
     modelId,
     providerId: textOf(native, 'provider'),
     pricingModelId: responseModel === modelId ? undefined : responseModel,
     ...usageOfMessage(native['usage'], responseModel ?? modelId, createdAt),
-    error: hasFailed ? (textOf(native, 'errorMessage') ?? '') : undefined,
+    error: failureOf(native, parts),
   });
+}
+
+/** How Pi's clients tell that nothing they understand came back. */
+const NO_EVENTS = /stream ended (?:before|without)|ended without sending/i;
+
+function failureOf({ stopReason, errorMessage }: UnknownRecord, parts: readonly AgentPart[]): string | undefined {
+  // Pi goes on by itself behind a call.
+  if (stopReason === 'length' && !parts.some((part) => 'callID' in part)) return CUT_ANSWER;
+  if (stopReason !== 'error' && stopReason !== 'aborted') return undefined;
+  const words = typeof errorMessage === 'string' ? errorMessage : '';
+  return parts.length === 0 && NO_EVENTS.test(words) ? PAGE_ANSWERED : words;
 }
 
 export function mapPiContentBlock(block: unknown, messageID: string, index: number): AgentPart | undefined {

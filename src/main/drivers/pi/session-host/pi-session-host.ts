@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type * as Pi from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
-import { isUntrustedCertificate } from '../../../../lib/untrusted-certificate.ts';
+import { isUntrustedCertificate } from '../../../../lib/connection-failure.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import type { PiDialogAnswer } from '../pi-client.ts';
 import { toWireEvent } from '../pi-wire-event.ts';

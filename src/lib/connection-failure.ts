@@ -1,0 +1,26 @@
+import { APP_NAME } from './brand.ts';
+
+/** How programs word it, each in its own way. */
+const UNTRUSTED =
+  /self[- ]signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate|SELF_SIGNED_CERT|UNABLE_TO_(?:VERIFY|GET_ISSUER)|unknown ?issuer/i;
+
+export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority that this system does not trust, as in company networks that look into all traffic. Add that authority's certificate to those of the system (whoever runs the network has it), then start ${APP_NAME} again.`;
+
+/** A web page came where an answer should be, such as that of a hotel's network. */
+export const PAGE_ANSWERED =
+  "What came back is no model's answer. The network may want you to sign in first: open any website to see. Otherwise check the provider's address.";
+
+/** Whether a request failed for want of trust, which no waiting cures. */
+export function isUntrustedCertificate(text: string): boolean {
+  return UNTRUSTED.test(text);
+}
+
+/** What a program's own words about a connection come to, where that is known. */
+export function explainConnection(text: string): string | undefined {
+  if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
+  if (text === PAGE_ANSWERED || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
+  const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
+  if (host) return `${host} was not found. Check the address and your connection.`;
+  const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];
+  return place && `Nobody answers at ${place}. Check the address with its port, and whether its server runs.`;
+}
