@@ -115,8 +115,7 @@ export class PawnThreads {
     const card = await this.#cardOf(pawn);
     await this.#work(pawn, card?.activity.prompt ?? text, text, purposeOf(card));
     // It may have been done without this one.
-    const spawner = this.#host.threadManager.findThread(pawn.coordinatorThreadId ?? '');
-    if (spawner) await reviewWork(this.#host, spawner);
+    if (pawn.coordinatorThreadId) await reviewWork(this.#host, pawn.coordinatorThreadId);
   }
 
   /** Its turn is over: its card ends, and the agent that spawned it is told. */

@@ -52,10 +52,10 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   }
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
   const record = host.sessionRegistry.get(sessionId);
-  if (record && !record.ephemeral) await returnToCards(host, record);
+  if (!record || record.ephemeral) return;
+  await returnToCards(host, record);
   // The message that was to begin the next turn may have come to nothing.
-  const thread = record && host.threadManager.findThread(record.threadId);
-  if (thread?.waitsFor) await reviewWork(host, thread);
+  await reviewWork(host, record.threadId);
 }
 
 /** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */

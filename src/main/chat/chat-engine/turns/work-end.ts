@@ -58,41 +58,40 @@ export function tellOfRest(host: ChatEngine, thread: Thread): void {
   if (thread.waitsFor === undefined) void tellWorkDone(host, thread);
 }
 
+/** Never rejects. */
 async function tellWorkDone(host: ChatEngine, thread: Thread): Promise<void> {
   const { endsBeingTold } = host.state;
   endsBeingTold.add(thread.id);
   await host.workDone.run(thread);
   endsBeingTold.delete(thread.id);
-  const lead = host.threadManager.findThread(thread.coordinatorThreadId ?? '');
-  if (lead) await reviewWork(host, lead);
+  if (thread.coordinatorThreadId) await reviewWork(host, thread.coordinatorThreadId);
 }
 
 /**
  * Something has changed for a thread between two turns: who worked for it is through, or what was to begin its next turn came
  * to nothing. Never rejects.
  */
-export async function reviewWork(host: ChatEngine, thread: Thread): Promise<void> {
-  const { projectId, id, status } = thread;
-  if (isUnderWay(status) || status === 'created') return;
+export async function reviewWork(host: ChatEngine, threadId: string): Promise<void> {
+  // The next start looks at it.
+  if (host.state.isClosing) return;
   try {
-    const done = await host.threadManager.setWorkLeft(projectId, id, await workLeft(host, thread));
-    if (done) await tellWorkDone(host, done);
+    const thread = host.threadManager.findThread(threadId);
+    if (!thread || isUnderWay(thread.status) || thread.status === 'created') return;
+    const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, await workLeft(host, thread));
+    if (done) void tellWorkDone(host, done);
   } catch (error) {
-    host.log.error('What a thread waits for could not be told:', { threadId: id }, error);
+    host.log.error('What a thread waits for could not be told:', { threadId }, error);
   }
 }
 
 /** A change of a thread that this instance has made. Others in its workflow change it, too. */
 export function followWork(host: ChatEngine, thread: Thread): void {
-  if (thread.waitsFor !== undefined || isCoordinatorThread(thread)) void reviewWork(host, thread);
+  if (thread.waitsFor !== undefined || isCoordinatorThread(thread)) void reviewWork(host, thread.id);
 }
 
 /** An agent in the background is through. The one that it reports to is at work again by then, if that wakes it. */
 export function reviewOnceAwake(host: ChatEngine, threadId: string): void {
-  setTimeout(() => {
-    const thread = host.threadManager.findThread(threadId);
-    if (thread?.waitsFor) void reviewWork(host, thread);
-  }, WAKE_MS).unref();
+  setTimeout(() => void reviewWork(host, threadId), WAKE_MS).unref();
 }
 
 /**
@@ -103,6 +102,6 @@ export async function reviewWorkLeftBehind(host: ChatEngine): Promise<void> {
   if (host.state.instances.hasOtherLiveInstance()) return;
   for (const thread of await host.threadManager.listAllThreads(WAITS_FOR_SOMETHING)) {
     if (!runsOnVantle(settingsOfTurn(thread))) await settleInterruptedSubagents(host, thread);
-    await reviewWork(host, thread);
+    await reviewWork(host, thread.id);
   }
 }
