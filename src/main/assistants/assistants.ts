@@ -8,8 +8,6 @@ import { serveAssistants } from './assistant-channels.ts';
 import { AssistantManager } from './assistant-manager.ts';
 import { startAutoAnswers } from './auto-answers/start-auto-answers.ts';
 import { ChatEngineAssistantAuthoring } from './authoring/chat-engine-assistant-authoring.ts';
-import type { OrvoDelegations } from './delegations/orvo-delegations.ts';
-import { startDelegations } from './delegations/start-delegations.ts';
 import type { ListVantles } from './orchestration/orchestration-services.ts';
 import { startOrchestration } from './orchestration/start-orchestration.ts';
 import { ensureOrvoOrchestrator } from './orvo/orvo-conversations.ts';
@@ -29,8 +27,6 @@ export interface Assistants {
   readonly manager: AssistantManager;
   /** The engine's unit `assistant-authoring`. */
   readonly authoring: ChatEngineAssistantAuthoring;
-  /** Work that an Orvo conversation handed on, and that answers there. */
-  readonly delegations: OrvoDelegations;
   readonly scheduler: AssistantSchedulerService;
   readonly ledger: BackgroundRunLedger;
   readonly runLists: RunLists;
@@ -90,7 +86,6 @@ export async function startAssistants(
     utilities,
     manager,
     authoring,
-    delegations: startDelegations(core.chatEngine, threadBroadcast, manager),
     scheduler,
     ledger,
     runLists,

@@ -3,6 +3,9 @@ import { ASSISTANT_SPACE_ID, type Thread, type ThreadSettings } from '../../lib/
 import { type TestEngine, testEngine } from '../chat/chat-engine/test-engine.ts';
 import type { AgentDriver } from '../../lib/types/driver.ts';
 import { AssistantManager } from './assistant-manager.ts';
+import { DelegationReports } from './delegations/delegation-reports.ts';
+import { delegationAuthor } from './delegations/orvo-delegations.ts';
+import { OwedReports } from './orchestration/dispatch-reports.ts';
 import { ChatEngineAssistantAuthoring } from './authoring/chat-engine-assistant-authoring.ts';
 
 export interface TestAssistants extends AsyncDisposable {
@@ -50,3 +53,14 @@ export async function testAssistants(drivers: AgentDriver[] = []): Promise<TestA
     [Symbol.asyncDispose]: () => chat[Symbol.asyncDispose](),
   };
 }
+
+/** As each start of the app makes them. */
+export const owedReports = ({ chat: { engine }, manager }: Pick<TestAssistants, 'chat' | 'manager'>): OwedReports =>
+  new OwedReports(
+    engine,
+    new DelegationReports({
+      threadManager: engine.threadManager,
+      threadBroadcast: { broadcastThreadUpdate: () => {} },
+      resolveAuthor: (id) => delegationAuthor(manager.getAssistant(id)!),
+    }),
+  );

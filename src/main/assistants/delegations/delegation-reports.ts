@@ -8,7 +8,15 @@ import { Logger } from '../../base/logger.ts';
 import type { ThreadManager } from '../../threads/thread-manager.ts';
 import type { ThreadBroadcast } from '../../system/thread-broadcast.ts';
 import { assistantLine, withThreadLink } from './assistant-line.ts';
-import type { OrvoDelegation } from './orvo-delegations.ts';
+
+/** Work that an Orvo conversation handed to an assistant. */
+export interface Delegation {
+  runThreadId: string;
+  /** The conversation that hears of the outcome. */
+  requestingThreadId: string;
+  /** The assistant as it was at the handoff. */
+  teammate: MessageAuthor;
+}
 
 interface ReportSources {
   threadManager: ThreadManager;
@@ -25,11 +33,11 @@ export class DelegationReports {
     this.#with = sources;
   }
 
-  /** The run's answer, or how it ended without one. Never rejects. */
-  async reportOrvoDelegation(delegation: OrvoDelegation, status: ThreadStatus): Promise<void> {
+  /** The run's answer, or how it ended without one. False when it could not be written. */
+  async tell(delegation: Delegation, status: ThreadStatus): Promise<boolean> {
     const { threadManager } = this.#with;
-    const { orvoThreadId, runThreadId } = delegation;
-    if (!orvoThreadId) return;
+    const { requestingThreadId: orvoThreadId, runThreadId } = delegation;
+    if (!threadManager.findThread(orvoThreadId)) return true;
     try {
       await threadManager
         .deleteAppMessages(ASSISTANT_SPACE_ID, orvoThreadId, [statusLineId(runThreadId)])
@@ -37,15 +45,16 @@ export class DelegationReports {
       await this.#write(delegation, orvoThreadId, reportId(runThreadId), await this.#textOf(delegation, status));
       const unread = await threadManager.markUnread(ASSISTANT_SPACE_ID, orvoThreadId);
       if (unread) this.#with.threadBroadcast.broadcastThreadUpdate(unread);
+      return true;
     } catch (error) {
       Logger.error('Orvo delegation report failed', { runThreadId, error: errorText(error) });
+      return false;
     }
   }
 
   /** One line while the run goes on; the next one and the answer take its place. Never rejects. */
-  async reportOrvoDelegationStatus(delegation: OrvoDelegation, line: string): Promise<void> {
-    const { orvoThreadId, runThreadId } = delegation;
-    if (!orvoThreadId) return;
+  async tellStatus(delegation: Delegation, line: string): Promise<void> {
+    const { requestingThreadId: orvoThreadId, runThreadId } = delegation;
     try {
       await this.#write(delegation, orvoThreadId, statusLineId(runThreadId), withThreadLink(line, runThreadId));
     } catch (error) {
@@ -53,20 +62,23 @@ export class DelegationReports {
     }
   }
 
-  async #textOf(delegation: OrvoDelegation, status: ThreadStatus): Promise<string> {
+  async #textOf(delegation: Delegation, status: ThreadStatus): Promise<string> {
     const { threadManager } = this.#with;
-    const { assistantName, runThreadId } = delegation;
-    const said = lastAssistantText(await threadManager.loadMessages(ASSISTANT_SPACE_ID, runThreadId));
+    const { teammate, runThreadId } = delegation;
+    const messages = await threadManager.loadMessages(ASSISTANT_SPACE_ID, runThreadId);
+    // What it said to an earlier task is no answer to one that was cut short.
+    const begun = status === 'completed' ? 0 : messages.findLastIndex(({ role }) => role === 'user') + 1;
+    const said = lastAssistantText(messages.slice(begun));
     const text = (said && assistantResultText(said)) || delegationOutcomeText(delegation, status);
     if (status !== 'failed') return text;
     const reason = threadManager.findThread(runThreadId)?.lastError?.trim();
-    return withThreadLink(reason ? `${assistantName} could not finish the work: ${reason}` : text, runThreadId);
+    return withThreadLink(reason ? `${teammate.name} could not finish the work: ${reason}` : text, runThreadId);
   }
 
-  async #write({ author, runThreadId }: OrvoDelegation, threadId: string, id: string, text: string): Promise<void> {
+  async #write({ teammate, runThreadId }: Delegation, threadId: string, id: string, text: string): Promise<void> {
     const { threadManager, resolveAuthor } = this.#with;
     const speaker = {
-      ...(resolveAuthor(author.assistantId) ?? author),
+      ...(resolveAuthor(teammate.assistantId) ?? teammate),
       projectId: ASSISTANT_SPACE_ID,
       threadId: runThreadId,
     };
@@ -82,10 +94,10 @@ export function lastAssistantText(messages: readonly AgentMessage[]): string | n
   return texts.findLast(Boolean) ?? null;
 }
 
-export function delegationOutcomeText({ assistantName }: OrvoDelegation, status: ThreadStatus): string {
-  if (status === 'completed') return `${assistantName} finished without writing an answer.`;
-  if (status === 'failed') return `${assistantName} could not finish the work. Its thread has the details.`;
-  return `${assistantName} stopped before finishing (${status}).`;
+export function delegationOutcomeText({ teammate: { name } }: Delegation, status: ThreadStatus): string {
+  if (status === 'completed') return `${name} finished without writing an answer.`;
+  if (status === 'failed') return `${name} could not finish the work. Its thread has the details.`;
+  return `${name} stopped before finishing (${status}).`;
 }
 
 const reportId = (runThreadId: string): string => `orvo-delegation-${runThreadId}`;

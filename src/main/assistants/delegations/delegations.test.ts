@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
 import { ASSISTANT_SPACE_ID } from '../../../lib/types/thread.ts';
-import type { ThreadCorpusListener } from '../../system/thread-broadcast.ts';
 import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
-import { testAssistants } from '../test-assistants.ts';
+import { owedReports, testAssistants } from '../test-assistants.ts';
 import { delegationAuthor } from './orvo-delegations.ts';
-import { startDelegations } from './start-delegations.ts';
 
 const SETTINGS = { harnessId: 'pi', providerId: 'test', modelId: 'model' };
 const fails: TurnScript = (turn) => {
@@ -17,24 +15,20 @@ test('the conversation that handed work on reads its answer once, and how it end
   const driver = new ScriptedDriver();
   await using it = await testAssistants([driver]);
   const { engine } = it.chat;
-  const listeners: ThreadCorpusListener[] = [];
-  const delegations = startDelegations(
-    engine,
-    {
-      subscribeThreadCorpus: (listener) => (listeners.push(listener), () => undefined),
-      broadcastThreadUpdate: () => {},
-    },
-    it.manager,
-  );
+  const owed = owedReports(it);
+  engine.workDone.add(({ id, status }) => owed.settle(id, status));
   const orvo = await it.addTask(it.addAssistant({ name: 'Orvo' }));
   const assistantId = it.addAssistant({ color: '#aabbcc' });
   const run = await it.addTask(assistantId);
   const handOn = () =>
-    delegations.remember({
+    owed.add({
       runThreadId: run.id,
-      orvoThreadId: orvo.id,
-      assistantName: 'Kim',
-      author: delegationAuthor(it.manager.getAssistant(assistantId)!),
+      at: 1,
+      requestingProjectId: ASSISTANT_SPACE_ID,
+      requestingThreadId: orvo.id,
+      title: 'Letters',
+      vantleName: 'this computer',
+      teammate: delegationAuthor(it.manager.getAssistant(assistantId)!),
     });
   const lines = async () =>
     (await engine.threadManager.loadMessages(ASSISTANT_SPACE_ID, orvo.id)).map(({ parts, author }) => [
@@ -47,25 +41,29 @@ test('the conversation that handed work on reads its answer once, and how it end
     return engine.sendPrompt(ASSISTANT_SPACE_ID, run.id, SETTINGS, 'Go');
   };
 
-  handOn();
+  await handOn();
   await it.manager.updateAssistant(assistantId, { name: 'Kimberly' });
-  const [followed] = listeners;
-  for (const message of ['Used up', 'Still used up']) {
-    const issue = { kind: 'quota', message, harnessId: 'pi', retryable: true } as const;
-    engine.sessionStatuses.set('paused', { state: 'waiting', issue });
-    followed?.updated({ ...run, status: 'working-paused', sessionId: 'paused' });
-  }
+  for (const reason of ['Used up', 'Still used up']) await owed.tellWait(run.id, reason);
   await expect.poll(lines).toEqual([['Kimberly', run.id, `Waiting to retry: Still used up\n\n@thread:${run.id}`]]);
   await go(answer('Notes. <assistant_result>Two letters.</assistant_result>'));
   await expect.poll(lines).toEqual([['Kimberly', run.id, 'Two letters.']]);
 
-  handOn();
-  delegations.markDirectReply(run.id);
+  await handOn();
+  owed.markDirectReply(run.id);
   await go(answer('Only for you.'));
-  await expect.poll(() => delegations.has(run.id)).toBe(false);
-  handOn();
+  await expect.poll(() => engine.storage.read('orchestration/owed-reports.json')).toMatchObject({ reports: [] });
+  await handOn();
   await go(fails);
   await expect
     .poll(lines)
-    .toEqual([['Kimberly', run.id, expect.stringMatching(/^Kim could not finish the work: .+\n\n@thread:/)]]);
+    .toEqual([['Kimberly', run.id, expect.stringMatching(/^Kimberly could not finish the work: .+\n\n@thread:/)]]);
+
+  // The app was closed meanwhile, and a follow-up that nobody took changes nothing.
+  await handOn();
+  await (
+    await handOn()
+  )();
+  await engine.threadManager.setStatus(ASSISTANT_SPACE_ID, run.id, 'interrupted');
+  await owedReports(it).settleLeftBehind();
+  expect(await lines()).toEqual([['Kimberly', run.id, 'Kimberly stopped before finishing (interrupted).']]);
 });

@@ -1,10 +1,12 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { isWorkDone } from '../../../lib/workspace/thread-needs.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { JsonStore } from '../../storage/json-store.ts';
+import type { DelegationReports } from '../delegations/delegation-reports.ts';
 
 /** Work that a conversation started in another thread, and whose outcome it still has to hear of. */
 export interface OrchestrationDispatchEntry {
@@ -15,6 +17,8 @@ export interface OrchestrationDispatchEntry {
   requestingThreadId: string;
   title: string;
   vantleName: string;
+  /** An assistant that works for Orvo. Its answer itself is shown in the conversation, and no agent is asked to tell it. */
+  teammate?: MessageAuthor;
 }
 
 const OUTCOMES: Partial<Record<ThreadStatus, string>> = {
@@ -44,12 +48,19 @@ interface OwedReportsDocument {
 /** The outcomes that conversations still have to hear of, beyond the end of the app: one for each thread at work for another. */
 export class OwedReports {
   readonly #host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>;
+  readonly #teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>;
   readonly #store: JsonStore<OwedReportsDocument>;
   /** A thread may settle again while somebody is still being told. */
   readonly #settling = new KeyedQueue();
+  /** Threads of teammates whose next answer the user asked for themselves. */
+  readonly #directReplies = new Set<string>();
 
-  constructor(host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>) {
+  constructor(
+    host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>,
+    teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>,
+  ) {
     this.#host = host;
+    this.#teammates = teammates;
     this.#store = new JsonStore(host.storage, {
       path: 'orchestration/owed-reports.json',
       empty: () => ({ version: 1, reports: [] }),
@@ -73,11 +84,32 @@ export class OwedReports {
 
   /** The thread's work is done, or the thread is gone and has no status any more. */
   settle(runThreadId: string, status?: ThreadStatus): Promise<void> {
+    const isReadElsewhere = this.takeDirectReply(runThreadId);
     return this.#settling.run(runThreadId, async () => {
       const entry = await this.#of(runThreadId);
+      if (!entry) return;
+      const { teammate } = entry;
+      const told = !teammate
+        ? this.#report(entry, status)
+        : isReadElsewhere || !status || this.#teammates.tell({ ...entry, teammate }, status);
       // One that can't be told now hears of it after the next start.
-      if (entry && (await this.#report(entry, status))) await this.#takeOut(entry);
+      if (await told) await this.#takeOut(entry);
     });
+  }
+
+  /** The work of a teammate waits for something that passes by itself. */
+  async tellWait(runThreadId: string, reason: string): Promise<void> {
+    const entry = await this.#of(runThreadId);
+    if (entry?.teammate)
+      await this.#teammates.tellStatus({ ...entry, teammate: entry.teammate }, `Waiting to retry: ${reason}`);
+  }
+
+  markDirectReply(runThreadId: string): void {
+    this.#directReplies.add(runThreadId);
+  }
+
+  takeDirectReply(runThreadId: string): boolean {
+    return this.#directReplies.delete(runThreadId);
   }
 
   /** What came to rest while nobody could be told, of all threads or of these. */

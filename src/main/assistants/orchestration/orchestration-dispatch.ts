@@ -141,21 +141,18 @@ async function instruct(
   prompt: string,
   caller: Thread,
 ): Promise<void> {
-  const { chatEngine, owedReports, delegations, listVantles } = services;
+  const { chatEngine, owedReports, listVantles } = services;
   const { id: runThreadId, projectId, title, settings = {} } = thread;
-  const author = teammateAuthor(thread);
-  let takeBack: () => unknown = () => delegations.forget(runThreadId);
-  if (author && isOrvoConversation(caller))
-    delegations.remember({ runThreadId, orvoThreadId: caller.id, assistantName: author.name, author });
-  else
-    takeBack = await owedReports.add({
-      runThreadId,
-      at: Date.now(),
-      requestingProjectId: caller.projectId,
-      requestingThreadId: caller.id,
-      title,
-      vantleName: (await vantleNamed(listVantles, settings.vantleId)).name,
-    });
+  const teammate = isOrvoConversation(caller) ? teammateAuthor(thread) : undefined;
+  const takeBack = await owedReports.add({
+    runThreadId,
+    at: Date.now(),
+    requestingProjectId: caller.projectId,
+    requestingThreadId: caller.id,
+    title,
+    vantleName: (await vantleNamed(listVantles, settings.vantleId)).name,
+    ...(teammate && { teammate }),
+  });
   try {
     // As a task, and not as the user's own words: what the user's words unlock, an agent's do not.
     await chatEngine.sendInternalPrompt(projectId, runThreadId, settings, prompt, {

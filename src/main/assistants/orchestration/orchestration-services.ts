@@ -6,7 +6,6 @@ import type { OrchestrationDispatchRepo } from '../../database/repositories/orch
 import type { ProjectManager } from '../../projects/project-manager.ts';
 import type { AgentSecretService } from '../../utilities/agent-secret-service.ts';
 import type { AssistantManager } from '../assistant-manager.ts';
-import type { OrvoDelegations } from '../delegations/orvo-delegations.ts';
 import type { OwedReports } from './dispatch-reports.ts';
 
 export interface VantleName {
@@ -28,7 +27,6 @@ export interface OrchestrationServices {
   /** Tells the pages how many threads a conversation has started. */
   announceDispatched: (initiator: { threadId: string; count: number }) => void;
   owedReports: OwedReports;
-  delegations: Pick<OrvoDelegations, 'remember' | 'forget'>;
   /** Absent while there is no machine but this one. */
   listVantles?: ListVantles | undefined;
 }

@@ -7,11 +7,9 @@ import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
 import { ProjectManager } from '../../projects/project-manager.ts';
-import { OrvoDelegations } from '../delegations/orvo-delegations.ts';
-import { testAssistants } from '../test-assistants.ts';
+import { owedReports, testAssistants } from '../test-assistants.ts';
 import { describeAccountCapacity } from './account-capacity.ts';
 import { resolveAccount, resolveThinkingLevel } from './model-choice.ts';
-import { OwedReports } from './dispatch-reports.ts';
 import { createOrchestrationExecutor } from './start-orchestration.ts';
 
 const MODEL = { harnessId: 'pi', providerId: 'test', modelId: 'model' };
@@ -32,8 +30,7 @@ async function start(driver = new ScriptedDriver()) {
     assistants: it.manager,
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => void announced.push(initiator),
-    delegations: new OrvoDelegations(),
-    owedReports: new OwedReports(engine),
+    owedReports: owedReports(it),
   });
   const addThread = (id: string, permissionLevel: PermissionLevel, input: Partial<CreateThreadInput> = {}) =>
     threadManager.createThread({
@@ -101,7 +98,7 @@ test('an outcome is told once, and none while the work still waits for somebody'
   await using it = await start();
   await it.addThread('run', 'auto_review');
   await it.threadManager.setStatus(TEST_PROJECT, 'run', 'awaiting_approval');
-  const owed = new OwedReports(it.engine);
+  const owed = owedReports(it);
   const from = { requestingProjectId: TEST_PROJECT, requestingThreadId: 'caller' };
   await owed.add({ ...from, runThreadId: 'run', at: 1, title: 'Add up', vantleName: 'this computer' });
   await owed.settleLeftBehind();
@@ -121,7 +118,7 @@ test('an outcome that comes while the agent is at a step stays owed until the ag
   });
   await engine.sendPrompt(TEST_PROJECT, 'caller', { ...MODEL }, 'Build it');
   const endStep = await begun.promise;
-  const owed = new OwedReports(engine);
+  const owed = owedReports(it);
   const from = { requestingProjectId: TEST_PROJECT, requestingThreadId: 'caller' };
   await owed.add({ ...from, runThreadId: 'run', at: 1, title: 'Add up', vantleName: 'this computer' });
   const told = owed.settle('run', 'completed');

@@ -2,6 +2,8 @@ import { OrchestrationDispatchRepo } from '../../database/repositories/orchestra
 import { inBackground } from '../../chat/chat-engine/turns/turn-signals.ts';
 import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import type { Assistants } from '../assistants.ts';
+import { DelegationReports } from '../delegations/delegation-reports.ts';
+import { delegationAuthor } from '../delegations/orvo-delegations.ts';
 import { OwedReports } from './dispatch-reports.ts';
 import { answerThread } from './orchestration-answer.ts';
 import { continueThread, dispatchThread } from './orchestration-dispatch.ts';
@@ -11,11 +13,28 @@ import { listTargets } from './orchestration-targets.ts';
 
 /** Lets agents set other threads to work. Answers what carries their tools out. */
 export function startOrchestration(
-  { core, manager, delegations }: Omit<Assistants, 'executors'>,
+  { core, manager }: Omit<Assistants, 'executors'>,
   listVantles: ListVantles | undefined,
 ): GatewayExecutors['orchestration'] {
-  const { chatEngine, projectManager, accountRegistry, agentSecrets, database, broadcast } = core;
-  const owedReports = new OwedReports(chatEngine);
+  const { chatEngine, projectManager, accountRegistry, agentSecrets, database, broadcast, threadBroadcast } = core;
+  const { threadManager } = chatEngine;
+  const teammates = new DelegationReports({
+    threadManager,
+    threadBroadcast,
+    resolveAuthor(assistantId) {
+      const assistant = manager.getAssistant(assistantId);
+      return assistant && delegationAuthor(assistant);
+    },
+  });
+  const owedReports = new OwedReports(chatEngine, teammates);
+  chatEngine.state.delegations = owedReports;
+  threadBroadcast.subscribeThreadCorpus({
+    updated({ id, status, sessionId }) {
+      const issue = status === 'working-paused' && sessionId && chatEngine.sessionStatuses.get(sessionId)?.issue;
+      if (issue) void owedReports.tellWait(id, issue.message);
+    },
+    deleted: () => undefined,
+  });
   // By then the threads that go on after a start are at work again.
   core.onStart('upkeep', 'work for other threads', () => owedReports.settleLeftBehind());
   chatEngine.workTakenOver.add((threadIds) => owedReports.settleLeftBehind(threadIds));
@@ -31,7 +50,6 @@ export function startOrchestration(
     assistants: manager,
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => broadcast('orchestration:dispatched', initiator),
-    delegations,
     owedReports,
     listVantles,
   });
