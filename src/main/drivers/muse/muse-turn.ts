@@ -197,10 +197,10 @@ export class MuseTurn {
     return joinResults(this.#show(call), this.#permission(`muse-task-${call.taskId}`, call.tool, call.input, false));
   }
 
-  #passes({ tool, input }: MuseToolCall): boolean {
+  #passes({ taskId, tool, input }: MuseToolCall): boolean {
     const { mayPass, sessionId } = this.#options;
     const patterns = permissionPatterns(input);
-    const request = { id: '', sessionId, permission: tool, patterns, metadata: { tool, input } };
+    const request = { id: `muse-task-${taskId}`, sessionId, permission: tool, patterns, metadata: { tool, input } };
     return !mayPass || isSubAgentTool(tool) || mayPass(request);
   }
 

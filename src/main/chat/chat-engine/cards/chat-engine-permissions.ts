@@ -226,12 +226,24 @@ export class ChatEnginePermissions extends EngineUnit {
   async judgeOf(sessionId: string): Promise<(request: PermissionRequest) => boolean> {
     const session = rootRecordOf(this.host, sessionId);
     if (!session) return () => false;
-    const policy = await this.#policyOf(session);
+    const { driverId, projectPath, writableFolders, threadId } = session;
+    const judge = await this.#policyOf(session);
+    const passed = new Set<string>();
     return (request) => {
+      if (writableFolders && confinementRefusal(request, projectPath, writableFolders)) return false;
       const asked = policyRequestOf(request);
-      const { approved } = policy.evaluate(asked);
-      if (approved) void noteAddresses(this.host, session.threadId, asked);
-      return approved;
+      const policy = judge.evaluate(asked);
+      if (policy.approved && !passed.has(request.id)) {
+        passed.add(request.id);
+        void noteAddresses(this.host, threadId, asked);
+        void recordPermissionDecision(
+          this.host,
+          { request, session, driverId, policy },
+          'once',
+          `policy:${policy.decision}`,
+        );
+      }
+      return policy.approved;
     };
   }
 

@@ -6,6 +6,7 @@ import type {
   RefusedCommand,
 } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import { redact } from '../../../../lib/secrets/redaction.ts';
 import { isRecord } from '../../../../lib/validation.ts';
 import { lostWithoutUndo } from '../../../checkpoints/not-kept.ts';
 import { addressesGivenBy } from '../../../drivers/permissions/git-repository.ts';
@@ -77,9 +78,10 @@ async function pastOf({ state, storage }: ChatEngine, threadId: string): Promise
 
 /** What can't be stored holds until the app ends. */
 async function keep({ storage, log }: ChatEngine, threadId: string, past: PermissionPast): Promise<void> {
-  const { refused, addresses } = past;
+  const refused = past.refused.map(({ command, by }) => ({ command: redact(command), by }));
+  const addresses = Object.fromEntries(Array.from(past.addresses, ([name, address]) => [name, redact(address)]));
   await storeOf(storage)
-    .update((all) => ({ ...all, [threadId]: { refused, addresses: Object.fromEntries(addresses) } }))
+    .update((all) => ({ ...all, [threadId]: { refused, addresses } }))
     .catch((error: unknown) => log.error('What was refused could not be stored:', error));
 }
 
