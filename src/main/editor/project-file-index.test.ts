@@ -5,6 +5,17 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ProjectFileIndex } from './project-file-index.ts';
 
+/** Root may read everything. */
+const unreadable = vi.hoisted(() => new Set<unknown>());
+vi.mock('node:fs/promises', async (load) => {
+  const calls = await load<typeof import('node:fs/promises')>();
+  const readdir = (path: string, ...rest: never[]) =>
+    unreadable.has(path)
+      ? Promise.reject(Object.assign(new Error('permission denied'), { code: 'EACCES' }))
+      : calls.readdir(path, ...rest);
+  return { ...calls, readdir };
+});
+
 let home: string;
 let root: string;
 let index: ProjectFileIndex;
@@ -103,6 +114,17 @@ test('the list follows the disk', async () => {
   write('old/f.ts');
   await vi.waitFor(async () => expect(await find('old/ .ts')).toEqual(['old/e.ts', 'old/f.ts']));
   expect(changed.at(-1)).toEqual(['old']);
+});
+
+test('what can be read is listed, and a search that finds nothing names the folders that can not', async () => {
+  write('locked/a.txt', 'open/b.txt');
+  unreadable.add(join(root, 'locked'));
+  expect(await find('b.txt')).toEqual(['open/b.txt']);
+  await expect(find('a.txt')).rejects.toThrow("can't be read were left out: locked.");
+  index.dispose('p');
+  git('init', '-q');
+  writeFileSync(join(root, '.git/index'), 'broken');
+  expect(await find('b.txt')).toEqual(['open/b.txt']);
 });
 
 test('the app sees its own change at once, and a storm of others after it', async () => {

@@ -1,8 +1,9 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import type { Dirent } from 'node:fs';
 import { join } from 'node:path';
-import { errorCode } from '../../lib/error-code.ts';
+import { errorCode, isMissing } from '../../lib/error-code.ts';
 import { isInside } from '../base/contained-path.ts';
+import { isRefusal } from '../git/file-status.ts';
 import { BUILT_FOLDERS } from '../git/ignored-work.ts';
 import { runGitProgram } from '../git/git-runner.ts';
 import { MAX_RELATIVE_PATH_LENGTH } from './project-files/project-files-paths.ts';
@@ -36,15 +37,28 @@ export async function readProjectEntries(root: string): Promise<ProjectEntries> 
     // Git names tracked files for as long as the deletion is not committed.
     runGitLsFiles(root, ['--deleted']),
   ]);
-  return visible ? entriesFromGitPaths(visible, ignored ?? [], new Set(deleted)) : walkProjectEntries(root);
+  if (!visible) return walkProjectEntries(root);
+  const entries = entriesFromGitPaths(visible.paths, ignored?.paths ?? [], new Set(deleted?.paths));
+  for (const folder of visible.closed) noteClosed(entries, folder);
+  return entries;
 }
 
-/** Null where git is not installed or the folder is not in a working tree. */
+function noteClosed(entries: ProjectEntries, folder: string): void {
+  entries.set(folder, { ...indexedEntry(folder, 'directory'), closed: true });
+}
+
+interface GitPaths {
+  paths: string[];
+  /** Folders that git may not read. */
+  closed: string[];
+}
+
+/** Null where git can't tell: it is not installed, the folder is in no working tree or somebody else's, the index is broken. */
 async function runGitLsFiles(
   root: string,
   which: readonly string[],
   without: readonly string[] = [],
-): Promise<string[] | null> {
+): Promise<GitPaths | null> {
   const { end, code, stdout, stderr, error } = await runGitProgram(
     root,
     ['ls-files', ...which, '-z', '--', '.', ...without],
@@ -56,10 +70,9 @@ async function runGitLsFiles(
   if (end === 'limit' || paths.length > MAX_INDEX_ENTRIES + 1) {
     throw new Error(`Project index exceeds the ${MAX_INDEX_ENTRIES.toLocaleString()}-entry or 128 MiB safety limit`);
   }
-  if (end === 'exit' && code === 0) return paths.slice(0, -1);
-  const reason = stderr.toString('utf8').trim();
-  if (/not a git repository/i.test(reason)) return null;
-  throw new Error(`Git could not index this project: ${reason || `exit ${code}`}`);
+  if (end !== 'exit' || code !== 0) return null;
+  const refusals = stderr.toString('utf8').matchAll(/^warning: could not open directory '(.+?)\/?': /gm);
+  return { paths: paths.slice(0, -1), closed: [...refusals].map(([, folder = '']) => folder) };
 }
 
 function entriesFromGitPaths(
@@ -98,7 +111,7 @@ async function walkProjectEntries(root: string): Promise<ProjectEntries> {
   const visited = new Set([canonicalRoot]);
   const folders = [''];
   for (const folder of folders) {
-    for (const child of await readdir(join(root, folder), { withFileTypes: true })) {
+    for (const child of await childrenOf(root, folder, entries)) {
       const path = folder === '' ? child.name : `${folder}/${child.name}`;
       const kind = await kindOf(join(root, path), child);
       if (kind === undefined || !isIndexable(path) || path === SCRATCH) continue;
@@ -114,6 +127,17 @@ async function walkProjectEntries(root: string): Promise<ProjectEntries> {
     }
   }
   return entries;
+}
+
+/** A folder may go, or belong to somebody else. */
+async function childrenOf(root: string, folder: string, entries: ProjectEntries): Promise<Dirent[]> {
+  try {
+    return await readdir(join(root, folder), { withFileTypes: true });
+  } catch (error) {
+    if (folder === '' || !(isMissing(error) || isRefusal(error))) throw error;
+    if (isRefusal(error)) noteClosed(entries, folder);
+    return [];
+  }
 }
 
 async function kindOf(path: string, entry: Dirent): Promise<'file' | 'directory' | undefined> {

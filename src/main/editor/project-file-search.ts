@@ -10,6 +10,8 @@ export interface IndexedEntry {
   kind: 'file' | 'directory';
   ignored: boolean;
   ruleScore: number;
+  /** Nobody may read the folder. */
+  closed?: true;
 }
 
 interface QueryWord {
@@ -24,6 +26,8 @@ interface RankedEntry {
   score: number;
 }
 
+const MOST_NAMED = 3;
+
 const { compare: comparePaths } = new Intl.Collator();
 
 export function indexedEntry(path: string, kind: 'file' | 'directory', ignored = false): IndexedEntry {
@@ -31,7 +35,10 @@ export function indexedEntry(path: string, kind: 'file' | 'directory', ignored =
   return { path, lowerPath, kind, ignored, ruleScore: kind === 'file' ? rulePathScore(lowerPath) : 0 };
 }
 
-/** The best matches: every word of the query must be found in the entry, or in the project's name. */
+/**
+ * The best matches: every word of the query must be found in the entry, or in the project's name. Where there are none, it fails
+ * with the folders that could not be looked into.
+ */
 export function searchEntries(
   entries: Iterable<IndexedEntry>,
   query: string,
@@ -41,7 +48,9 @@ export function searchEntries(
   const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean).map(queryWord);
   const project = projectName?.toLowerCase() ?? '';
   const results: RankedEntry[] = [];
+  const closed: string[] = [];
   for (const entry of entries) {
+    if (entry.closed) closed.push(entry.path);
     if (category === 'rules' && entry.ruleScore === 0) continue;
     let score = entry.ruleScore + (entry.kind === 'directory' && words.length > 0 ? 2 : 0);
     const matches = words.every((word) => {
@@ -51,6 +60,10 @@ export function searchEntries(
       return points > 0;
     });
     if (matches) insertRankedResult(results, { entry, score });
+  }
+  if (results.length === 0 && words.length > 0 && closed.length > 0) {
+    const more = closed.length > MOST_NAMED ? ` and ${closed.length - MOST_NAMED} more` : '';
+    throw new Error(`Folders that can't be read were left out: ${closed.slice(0, MOST_NAMED).join(', ')}${more}.`);
   }
   return results.map(({ entry: { path, kind, ignored } }) => ({
     name: nameOf(path),

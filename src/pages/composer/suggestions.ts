@@ -66,7 +66,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     }
     const there = reach(api, placeOfThread(thread));
     const entries = query
-      ? await there.api.invoke('projectFiles:search', there.projectId, query, 'all', ...there.rest)
+      ? await there.api.invoke('projectFiles:search', there.projectId, query, 'all', ...there.rest).catch(() => [])
       : await there.api.invoke('projectFiles:list', there.projectId, '', ...there.rest);
     const paths = entries.map(({ kind, name, path }): Suggestion => ({
       id: path,

@@ -59,7 +59,7 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
       </label>
       {query && answer && !found.length ? (
         <p className="none">
-          No file is called that.{' '}
+          No file is called that. {answer.failure}{' '}
           <button type="button" className="quiet small" onClick={searchTexts}>
             Search their text
           </button>

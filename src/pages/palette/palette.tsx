@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Command } from '../feature.ts';
+import { sentenceOf } from '../state/notices.ts';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -12,6 +13,7 @@ import { rankOf } from './matching.tsx';
 const MOST_COMMANDS = 8;
 const MOST_THREADS = 8;
 const NOTHING: readonly Hit[] = [];
+const NO_FAILURES: readonly string[] = [];
 
 /** One field that reaches every command, every thread and every file. */
 export function Palette() {
@@ -24,7 +26,7 @@ export function Palette() {
       label="Search and commands"
       placeholder="Find a command, a thread or a file"
       // A model that is still being loaded may find something yet.
-      nothing={others.isWhole ? 'Nothing is called that.' : 'Nothing is called that so far.'}
+      nothing={[`Nothing is called that${others.isWhole ? '' : ' so far'}.`, ...others.failures].join(' ')}
       query={query}
       onQuery={setQuery}
       hits={hits}
@@ -99,25 +101,29 @@ function commandsFor(workspace: Workspace): Command[] {
 }
 
 /** Each feature's hits join as they come. */
-function useHitsOfFeatures(query: string): { hits: readonly Hit[]; isWhole: boolean } {
+function useHitsOfFeatures(query: string): { hits: readonly Hit[]; failures: readonly string[]; isWhole: boolean } {
   const workspace = useWorkspace();
-  const [found, setFound] = useState({ query: '', hits: NOTHING, isWhole: true });
+  const [found, setFound] = useState({ query: '', hits: NOTHING, failures: NO_FAILURES, isWhole: true });
   useEffect(() => {
     if (query.length < 2) return;
     let current = true;
     const byFeature: Hit[][] = [];
+    const failures: string[] = [];
     const answers = workspace.features.all.map(async ({ paletteHits }, index) => {
-      byFeature[index] = (await paletteHits?.(workspace, query).catch(() => undefined)) ?? [];
-      if (current && byFeature[index].length) setFound({ query, hits: byFeature.flat(), isWhole: false });
+      const hits = await paletteHits?.(workspace, query).catch((error: unknown) => {
+        failures.push(sentenceOf(error));
+      });
+      byFeature[index] = hits ?? [];
+      if (current && hits?.length) setFound({ query, hits: byFeature.flat(), failures, isWhole: false });
     });
     void Promise.all(answers).then(() => {
-      if (current) setFound({ query, hits: byFeature.flat(), isWhole: true });
+      if (current) setFound({ query, hits: byFeature.flat(), failures, isWhole: true });
     });
     return () => {
       current = false;
     };
   }, [workspace, query]);
-  return found.query === query ? found : { hits: NOTHING, isWhole: query.length < 2 };
+  return found.query === query ? found : { hits: NOTHING, failures: NO_FAILURES, isWhole: query.length < 2 };
 }
 
 const NOBODY: readonly ThreadHit[] = [];
