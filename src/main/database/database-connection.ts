@@ -22,6 +22,7 @@ const WRITER_PRAGMAS = `
 PRAGMA journal_mode = WAL;
 PRAGMA wal_autocheckpoint = 1000;
 PRAGMA journal_size_limit = 67108864;
+PRAGMA secure_delete = ON;
 `;
 
 const PRAGMAS = `

@@ -6,6 +6,7 @@ import type { CreateWorker } from './worker-client.ts';
 import type { FtsAction, RestoreFailure, SizeFigures, WorkerOutcome, WorkerStartData } from './worker-protocol.ts';
 
 const RETENTION_DAYS = 180;
+const FORGET_AT_QUIT_MS = 1_500;
 const NO_WORKER = 'no maintenance worker';
 const UNAVAILABLE = { ok: false, error: NO_WORKER } as const;
 const NO_SIZES: SizeFigures = {
@@ -100,6 +101,10 @@ export class DatabaseMaintenance {
     return (await this.#worker?.incrementalVacuum(pages)) ?? UNAVAILABLE;
   }
 
+  async forgetWords(forMs: number): Promise<WorkerOutcome<'forget-words'>> {
+    return (await this.#worker?.forgetWords(forMs)) ?? UNAVAILABLE;
+  }
+
   async fullVacuum(): Promise<WorkerOutcome<'vacuum'>> {
     return (await this.#worker?.fullVacuum()) ?? UNAVAILABLE;
   }
@@ -140,6 +145,8 @@ export class DatabaseMaintenance {
   async stop(): Promise<void> {
     const worker = this.#worker;
     if (worker?.isRunning()) {
+      // What this leaves, the next start goes on with.
+      await worker.forgetWords(FORGET_AT_QUIT_MS);
       const answer = await worker.truncateCheckpoint();
       if (!answer.ok) this.#logger.dev('WAL checkpoint at shutdown did not complete', { error: answer.error });
     }

@@ -6,6 +6,8 @@ import type { RequestMessage, WorkerMessage, WorkerRequest, WorkerStartData } fr
 import { WorkerServer } from './worker-server.ts';
 
 const MAINTENANCE_POLL_MS = 10 * 60_000;
+const FORGET_POLL_MS = 60_000;
+const FORGET_GAP_MS = 100;
 /** All maintenance but the backup waits until nobody has asked for anything for this long. */
 const MAINTENANCE_QUIET_MS = 30_000;
 
@@ -16,6 +18,7 @@ const server = new WorkerServer(startData, (messageId, error) => {
 let jobs: Promise<void> = Promise.resolve();
 let lastRequestAt = Date.now();
 let maintenanceTimer: NodeJS.Timeout | undefined;
+let forgetTimer: NodeJS.Timeout | undefined;
 
 function post(message: WorkerMessage): void {
   parentPort?.postMessage(message);
@@ -37,7 +40,10 @@ parentPort?.on('message', (message: Partial<RequestMessage>) => {
 });
 
 async function serve(id: number, request: WorkerRequest): Promise<void> {
-  if (request.kind === 'shutdown') clearInterval(maintenanceTimer);
+  if (request.kind === 'shutdown') {
+    clearInterval(maintenanceTimer);
+    clearTimeout(forgetTimer);
+  }
   try {
     post({ type: 'response', id, result: await server.answer(request) });
   } catch (error) {
@@ -66,4 +72,19 @@ async function maintain(): Promise<void> {
   if (!answer.ok) post({ type: 'log', level: 'error', message: `${request.kind}: ${answer.error}` });
 }
 
-if (startData.maintenanceEnabled) maintenanceTimer = setInterval(() => enqueue(maintain), MAINTENANCE_POLL_MS);
+/** Also while others work: each step is short. */
+function forgetAfter(delayMs: number): void {
+  forgetTimer = setTimeout(
+    () =>
+      enqueue(async () => {
+        const answer = await server.answer({ kind: 'forget-words', forMs: 0 });
+        forgetAfter('left' in answer && answer.left ? FORGET_GAP_MS : FORGET_POLL_MS);
+      }),
+    delayMs,
+  );
+}
+
+if (startData.maintenanceEnabled) {
+  maintenanceTimer = setInterval(() => enqueue(maintain), MAINTENANCE_POLL_MS);
+  forgetAfter(FORGET_POLL_MS);
+}

@@ -279,6 +279,28 @@ describe('the database with its workers', () => {
   });
 });
 
+it('leaves nothing to read of a deleted thread, neither in its pages nor in the search tables', async () => {
+  const path = join(folder, 'root', 'reroruv.db');
+  const say = (threadId: string, word: string) => {
+    for (let i = 0; i < 40; i++)
+      database.run(
+        "INSERT INTO agent_messages (id, thread_id, role, parts, search_text, created_at) VALUES (?, ?, 'user', ?, ?, 1)",
+        `${threadId}${i}`,
+        threadId,
+        `${word} ${i}`,
+        `${word} ${i}`,
+      );
+  };
+  addThread('kept');
+  addThread('gone');
+  say('kept', 'marmalade');
+  say('gone', 'zyzzyva');
+  database.run("DELETE FROM threads WHERE id = 'gone'");
+  await database.close();
+  const bytes = readFileSync(path, 'latin1');
+  expect([bytes.includes('marmalade'), bytes.includes('zyzzyva')]).toEqual([true, false]);
+});
+
 it('finds no damage in a search index that has changed since the last search', async () => {
   const reader = new WorkerServer(workerStartData(join(folder, 'root', 'reroruv.db'), true), () => {});
   const sql = "SELECT rowid FROM project_fts WHERE project_fts MATCH 'Project'";

@@ -279,6 +279,11 @@ export class Database implements StatementExecutor {
     return this.#maintenance.incrementalVacuum(pages);
   }
 
+  /** Takes the words of deleted texts out of the search tables, for about so long. */
+  forgetWords(forMs: number): Promise<WorkerOutcome<'forget-words'>> {
+    return this.#maintenance.forgetWords(forMs);
+  }
+
   truncateCheckpoint(): Promise<WorkerOutcome<'checkpoint'>> {
     return this.#maintenance.truncateCheckpoint();
   }

@@ -13,10 +13,13 @@ const FTS_TABLES = ['agent_messages_fts', 'history_fts', 'project_fts'];
 /** Tables that only ever grow, with the time that ages their rows. A finished tool call is never asked for again after months. */
 const RETENTION_SOURCES = [{ table: 'assignment_operations', column: 'created_at' }];
 
+/** In one step, for which others wait. */
+const MERGED_PAGES = 100;
+
 const DAY_MS = 86_400_000;
 
-/** More pages than any file has: a copy in several steps starts over whenever somebody writes between two of them. */
-const ALL_PAGES = 2 ** 31 - 1;
+/** Copied in some 50 ms. */
+const PAGES_AT_ONCE = 5_000;
 
 export interface MaintainedFile {
   path: string;
@@ -161,6 +164,33 @@ export function fts(connection: DatabaseSync, action: FtsAction): Outcome<'fts'>
   } catch (error) {
     return { ok: false, action, details: '', error: errorText(error) };
   }
+}
+
+/**
+ * A deleted text leaves its words in the search tables, beside a note that they no longer count, until the parts of the table are
+ * merged. SQLite can also take them out at once, but then a message takes twenty times as long to change.
+ */
+export function forgetWords(connection: DatabaseSync, forMs: number): Outcome<'forget-words'> {
+  const until = performance.now() + forMs;
+  const state = connection.prepare("SELECT value FROM maintenance_meta WHERE key = 'deleted_words'");
+  const note = connection.prepare("UPDATE maintenance_meta SET value = 'merging' WHERE key = 'deleted_words'");
+  const changes = connection.prepare('SELECT total_changes() AS count');
+  for (let value = state.get()?.value; value !== undefined; value = state.get()?.value) {
+    executorOver(connection).transaction(() => {
+      note.run();
+      const merged = FTS_TABLES.map((table) => {
+        const before = Number(changes.get()?.count);
+        // Below zero, all parts there are now are to become one; the steps after the first go on with that.
+        connection.exec(
+          `INSERT INTO ${table} (${table}, rank) VALUES ('merge', ${value === 'merging' ? MERGED_PAGES : -MERGED_PAGES})`,
+        );
+        return Number(changes.get()?.count) - before > 1;
+      });
+      if (!merged.includes(true)) connection.exec("DELETE FROM maintenance_meta WHERE key = 'deleted_words'");
+    });
+    if (performance.now() >= until) break;
+  }
+  return { ok: true, left: state.get() !== undefined };
 }
 
 function checkSearchTables(connection: DatabaseSync): Outcome<'fts'> {
@@ -355,9 +385,18 @@ function openForReading(path: string): DatabaseSync {
   return new DatabaseSync(url, { readOnly: true });
 }
 
+/** In steps, between which its thread can end. */
 async function copyInto(source: DatabaseSync, path: string): Promise<void> {
   createPrivateFile(path);
-  await backup(source, path, { rate: ALL_PAGES });
+  // Outside one transaction, the copy starts over whenever somebody writes between two steps.
+  source.exec('BEGIN');
+  try {
+    source.exec('SELECT 1 FROM sqlite_schema');
+    // Without somebody who follows it, it goes on to its end in a thread that is ending.
+    await backup(source, path, { rate: PAGES_AT_ONCE, progress() {} });
+  } finally {
+    source.exec('ROLLBACK');
+  }
 }
 
 function createPrivateFile(path: string): void {

@@ -28,6 +28,7 @@ const BACKGROUND_KINDS = new Set<WorkerKind>([
   'backup',
   'vacuum',
   'fts',
+  'forget-words',
   'retention',
   'recover-to',
   'health',
@@ -159,6 +160,10 @@ export class DatabaseWorker {
 
   fts(action: FtsAction) {
     return this.request({ kind: 'fts', action });
+  }
+
+  forgetWords(forMs: number) {
+    return this.request({ kind: 'forget-words', forMs });
   }
 
   runRetention() {

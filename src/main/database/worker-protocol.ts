@@ -51,6 +51,8 @@ export interface WorkerOperations {
   restore: { request: { sourcePath: string }; answer: { integrityText: string; reason?: RestoreFailure } };
   vacuum: { request: { mode: 'full' | 'incremental'; pages: number }; answer: { freedPages: number } };
   fts: { request: { action: FtsAction }; answer: { action: FtsAction; details: string } };
+  /** Answers whether any are left. */
+  'forget-words': { request: { forMs: number }; answer: { left: boolean } };
   retention: { request: object; answer: { deleted: number } };
   'recover-to': {
     request: { targetPath: string };

@@ -9,6 +9,7 @@ import {
   backupTo,
   checkpoint,
   deleteExpiredRows,
+  forgetWords,
   fts,
   integrity,
   probeHealth,
@@ -118,6 +119,8 @@ export class WorkerServer {
         return vacuum(this.connection(), request.mode, request.pages);
       case 'fts':
         return fts(this.connection(), request.action);
+      case 'forget-words':
+        return forgetWords(this.connection(), request.forMs);
       case 'retention':
         return deleteExpiredRows(this.#file);
       case 'recover-to':

@@ -27,6 +27,7 @@ function fixture(files: Record<string, number>) {
       return { ok: true, freedPages };
     },
     truncateCheckpoint: async () => ({ ok: true }),
+    forgetWords: async () => ({ left: false }),
     missingBackup: () => undefined,
   };
   const service = new StorageManagerService({

@@ -17,6 +17,7 @@ const USAGE_CACHE_MS = 300_000;
 const VACUUM_PAGES_PER_CHUNK = 512;
 const VACUUM_MAX_CHUNKS = 128;
 const VACUUM_GAP_MS = 32;
+const FORGET_MS_PER_CHUNK = 50;
 const DEADLINE_MS = 600_000;
 const IDLE_STOP_MS = 2_000;
 const MAX_QUEUED = 8;
@@ -26,6 +27,7 @@ export interface CompactableDatabase {
   sizeTelemetry(): Promise<{ dbBytes: number; walBytes: number; shmBytes: number }>;
   incrementalVacuum(pages: number): Promise<{ ok: boolean; error?: string; freedPages?: number }>;
   truncateCheckpoint(): Promise<{ ok: boolean; error?: string }>;
+  forgetWords(forMs: number): Promise<{ left?: boolean }>;
   missingBackup(): MissingBackup | undefined;
 }
 
@@ -108,6 +110,7 @@ export class StorageManagerService {
 
   async #compact(database: CompactableDatabase): Promise<DatabaseCompaction> {
     const before = sizeOf(await database.sizeTelemetry());
+    while ((await database.forgetWords(FORGET_MS_PER_CHUNK)).left) await pause(VACUUM_GAP_MS);
     let failure: string | undefined;
     for (let chunk = 0; chunk < VACUUM_MAX_CHUNKS; chunk += 1) {
       const { ok, error, freedPages = 0 } = await database.incrementalVacuum(VACUUM_PAGES_PER_CHUNK);

@@ -83,4 +83,12 @@ export const DATABASE_MIGRATIONS: readonly Migration[] = [
   { version: 19, summary: 'assistants count the runs that were deleted to make room', apply: completeSchema },
   { version: 20, summary: 'threads tell what their work still waits for', apply: completeSchema },
   { version: 21, summary: 'messages are indexed by the words of every script', apply: indexEveryScript },
+  {
+    version: 22,
+    summary: 'search forgets the words of deleted threads, also of those that are long gone',
+    apply(connection) {
+      completeSchema(connection);
+      connection.exec("INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES ('deleted_words', 'indexed')");
+    },
+  },
 ];

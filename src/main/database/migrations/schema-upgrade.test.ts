@@ -31,6 +31,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** What each version brought, taken back: a file of version 5 has everything but what 6 and later added. */
 const UNDO: [version: number, sql: string][] = [
+  [22, 'DROP TRIGGER threads_forget_words'],
   [
     21,
     `DROP TRIGGER agent_messages_search_insert; DROP TRIGGER agent_messages_search_delete; DROP TRIGGER agent_messages_search_update;

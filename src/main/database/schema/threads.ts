@@ -88,6 +88,9 @@ END;
 CREATE TRIGGER IF NOT EXISTS threads_coordinator_activity_insert AFTER INSERT ON threads WHEN new.coordinator_thread_id IS NOT NULL BEGIN
   UPDATE threads SET last_activity = new.last_activity, sort_order = NULL WHERE id = new.coordinator_thread_id AND last_activity < new.last_activity;
 END;
+CREATE TRIGGER IF NOT EXISTS threads_forget_words AFTER DELETE ON threads BEGIN
+  INSERT OR REPLACE INTO maintenance_meta (key, value) VALUES ('deleted_words', 'indexed');
+END;
 CREATE TABLE IF NOT EXISTS agent_messages (
   id TEXT PRIMARY KEY NOT NULL,
   thread_id TEXT NOT NULL REFERENCES threads(id) ON DELETE CASCADE,
