@@ -5,6 +5,8 @@ export interface ProjectFileEntry {
   kind: 'file' | 'directory';
   /** Git leaves it out. */
   ignored?: true;
+  /** So many more lie in its folder and are not listed. */
+  further?: number;
   /** Of a folder that was copied: the links in it, by their paths there. They were not. */
   withoutLinks?: string[];
 }

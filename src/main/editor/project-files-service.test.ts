@@ -92,6 +92,14 @@ test('a listing shows folders first and no link that leads out', async () => {
   await expect(files.listDirectory('gone', '')).rejects.toThrow('Project not found: gone');
 });
 
+test('of a folder with very many entries the first are listed, and the last one tells of the others', async () => {
+  const names = Array.from({ length: 10_003 }, (_, index) => `${index}.png`);
+  await Promise.all(names.map((name) => writeFile(join(root, 'docs', name), '')));
+  const entries = await files.listDirectory('p', 'docs');
+  expect([entries.length, entries[2]?.name]).toEqual([10_000, '2.png']);
+  expect(entries.at(-1)).toEqual({ name: '9999.png', path: 'docs/9999.png', kind: 'file', further: 4 });
+});
+
 test('a save replaces exactly what was read and keeps the mode', async () => {
   await chmod(join(root, 'docs/guide.md'), 0o755);
   const read = await files.readText('p', 'link');

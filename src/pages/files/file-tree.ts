@@ -81,7 +81,7 @@ export class FileTree {
     const names = path.split('/');
     return names.some((name, depth) => {
       const entries = this.#folders.get(names.slice(0, depth).join('/'));
-      return entries !== undefined && !entries.some((entry) => entry.name === name);
+      return entries !== undefined && !entries.at(-1)?.further && !entries.some((entry) => entry.name === name);
     });
   }
 

@@ -245,6 +245,7 @@ function TreeLine({
       {entry.kind === 'directory' ? <ChevronRight className="i fold" /> : <span className="i" />}
       <span className="name">{nameOf(entry.path)}</span>
       {dirty && <span className="fact">not saved</span>}
+      {entry.further && <span className="fact">{entry.further.toLocaleString('en')} more are not listed</span>}
     </div>
   );
 }

@@ -18,12 +18,13 @@ const SMALL_DIRECTORY = 500;
 /** Making it takes longer than most listings. */
 const names = lazy(() => new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }));
 
-/** The entries a person sees, folders first. */
+/** The entries a person sees, folders first. The last one of a long list tells how many follow it. */
 export async function listDirectory(where: DirectoryToList): Promise<ProjectFileEntry[]> {
-  const entries = await readEntries(where, MAX_DIRECTORY_ENTRIES);
-  if (!entries)
-    throw new Error(`Directory contains more than ${MAX_DIRECTORY_ENTRIES.toLocaleString('en-US')} visible entries`);
-  return entries;
+  const entries = (await readEntries(where, Infinity)) ?? [];
+  const listed = entries.slice(0, MAX_DIRECTORY_ENTRIES);
+  const last = listed.at(-1);
+  if (last && entries.length > listed.length) last.further = entries.length - listed.length;
+  return listed;
 }
 
 /** The same for nearly every folder there is; undefined for one that is better listed on another thread. */
