@@ -65,6 +65,8 @@ export function isUnderWay(status: ThreadStatus): boolean {
   return isThreadBusyStatus(status) || status === 'awaiting_approval' || status === 'working-paused';
 }
 
+export const UNDER_WAY_STATUSES: readonly ThreadStatus[] = THREAD_STATUSES.filter(isUnderWay);
+
 /** A running thread, or one parked on the user, is never marked unread by hand. */
 export function canMarkThreadUnread(status: ThreadStatus): boolean {
   return SETTLED_THREAD_STATUSES.includes(status);

@@ -205,6 +205,13 @@ it('still knows after a restart who waits, and tells of no end that was told bef
   expect(received('notification:show')).toEqual([]);
 });
 
+it('names the assistant whose run ended, and its task', async () => {
+  database.run("INSERT INTO assistants (id, name, created_at, updated_at) VALUES ('kim', 'Kim', 0, 0)");
+  const { service, received } = await app();
+  service.notify(thread({ id: 'run', status: 'completed', assistantId: 'kim', assistantTaskId: 'b' }));
+  await expect.poll(() => received('notification:show')).toMatchObject([[{ title: 'Kim: Totals' }, true]]);
+});
+
 it('words what happened', () => {
   const project = { name: '' };
   const word = (more: Partial<Thread>, subject?: string) => {

@@ -306,7 +306,7 @@ export class NotificationService implements ThreadNotifications {
         isAssistantRunThread(thread) && thread.assistantTaskId
           ? await this.#threads.getViaWorker(thread.assistantTaskId)
           : undefined;
-      if (task && !isAssistantSetupThread(task) && task.title.trim()) return task.title.trim();
+      const work = task && !isAssistantSetupThread(task) ? task.title.trim() : '';
       const {
         rows: [assistant],
       } = thread.assistantId
@@ -316,7 +316,8 @@ export class NotificationService implements ThreadNotifications {
             1,
           )
         : { rows: [] };
-      return assistant?.name.trim() || (isSetup ? '' : thread.title.trim());
+      const name = assistant?.name.trim();
+      return [name, work].filter(Boolean).join(': ') || (isSetup ? '' : thread.title.trim());
     } catch (error) {
       this.#log.dev('Notification assistant task name resolution failed:', error);
       return thread.title.trim();

@@ -1,7 +1,7 @@
 import { assistantKnowledgeComplete } from '../../lib/assistants/assistant.ts';
 import { plannedRuns } from '../../lib/assistants/planned-runs.ts';
 import type { Assistant, MissedRun, SkippedAssistantRun } from '../../lib/types/assistant.ts';
-import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, needOf, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { ShownThread } from '../state/threads.ts';
@@ -37,14 +37,23 @@ export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped
     return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
   const news = latest.filter(({ read, status }) => !read && SETTLED_THREAD_STATUSES.includes(status));
   // What a later run of the same task has made good is no trouble any more.
-  const stands = news.filter((run) => run === latest.find((each) => each.assistantTaskId === run.assistantTaskId));
+  const stands = news.filter(
+    (run) => needOf(run) === 'resume' || run === latest.find((each) => each.assistantTaskId === run.assistantTaskId),
+  );
   if (stands.some(({ status }) => status === 'failed'))
     return { mark: 'fail', label: 'A run failed', fact: 'Failed', tone: 'ended' };
   if (stands.some(brokeOff)) return { mark: 'stop', label: 'A run broke off', fact: 'Broke off', tone: 'ended' };
   const undone = stands.map(undoneBy).find((each) => each !== undefined);
   if (undone) return { mark: 'review', label: undone, fact: 'Not sent', tone: 'ended' };
-  if (missed.some(({ assistantId }) => assistantId === assistant.id))
-    return { mark: 'review', label: 'A run was missed', fact: 'Missed', tone: 'ended' };
+  const slots = assistant.paused ? [] : missed.filter(({ assistantId }) => assistantId === assistant.id);
+  if (slots.length > 0) {
+    const since = moment(Math.min(...slots.map(({ dueAt }) => dueAt)), now);
+    const [label, fact] =
+      slots.length === 1
+        ? [`A run was missed: ${since}`, `Missed ${since}`]
+        : [`${slots.length} runs were missed since ${since}`, `${slots.length} missed`];
+    return { mark: 'review', label, fact, tone: 'ended' };
+  }
   const result = news.find(({ status }) => status === 'completed');
   if (result) return { mark: 'fresh', label: 'News', fact: moment(result.lastActivity, now), tone: 'fresh' };
   if (assistant.paused) return { mark: 'stop', label: 'Paused', fact: 'Paused', tone: 'past' };

@@ -49,7 +49,7 @@ export function AssistantItem({
       <button
         type="button"
         className={['item', face.tone].filter(Boolean).join(' ')}
-        title={[name, description, said && `“${said}”`].filter(Boolean).join('\n')}
+        title={[name, face.label, description, said && `“${said}”`].filter(Boolean).join('\n')}
         onPointerEnter={() => void assistants.loadPreviews()}
         aria-current={open || undefined}
         tabIndex={open || first ? 0 : -1}

@@ -3,7 +3,7 @@ import type { AssistantRuns } from '../../../lib/types/assistant.ts';
 import type { AssistantSchedule } from '../../../lib/types/assistant-schedule.ts';
 import type { Row } from '../../../lib/types/database.ts';
 import { ASSISTANT_SPACE_ID, type Thread } from '../../../lib/types/thread.ts';
-import { isUnderWay, THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import { UNDER_WAY_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import { previewText } from '../agent-message-row.ts';
 import type { Database } from '../database.ts';
 import { readRows } from '../read-rows.ts';
@@ -62,9 +62,7 @@ const PASS_SQL = `UPDATE threads SET last_run_at = slot.due_at
 
 const AT_WORK_SQL = `SELECT DISTINCT assistant_task_id AS id FROM threads AS run WHERE run.project_id = '${ASSISTANT_SPACE_ID}'
   AND run.assistant_task_id IS NOT NULL AND ${unarchivedThreadSql('run')}
-  AND (run.waits_for IS NOT NULL OR run.status IN (${THREAD_STATUSES.filter(isUnderWay)
-    .map((status) => `'${status}'`)
-    .join(', ')}))`;
+  AND (run.waits_for IS NOT NULL OR run.status IN (${UNDER_WAY_STATUSES.map((status) => `'${status}'`).join(', ')}))`;
 
 type TaskDatabase = Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker' | 'executeViaWorker'>;
 

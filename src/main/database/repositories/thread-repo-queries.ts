@@ -1,4 +1,4 @@
-import { DONE_THREAD_STATUSES, NOTIFIABLE_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import { DONE_THREAD_STATUSES, NOTIFIABLE_STATUSES, UNDER_WAY_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { SqlValue, Statement } from '../../../lib/types/database.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, HIDDEN_CONTAINER_PROJECT_IDS } from '../../../lib/types/thread.ts';
@@ -62,7 +62,11 @@ export const DRIVES_WORKFLOW: Query = {
     OR id IN (SELECT coordinator_thread_id FROM assignment_workflow)`,
   params: [],
 };
-export const WAITS_FOR_SOMETHING: Query = { sql: 'waits_for IS NOT NULL', params: [] };
+/** Its work may go on while it rests. */
+export const HAS_WORK_LEFT: Query = {
+  sql: `waits_for IS NOT NULL OR id IN (SELECT coordinator_thread_id FROM threads WHERE status IN (${placeholders(UNDER_WAY_STATUSES)}))`,
+  params: [...UNDER_WAY_STATUSES],
+};
 export const USES_ACCOUNT = (accountId: string): Query => ({
   sql: 'session_account_id = ? OR instr(settings, ?) > 0',
   params: [accountId, JSON.stringify(accountId)],

@@ -1,12 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { parseRecord } from '../../../lib/formats/parse-json.ts';
 import { threadSearchMessageLimit } from '../../../lib/search/snippet.ts';
-import {
-  BUSY_THREAD_STATUSES,
-  canMarkThreadUnread,
-  isUnderWay,
-  THREAD_STATUSES,
-} from '../../../lib/workspace/thread-status.ts';
+import { BUSY_THREAD_STATUSES, canMarkThreadUnread, UNDER_WAY_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type {
   Row,
   SqlValue,
@@ -474,9 +469,7 @@ export class ThreadRepo {
 const UNDER_WAY_SQL = `SELECT threads.*, projects.name AS project_name, active_turns.owner_pid FROM threads
   LEFT JOIN projects ON projects.id = threads.project_id
   LEFT JOIN active_turns ON active_turns.thread_id = threads.id AND active_turns.project_id = threads.project_id
-  WHERE threads.status IN (${THREAD_STATUSES.filter(isUnderWay)
-    .map((status) => `'${status}'`)
-    .join(', ')}) OR threads.id IN (SELECT value FROM json_each(?))`;
+  WHERE threads.status IN (${UNDER_WAY_STATUSES.map((status) => `'${status}'`).join(', ')}) OR threads.id IN (SELECT value FROM json_each(?))`;
 const BUSY_SQL = `status IN (${BUSY_THREAD_STATUSES.map(() => '?').join(', ')})`;
 
 function optionalText(value: SqlValue | undefined): string | undefined {

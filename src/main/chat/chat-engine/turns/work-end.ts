@@ -6,7 +6,7 @@ import { isCoordinatorThread, isKeptSideChat } from '../../../../lib/workspace/t
 import { isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
-import { WAITS_FOR_SOMETHING } from '../../../database/repositories/thread-repo-queries.ts';
+import { HAS_WORK_LEFT } from '../../../database/repositories/thread-repo-queries.ts';
 import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
@@ -100,7 +100,7 @@ export function reviewOnceAwake(host: ChatEngine, threadId: string): void {
  */
 export async function reviewWorkLeftBehind(host: ChatEngine): Promise<void> {
   if (host.state.instances.hasOtherLiveInstance()) return;
-  for (const thread of await host.threadManager.listAllThreads(WAITS_FOR_SOMETHING)) {
+  for (const thread of await host.threadManager.listAllThreads(HAS_WORK_LEFT)) {
     if (!runsOnVantle(settingsOfTurn(thread))) await settleInterruptedSubagents(host, thread);
     await reviewWork(host, thread.id);
   }
