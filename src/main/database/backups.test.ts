@@ -24,6 +24,14 @@ afterEach(async () => {
   rmSync(root, { recursive: true });
 });
 
+it('is made whole while others write', async () => {
+  database.run('CREATE TABLE large AS SELECT zeroblob(60000000) AS bytes');
+  const writing = setInterval(() => database.run("INSERT INTO maintenance_meta VALUES ('n' || random(), 1)"));
+  await makeBackup({ dbPath: join(root, 'reroruv.db'), backupDir: join(root, 'backups') });
+  clearInterval(writing);
+  expect(readdirSync(join(root, 'backups'))).toEqual(['reroruv-1000.db']);
+});
+
 it('needs room for one more alone, gives up an old backup only for a good one, and says when none could be made for a week', async () => {
   const backupDir = join(root, 'backups');
   const kept = () => readdirSync(backupDir).sort();
