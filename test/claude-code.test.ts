@@ -123,13 +123,21 @@ test('says that it waits for an overloaded service, and fails once when its sign
 });
 
 test('has said once what it says anew after its connection broke', async () => {
+  const said = async () => {
+    const messages = await claude.driver.loadMessages(home.project, session);
+    return messages.flatMap(({ parts }) => parts.flatMap((part) => ('text' in part && part.text ? [part.text] : [])));
+  };
   model.script({ reasoning: 'It is there', text: 'I have found', breaks: true }, { text: 'I have found it' });
   await claude.ask(session, 'Where is it?');
-  const messages = await claude.driver.loadMessages(home.project, session);
-  const said = messages.flatMap(({ parts }) =>
-    parts.flatMap((part) => ('text' in part && part.text ? [part.text] : [])),
-  );
-  expect(said).toEqual(['Where is it?', 'It is there', 'I have found it']);
+  expect(await said()).toEqual(['Where is it?', 'It is there', 'I have found it']);
+
+  onTestFinished(() => void (model.decide = undefined));
+  model.decide = ({ body }) => (body['stream'] ? { text: 'Since', breaks: true } : { status: 500 });
+  await claude.ask(session, 'Why?');
+  expect((await said()).slice(3)).toEqual(['Why?', 'Since']);
+  model.decide = () => ({ text: 'Since Monday' });
+  await claude.ask(session, 'Continue', { isInternal: true });
+  expect((await said()).slice(3)).toEqual(['Why?', 'Continue', 'Since Monday']);
 });
 
 test('tells when a used-up plan is there again', async () => {

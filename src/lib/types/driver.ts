@@ -76,6 +76,8 @@ export interface TurnSendOptions {
   repository?: string | undefined;
   /** Words into a running turn that must break nothing off. */
   isPatient?: boolean;
+  /** The app has the agent go on; its user has said nothing new. */
+  isInternal?: boolean;
 }
 
 /** What a turn that runs a command has beside it. */

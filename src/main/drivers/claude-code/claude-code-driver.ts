@@ -3,6 +3,7 @@ import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
+import type { AgentPart } from '../../../lib/types/agent-message.ts';
 import type {
   CliParseResult,
   CliTurnCommand,
@@ -102,6 +103,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   readonly #interactions: ClaudeInteractions;
   readonly #usageProbes: ClaudeUsageProbes;
   readonly #live = new Map<string, LiveTurn>();
+  /** By session, what a turn had begun to say that failed. */
+  readonly #abandoned = new Map<string, AgentPart[]>();
   readonly #transcripts: ClaudeTranscripts;
   readonly #projectPrograms: ProjectPrograms;
   #replacesSystemPrompt: Promise<boolean> | undefined;
@@ -233,7 +236,8 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       },
     );
 
-    const turn = new ClaudeTurn(!isFirstParty(settings));
+    const turn = new ClaudeTurn(!isFirstParty(settings), options.isInternal ? this.#abandoned.get(session.id) : []);
+    this.#abandoned.delete(session.id);
     const commandHook = new ClaudeCommandHook((line) => {
       this.writeActiveInput(session.id, line).catch(() => undefined);
     });
@@ -585,6 +589,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     }));
     const figures = live && unreportedUsage({ session, sessionId, projectPath, turn: live.turn });
     this.applyParseResult({ events: [...events, ...(figures?.events ?? [])] }, session);
+    if (live?.turn.abandoned.length) this.#abandoned.set(sessionId, live.turn.abandoned);
     this.#forget(sessionId);
   }
 

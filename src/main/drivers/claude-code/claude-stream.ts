@@ -41,7 +41,7 @@ export class ClaudeTurn {
   /** The message whose pieces stream in. */
   streaming: { id: string; places: Map<string, number>; parts: Map<unknown, AgentPart> } | undefined;
   /** What had arrived of a message whose connection broke, until the program says how it goes on. */
-  abandoned: AgentPart[] = [];
+  abandoned: AgentPart[];
   /** The message whose finished blocks arrive. */
   reported: { id: string; places: Map<string, number> } | undefined;
   compaction: CompactionPart | undefined;
@@ -57,8 +57,9 @@ export class ClaudeTurn {
   /** For another provider's model the program makes up a price and a context window. */
   readonly isForeign: boolean;
 
-  constructor(isForeign = false) {
+  constructor(isForeign = false, abandoned: AgentPart[] = []) {
     this.isForeign = isForeign;
+    this.abandoned = abandoned;
   }
 }
 
@@ -503,7 +504,7 @@ function resultRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
   const issue = isKeyRefused ? { ...reported, message: REFUSED_KEY_MESSAGE } : reported;
   const { contextUsed } = turn;
   turn.latestAssistant = undefined;
-  turn.abandoned = [];
+  if (error === undefined) turn.abandoned = [];
   turn.apiError = undefined;
   turn.rateLimits = [];
   turn.unreportedUsage.clear();

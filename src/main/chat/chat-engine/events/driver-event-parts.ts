@@ -46,8 +46,24 @@ export function handlePartUpdated(source: EventSource, event: PartUpdatedEvent):
     source.signals.streamedDeltas.flush(event.sessionId);
     keepStreamEvent(source.host, source.record, event);
     if (showsWork(part)) signalWork(source, event);
+    if (part.isTakenBack)
+      inBackground(source.host, 'Words that an agent took back are still stored', () =>
+        takeBackStored(source.host, source.record, part),
+      );
   }
   announce(source, event);
+}
+
+/** The try that said them may have ended long ago. */
+async function takeBackStored(
+  { threadManager }: ChatEngine,
+  { projectId, threadId }: SessionRecord,
+  part: AgentPart,
+): Promise<void> {
+  const message = await threadManager.transcripts.loadMessageRecord(threadId, part.messageID);
+  if (!message) return;
+  const parts = message.parts.map((each) => (each.id === part.id ? part : each));
+  await threadManager.upsertMessages(projectId, threadId, [{ ...message, parts }]);
 }
 
 /** On its way to the disk before any window shows it. */

@@ -551,6 +551,7 @@ function sendOptions(
     ...(turn.allowedPrograms && { allowedPrograms: turn.allowedPrograms }),
     userMessageId: turn.message.id,
     repository: turn.repository,
+    ...(origin === 'internal' && { isInternal: true }),
   };
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
+import type { AgentMessage, TextPart } from '../../../../lib/types/agent-message.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
 import { RetrySchedulerService } from '../../../system/retry-scheduler-service.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
@@ -171,6 +172,38 @@ test.for([
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
   for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
   expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
+});
+
+test('what a failed try had begun to say goes from the conversation as the next one says it anew', async () => {
+  const driver = new ScriptedDriver();
+  let half: AgentMessage | undefined;
+  driver.play(
+    (turn) => {
+      turn.accept();
+      half = turn.say('Half of');
+      turn.fail('socket hang up');
+      turn.idle();
+    },
+    (turn) => {
+      turn.accept();
+      for (const part of half?.parts ?? [])
+        if (half) turn.show(half, { ...part, text: '', isTakenBack: true } as TextPart);
+      turn.complete(turn.say('Half of it is yours.'));
+      turn.idle();
+    },
+  );
+  await using running = await start(driver);
+  const { engine } = running;
+  const said = async () => {
+    const messages = await engine.threadManager.loadMessages(TEST_PROJECT, 'thread');
+    return messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' && part.text) || []));
+  };
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'How much?');
+  await pass(500);
+  expect(await said()).toEqual(['How much?', 'Half of']);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
+  await pass(500);
+  expect(await said()).toEqual(['How much?', 'Half of it is yours.']);
 });
 
 test('right after an outage, only a failure that nobody explains is taken for a lost connection', async () => {
