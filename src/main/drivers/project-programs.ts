@@ -4,6 +4,7 @@ import { toPosixPath } from '../../lib/path-text.ts';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { mayBeInRepository } from '../git/git-folder.ts';
 import { areProgramsHeld, holdPrograms, releasePrograms } from '../git/held-programs.ts';
 import {
   hasWorkedHere,
@@ -53,7 +54,7 @@ export class ProjectPrograms {
     const isHeld = await areProgramsHeld(projectPath);
     const found = await Promise.all(
       [projectPath, ...(await repositoriesBelow(projectPath))].map(async (place) => {
-        const programs = await repositoryPrograms(place).catch(() => []);
+        const programs = (await mayBeInRepository(place)) ? await repositoryPrograms(place).catch(() => []) : [];
         const areHooks = programs.length > 0 && programs.every(({ command }) => IS_HOOK.test(command));
         if (areHooks && !isHeld && (await hasWorkedHere(place))) return [];
         const folder = toPosixPath(relative(projectPath, place));

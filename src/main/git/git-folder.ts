@@ -25,6 +25,13 @@ export function gitFolderAround(folder: string): Promise<string | undefined> {
   return inCheckoutOf(folder, async (own) => (await readFile(join(own, 'HEAD'), 'utf8')) && own);
 }
 
+/** Whether git could find any repository there; one without files of its own is known by its `HEAD`. Costs no git process. */
+export async function mayBeInRepository(path: string): Promise<boolean> {
+  const folder = await realpath(path).catch(() => path);
+  for (const name of ['.git', 'HEAD']) if (await succeeds(stat(join(folder, name)))) return true;
+  return dirname(folder) !== folder && mayBeInRepository(dirname(folder));
+}
+
 /** What the repository around the folder sets for itself, in its own words, without what it includes from elsewhere. */
 export async function ownConfigurationOf(folder: string): Promise<string | undefined> {
   const own = await gitFolderAround(folder);
