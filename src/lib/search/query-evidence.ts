@@ -85,10 +85,15 @@ export function matchesWord(query: string, word: string): boolean {
   return edits + (inQuery < query.length || inWord < word.length ? 1 : 0) <= 1;
 }
 
+/** The words of a text, each with a space before it: a word begins with another where that one, spaced alike, is found. */
+export function spacedWords(text: string): string {
+  return queryWords(text).map(plainText).map(spacedText).join('');
+}
+
 /** How many of the query's concepts the text carries; one found only through a typo counts a little less. */
 export function queryConceptCoverage(raw: string, text: string): number {
   const words = queryWords(text).map(plainText);
-  const spaced = words.map(spacedText).join('');
+  const spaced = spacedWords(text);
   return queryConcepts(raw)
     .map(plainText)
     .reduce((coverage, concept) => {

@@ -6,7 +6,7 @@
 const BOUND = '\u001F';
 /** A letter of a script without spaces: each is found by itself, and a word as a row of them. */
 const UNSPACED = String.raw`[[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}\p{scx=Tibt}]&&[\p{L}\p{N}]]`;
-const HAS_UNSPACED = new RegExp(UNSPACED, 'v');
+export const HAS_UNSPACED = new RegExp(UNSPACED, 'v');
 const AROUND_UNSPACED = new RegExp(
   String.raw`(?<=[\p{L}\p{N}\p{M}])(?=${UNSPACED})|(?<=${UNSPACED}\p{M}*)(?=[\p{L}\p{N}])`,
   'gv',

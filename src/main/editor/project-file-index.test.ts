@@ -56,6 +56,18 @@ test('names, folders and every word of a query decide what comes first', async (
   expect(await find('shop logo', 'all', 'Web Shop')).toEqual(['src/logo.png']);
 });
 
+test('a name is found however its letters and accents are written', async () => {
+  write('İstanbul.md', 'U\u0308bersicht.md', 'résumé.md', '設計書.md');
+  for (const [query, name] of [
+    ['istanbul', 'İstanbul.md'],
+    ['ubersicht', 'U\u0308bersicht.md'],
+    ['ÜBER', 'U\u0308bersicht.md'],
+    ['re\u0301sume', 'résumé.md'],
+    ['計書', '設計書.md'],
+  ] as const)
+    expect(await find(query)).toEqual([name]);
+});
+
 test('files that tell agents how to work are found by an empty query', async () => {
   write('x.mdc', 'rules/a.md', 'skills/b.md', '.github/copilot-instructions.md', 'AGENTS.md', 'main.ts');
   expect(await find('', 'rules')).toEqual([

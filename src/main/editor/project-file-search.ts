@@ -1,3 +1,4 @@
+import { plainText } from '../../lib/search/words.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
 
 export const MAX_SEARCH_RESULTS = 60;
@@ -5,8 +6,8 @@ export const MAX_SEARCH_RESULTS = 60;
 /** An entry with what a search reads of it. */
 export interface IndexedEntry {
   path: string;
-  /** The path in lower case. */
-  lowerPath: string;
+  /** The path in small letters without accents. */
+  plainPath: string;
   kind: 'file' | 'directory';
   ignored: boolean;
   ruleScore: number;
@@ -31,8 +32,8 @@ const MOST_NAMED = 3;
 const { compare: comparePaths } = new Intl.Collator();
 
 export function indexedEntry(path: string, kind: 'file' | 'directory', ignored = false): IndexedEntry {
-  const lowerPath = path.toLowerCase();
-  return { path, lowerPath, kind, ignored, ruleScore: kind === 'file' ? rulePathScore(lowerPath) : 0 };
+  const plainPath = plainText(path);
+  return { path, plainPath, kind, ignored, ruleScore: kind === 'file' ? rulePathScore(plainPath) : 0 };
 }
 
 /**
@@ -45,8 +46,8 @@ export function searchEntries(
   category: 'all' | 'rules',
   projectName?: string,
 ): ProjectFileEntry[] {
-  const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean).map(queryWord);
-  const project = projectName?.toLowerCase() ?? '';
+  const words = plainText(query.trim()).split(/\s+/).filter(Boolean).map(queryWord);
+  const project = plainText(projectName ?? '');
   const results: RankedEntry[] = [];
   const closed: string[] = [];
   for (const entry of entries) {
@@ -55,7 +56,7 @@ export function searchEntries(
     let score = entry.ruleScore + (entry.kind === 'directory' && words.length > 0 ? 2 : 0);
     const matches = words.every((word) => {
       const points =
-        scoreWordMatch(word, entry) || (entry.lowerPath.includes(word.raw) || project.includes(word.raw) ? 1 : 0);
+        scoreWordMatch(word, entry) || (entry.plainPath.includes(word.raw) || project.includes(word.raw) ? 1 : 0);
       score += points;
       return points > 0;
     });
@@ -78,15 +79,15 @@ function queryWord(raw: string): QueryWord {
   return { raw, base, requireDirectory: base !== raw };
 }
 
-function scoreWordMatch({ base, requireDirectory }: QueryWord, { lowerPath, kind }: IndexedEntry): number {
+function scoreWordMatch({ base, requireDirectory }: QueryWord, { plainPath, kind }: IndexedEntry): number {
   // Most entries end here.
-  if (base === '' || !lowerPath.includes(base)) return 0;
-  const nameStart = lowerPath.lastIndexOf('/') + 1;
+  if (base === '' || !plainPath.includes(base)) return 0;
+  const nameStart = plainPath.lastIndexOf('/') + 1;
   if (!requireDirectory) {
-    if (lowerPath.startsWith(base, nameStart)) return lowerPath.length === nameStart + base.length ? 12 : 8;
-    if (lowerPath.includes(base, nameStart)) return 4;
+    if (plainPath.startsWith(base, nameStart)) return plainPath.length === nameStart + base.length ? 12 : 8;
+    if (plainPath.includes(base, nameStart)) return 4;
   }
-  return scoreFolders(base, kind === 'directory' ? lowerPath : lowerPath.slice(0, Math.max(0, nameStart - 1)));
+  return scoreFolders(base, kind === 'directory' ? plainPath : plainPath.slice(0, Math.max(0, nameStart - 1)));
 }
 
 function scoreFolders(base: string, folderPath: string): number {
@@ -100,12 +101,12 @@ function scoreFolders(base: string, folderPath: string): number {
 }
 
 /** Files that tell agents how to work come first. */
-function rulePathScore(lowerPath: string): number {
-  const name = nameOf(lowerPath);
+function rulePathScore(plainPath: string): number {
+  const name = nameOf(plainPath);
   if (name === 'agents.md' || name === 'claude.md' || name === 'skill.md') return 40;
   if (name === 'copilot-instructions.md') return 36;
-  if (lowerPath.startsWith('skills/') || lowerPath.includes('/skills/')) return 28;
-  if (lowerPath.startsWith('rules/') || lowerPath.includes('/rules/')) return 24;
+  if (plainPath.startsWith('skills/') || plainPath.includes('/skills/')) return 28;
+  if (plainPath.startsWith('rules/') || plainPath.includes('/rules/')) return 24;
   return name.endsWith('.mdc') || name.includes('instructions') || name.includes('rules') ? 16 : 0;
 }
 

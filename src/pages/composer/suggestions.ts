@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { plainText } from '../../lib/search/words.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { DraftReference } from '../state/drafts.ts';
 import { placeOfThread, reach } from '../state/file-place.ts';
@@ -77,7 +78,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     }));
     const named = query
       ? [...threads.all.get().values()].filter(
-          (each) => each.id !== thread.id && each.title.toLowerCase().includes(query),
+          (each) => each.id !== thread.id && plainText(each.title).includes(plainText(query)),
         )
       : [];
     const conversations = named.slice(0, 3).map(({ id, projectId, title }): Suggestion => {
@@ -98,7 +99,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
   });
   if (!called) return [];
   // Until the newest letters are looked for there is what fewer of them found, and Enter takes the first.
-  const query = called.query.toLowerCase();
-  const fits = ({ word, title }: Suggestion) => Number(`${word} ${title}`.toLowerCase().includes(query));
+  const query = plainText(called.query);
+  const fits = ({ word, title }: Suggestion) => Number(plainText(`${word} ${title}`).includes(query));
   return (answer?.value ?? []).toSorted((a, b) => fits(b) - fits(a));
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { plainText } from '../../lib/search/words.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { Chooser, type Hit } from '../palette/chooser.tsx';
 import type { Conversation } from '../state/conversation.ts';
@@ -18,10 +19,10 @@ function Messages({ thread, conversation }: { thread: Thread; conversation: Conv
   const [query, setQuery] = useState('');
   const now = useNow(60_000);
   const answer = useAnswer(thread.id, () => api.invoke('thread:loadUserMessages', thread.projectId, thread.id));
-  const wanted = query.trim().toLowerCase();
+  const wanted = plainText(query.trim());
   const hits = (answer?.value ?? [])
     .toReversed()
-    .filter(({ content, isAction }) => !isAction && content.toLowerCase().includes(wanted))
+    .filter(({ content, isAction }) => !isAction && plainText(content).includes(wanted))
     .map(({ id, content, createdAt }): Hit => ({
       id: `message-${id}`,
       group: 'Your messages',

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { plainText } from '../../lib/search/words.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 export interface ThreadHit {
@@ -32,7 +33,7 @@ const WORDS_BEFORE = 3;
 function around(snippet: string, query: string): string {
   const text = snippet.replace(/[`*]|<\/?assistant_(?:result|detail)>/g, '');
   const first = query.trim().split(/\s+/, 1)[0] ?? '';
-  const at = text.toLowerCase().indexOf(first.toLowerCase());
+  const at = plainText(text).indexOf(plainText(first));
   const before = text.slice(0, Math.max(0, at)).split(' ');
   return before.length > WORDS_BEFORE + 1 ? `…${before.slice(-WORDS_BEFORE - 1).join(' ')}${text.slice(at)}` : text;
 }

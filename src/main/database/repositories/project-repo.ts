@@ -1,9 +1,9 @@
 import type { Row, SqlValue } from '../../../lib/types/database.ts';
-import { escapeLike } from '../../../lib/search/query-evidence.ts';
 import type { ChangeTrackingMode, Project, ProjectSource } from '../../../lib/types/project.ts';
 import type { Database } from '../database.ts';
 import { readRows } from '../read-rows.ts';
 import { unarchivedEntitySql } from './history-repo.ts';
+import { containedText, containsSql } from './thread-repo-search.ts';
 
 export type ProjectDatabase = Pick<Database, 'run' | 'get' | 'all' | 'queryViaWorker'>;
 
@@ -131,13 +131,13 @@ export class ProjectRepo {
   /** Every word must stand in the name or the path; projects that begin with the whole query come first. */
   search(query: string, limit: number): Project[] {
     const words = query.trim().split(/\s+/).filter(Boolean);
-    const matches = words.map(() => "(name LIKE ? ESCAPE '\\' OR path LIKE ? ESCAPE '\\')");
+    const matches = words.map(() => containsSql('(name || char(10) || path)'));
     return this.#database
       .all<ProjectRow>(
         `${SELECT_SQL} WHERE ${['hidden = 0', NOT_ARCHIVED, ...matches].join(' AND ')}
-       ORDER BY name LIKE ? ESCAPE '\\' DESC, updated_at DESC LIMIT ?`,
-        ...words.flatMap((word) => [`%${escapeLike(word)}%`, `%${escapeLike(word)}%`]),
-        `${escapeLike(query.trim())}%`,
+       ORDER BY ${containsSql('name')} DESC, updated_at DESC LIMIT ?`,
+        ...words.map(containedText),
+        containedText(query.trim()).slice(1),
         Math.max(0, Math.trunc(limit)),
       )
       .map(rowToProject);

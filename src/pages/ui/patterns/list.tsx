@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
+import { plainText } from '../../../lib/search/words.ts';
 import { Frame, type FrameProps } from './frame.tsx';
 import { Mark, type MarkName } from '../mark.tsx';
 import { ContextMenu, type MenuEntry } from '../menu.tsx';
@@ -61,7 +62,7 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
   const [typed, setTyped] = useState('');
   const scroller = useRef<HTMLDivElement>(null);
   const { query, onQuery } = typeof search === 'object' ? search : { query: typed, onQuery: setTyped };
-  const words = search === true ? query.toLowerCase().split(/\s+/).filter(Boolean) : [];
+  const words = search === true ? plainText(query).split(/\s+/).filter(Boolean) : [];
   const shown = groups
     .map((group) => ({ ...group, items: group.items.filter((item) => hasAll(item, words)) }))
     .filter(({ items, stays }) => items.length > 0 || (stays && words.length === 0));
@@ -110,7 +111,7 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
 }
 
 function hasAll({ name, under, also = '' }: ListItem, words: readonly string[]): boolean {
-  const text = `${name} ${typeof under === 'string' ? under : ''} ${also}`.toLowerCase();
+  const text = plainText(`${name} ${typeof under === 'string' ? under : ''} ${also}`);
   return words.every((word) => text.includes(word));
 }
 
