@@ -92,6 +92,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
       headCommit: 'c0ffee',
       dirtyFiles: ['README.md'],
     }),
+    'scope:worktree:hasSubmodules': (_project, branch) => branch === 'with-submodules',
     'project:preflightRepository': (path) => ({ status: 'git', projectPath: path, repositoryRoot: path }),
     'scope:create': (projectId, { name }) => {
       const made = bucket(`scope-${boardOf(projectId).buckets.length}`, name, { kind: 'project' });

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
 import { callsOf, open, soon, threads } from './steps.ts';
 
@@ -63,6 +63,12 @@ test('a new scope says what it needs for a branch of its own', async () => {
     await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
     await page.getByRole('menuitem', { name: 'New scope…' }).click();
     await form.getByText(reason).waitFor();
+    if (reason.startsWith('is on no branch')) {
+      await form.getByRole('textbox', { name: 'Name' }).fill('Drivers');
+      await form.getByRole('textbox', { name: 'Start from' }).fill('with-submodules');
+      await form.getByText('with-submodules has submodules').waitFor();
+      expect(await form.getByRole('button', { name: 'Create' }).isEnabled()).toBe(false);
+    }
     await page.keyboard.press('Escape');
   }
 });

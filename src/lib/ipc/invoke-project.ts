@@ -230,6 +230,7 @@ export const invokeProjectContract = {
   'scope:setWorktreeDefaults':
     channel<(projectId: string, scopeWorktreeDefaults: ScopeWorktreeDefaults) => ScopeBoard>(),
   'scope:worktree:sourceInfo': channel<(projectId: string) => WorktreeSourceInfo>(),
+  'scope:worktree:hasSubmodules': channel<(projectId: string, branch?: string) => boolean>(),
   'scope:worktree:detectAdoptable': channel<(projectId: string, sourcePath: string) => AdoptableWorktreeInfo>(),
   'scope:worktree:adopt': channel<(target: ScopeTarget, input: ScopeWorktreeAdoptInput) => WorktreeScopeRoot>(),
   'scope:worktree:health': channel<(target: ScopeTarget) => ScopeWorktreeHealth>(),

@@ -8,6 +8,7 @@ import type { ScopeWorktreeService } from '../workspaces/scope-worktree/scope-wo
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { recordOf } from '../ipc/validation/fields.ts';
+import { validateBranchName } from '../ipc/validation/git.ts';
 import { validateScopeTarget } from '../ipc/validation/scope.ts';
 import {
   validateScopeAdoptInput,
@@ -33,6 +34,12 @@ export function registerScopeWorktreeHandlers({
   scopeConfirmations,
 }: ScopeWorktreeHandlerContext): void {
   ipc.handle('scope:worktree:sourceInfo', (_event, project) => scopeWorktrees.sourceInfo(projectIdOf(project)));
+  ipc.handle('scope:worktree:hasSubmodules', (_event, project, branch) =>
+    scopeWorktrees.hasSubmodules(
+      projectIdOf(project),
+      branch === undefined ? undefined : validateBranchName(branch, 'Source branch'),
+    ),
+  );
   ipc.handle('scope:worktree:detectAdoptable', (_event, project, path) =>
     scopeWorktrees.detectAdoptable(projectIdOf(project), validateSourcePath(path)),
   );

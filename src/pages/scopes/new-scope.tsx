@@ -10,6 +10,7 @@ import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { WorkingLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { useIsShown } from '../ui/use-is-shown.ts';
 
 type Origin = 'branch' | 'pull-request' | 'existing' | 'folder';
@@ -47,6 +48,10 @@ export function NewScope({
 
   const hasGit = source !== null;
   const origin = hasGit ? chosen : 'folder';
+  const start = branch.trim();
+  const hasSubmodules = useAnswer(`${hasGit} ${start}`, async () =>
+    hasGit ? api.invoke('scope:worktree:hasSubmodules', projectId, start || undefined) : false,
+  )?.value;
   const number = Number(request.replace(/^#/, ''));
   const title =
     existing?.name ??
@@ -57,7 +62,7 @@ export function NewScope({
           ? (found?.branch ?? '')
           : ''));
   const complete: Record<Origin, boolean> = {
-    branch: source?.headCommit !== '' || Boolean(branch.trim()),
+    branch: !hasSubmodules && (source?.headCommit !== '' || Boolean(start)),
     folder: !existing,
     existing: found?.adoptable ?? false,
     'pull-request': Number.isInteger(number) && number > 0 && Boolean(remote.trim()),
@@ -75,7 +80,7 @@ export function NewScope({
       environmentMode: defaults?.environmentMode ?? 'copy',
     };
     const worktree: Record<Origin, NewWorktree | undefined> = {
-      branch: { ...options, ...(branch.trim() && { baseBranch: branch.trim() }) },
+      branch: { ...options, ...(start && { baseBranch: start }) },
       'pull-request': { ...options, pullRequest: { number, remote: remote.trim() } },
       existing: { sourcePath: found?.path ?? '', runSetup: false },
       folder: undefined,
@@ -151,6 +156,12 @@ export function NewScope({
       {origin === 'existing' && found && !found.adoptable && (
         <p className="why" role="alert">
           {found.reason ?? 'This is no work tree of the project.'}
+        </p>
+      )}
+      {origin === 'branch' && hasSubmodules && (
+        <p className="why">
+          {start || 'The current branch'} has submodules, and those can’t go into a work tree yet. Start from a branch
+          without them, or work in the project’s folder.
         </p>
       )}
       {origin === 'branch' && source?.headCommit === '' && (

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -127,10 +128,15 @@ test('a creation that fails leaves neither a folder nor a branch, and touches no
   );
   expect(git(repo, 'branch', '--list', 'tdl/fix-3')).toContain('tdl/fix-3');
 
+  git(repo, 'branch', 'plain');
   commit(repo, '.gitmodules', '[submodule "x"]\n\tpath = x\n\turl = ./x\n');
+  expect([await service.hasSubmodules('p'), await service.hasSubmodules('p', 'plain')]).toEqual([true, false]);
   const { stages, progress } = recorder();
   await expect(service.createManagedWorktree(newScope(), input, progress)).rejects.toThrow('tracked submodules');
   expect(stages).toEqual(['discovering-repository', 'failed submodules', 'failed']);
+  rmSync(join(repo, '.git/hooks/post-checkout'));
+  const plain = { ...input, title: 'Plain', baseBranch: 'plain' };
+  expect(await service.createManagedWorktree(newScope(), plain)).toMatchObject({ directoryName: 'plain' });
 });
 
 test('what the `.git` of an unpacked archive names runs for a new worktree only after a yes', async () => {

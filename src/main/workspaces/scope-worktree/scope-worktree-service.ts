@@ -30,7 +30,7 @@ import { mendInterruptedWork, withNote } from './interrupted-work.ts';
 import { reconnectWorktrees } from './moved-repository.ts';
 import { adoptWorktree, detectAdoptable } from './worktree-adoption.ts';
 import { createManagedWorktree } from './worktree-creation.ts';
-import { listWorktrees, readCurrentCheckout } from './worktree-git.ts';
+import { hasTrackedSubmodules, listWorktrees, readBranchCommit, readCurrentCheckout } from './worktree-git.ts';
 import { ScopeWorktreeHealthInspector } from './worktree-health-inspector.ts';
 import { requireGitProject, requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost, WorktreeProjects } from './worktree-host.ts';
@@ -143,6 +143,12 @@ export class ScopeWorktreeService {
     const { path } = await requireGitProject(this.#host, projectId);
     const { branch, commit } = await readCurrentCheckout(path);
     return { currentBranch: branch, headCommit: commit, dirtyFiles: await readDirtyFiles(path) };
+  }
+
+  /** Whether no work tree can be made of a branch, or of the current one: it has submodules. */
+  async hasSubmodules(projectId: string, branch?: string): Promise<boolean> {
+    const { path } = await requireGitProject(this.#host, projectId);
+    return hasTrackedSubmodules(path, branch ? await readBranchCommit(path, branch) : 'HEAD');
   }
 
   /** The project's folder is no longer at `from`: its work trees are repaired, and the threads beside them follow it. */

@@ -33,12 +33,12 @@ export async function createManagedWorktree(
   progress?.({ stage: 'discovering-repository' });
   const project = await requireGitProject(host, projectId);
   requireFreeScope(host, target);
-  if (await hasTrackedSubmodules(project.path)) {
+  const { pullRequest, environmentMode, runsPrograms = false } = input;
+  const base = await chooseBase(host, project, input);
+  if (await hasTrackedSubmodules(project.path, base.commit)) {
     progress?.({ stage: 'failed', detail: 'submodules' });
     throw new Error('Repositories with tracked submodules are not supported for managed worktrees in this release');
   }
-  const { pullRequest, environmentMode, runsPrograms = false } = input;
-  const base = await chooseBase(host, project, input);
   const { directoryName, branch } = pullRequest
     ? await deriveNames(host, projectId, project.path, `${REVIEW_BRANCH}${pullRequest.number}`, progress, '')
     : await deriveNames(host, projectId, project.path, input.title, progress);

@@ -72,10 +72,13 @@ export async function isGitRepository(path: string): Promise<boolean> {
   );
 }
 
-export async function hasTrackedSubmodules(repoPath: string): Promise<boolean> {
-  const paths = runGit(['config', '--blob', ':.gitmodules', '--get-regexp', String.raw`^submodule\..*\.path$`], {
-    cwd: repoPath,
-  });
+export async function hasTrackedSubmodules(repoPath: string, commit: string): Promise<boolean> {
+  const paths = runGit(
+    ['config', '--blob', `${commit}:.gitmodules`, '--get-regexp', String.raw`^submodule\..*\.path$`],
+    {
+      cwd: repoPath,
+    },
+  );
   // Git fails without such a file, too.
   return paths.then(
     (output) => output !== '',
