@@ -7,6 +7,9 @@ import type { FtsAction, RestoreFailure, SizeFigures, WorkerOutcome, WorkerStart
 
 const RETENTION_DAYS = 180;
 const FORGET_AT_QUIT_MS = 1_500;
+const REWRITE_KEY = 'rewrite';
+/** Takes three to four seconds, less than others wait for their turn to write. */
+const MOST_REWRITTEN_BYTES = 160 * 2 ** 20;
 const NO_WORKER = 'no maintenance worker';
 const UNAVAILABLE = { ok: false, error: NO_WORKER } as const;
 const NO_SIZES: SizeFigures = {
@@ -147,11 +150,38 @@ export class DatabaseMaintenance {
     if (worker?.isRunning()) {
       // What this leaves, the next start goes on with.
       await worker.forgetWords(FORGET_AT_QUIT_MS);
+      await this.#rewriteOnce(worker);
       const answer = await worker.truncateCheckpoint();
       if (!answer.ok) this.#logger.dev('WAL checkpoint at shutdown did not complete', { error: answer.error });
     }
     this.#worker = undefined;
     await worker?.shutdown();
+  }
+
+  /**
+   * Versions that did not clear what they deleted left some of it between what stays, where only a rewrite of the whole file removes
+   * it. Nobody can write meanwhile, so that waits until the app closes, and a file is left alone that would hold up the quit.
+   */
+  async #rewriteOnce(worker: DatabaseWorker): Promise<void> {
+    const due = await worker.query(
+      `SELECT 1 FROM maintenance_meta WHERE key = '${REWRITE_KEY}' AND value = 'due'`,
+      [],
+      1,
+    );
+    if (!due.ok || due.rows.length === 0) return;
+    const size = await worker.sizeTelemetry();
+    if (!size.ok || size.dbBytes > MOST_REWRITTEN_BYTES) return;
+    const { ok, error } = await worker.fullVacuum();
+    if (ok) await worker.execute(`UPDATE maintenance_meta SET value = 'done' WHERE key = '${REWRITE_KEY}'`, []);
+    else this.#logger.error('The database could not be rewritten', { error });
+  }
+
+  /** Has the file rewritten when the app closes, unless it was before. */
+  async rewriteAtQuit(): Promise<void> {
+    await this.#worker?.execute(
+      `INSERT INTO maintenance_meta (key, value) VALUES ('${REWRITE_KEY}', 'due') ON CONFLICT DO NOTHING`,
+      [],
+    );
   }
 
   async #fts(action: FtsAction): Promise<WorkerOutcome<'fts'>> {

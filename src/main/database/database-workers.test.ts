@@ -8,6 +8,8 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { Database } from './database.ts';
 import { DatabaseMaintenance, workerStartData } from './database-maintenance.ts';
+import { openDatabaseFile } from './database-connection.ts';
+import { fts } from './maintenance-operations.ts';
 import { CURRENT_VERSION } from './migrations/schema-upgrade.ts';
 import { WorkerServer } from './worker-server.ts';
 import type { WorkerOutcome } from './worker-protocol.ts';
@@ -299,6 +301,30 @@ it('leaves nothing to read of a deleted thread, neither in its pages nor in the 
   await database.close();
   const bytes = readFileSync(path, 'latin1');
   expect([bytes.includes('marmalade'), bytes.includes('zyzzyva')]).toEqual([true, false]);
+});
+
+it('clears what older versions left of deleted texts, once, when the app closes after a compaction', async () => {
+  const path = join(folder, 'root', 'reroruv.db');
+  const holds = () => readFileSync(path, 'latin1').includes('zyzzyva');
+  addThread('kept');
+  addThread('gone');
+  database.run('PRAGMA secure_delete = OFF');
+  for (let i = 0; i < 200; i++)
+    database.run(
+      "INSERT INTO agent_messages (id, thread_id, role, search_text, created_at) VALUES (?, ?, 'user', ?, 1)",
+      `m${i}`,
+      i % 2 ? 'gone' : 'kept',
+      i % 2 ? 'zyzzyva' : 'marmalade',
+    );
+  database.run("DELETE FROM threads WHERE id = 'gone'");
+  await database.close();
+  expect(holds()).toBe(true);
+  await database.init();
+  await database.rewriteAtQuit();
+  await database.close();
+  expect(holds()).toBe(false);
+  await database.init();
+  expect(fts(openDatabaseFile(path), 'integrity-check')).toMatchObject({ ok: true });
 });
 
 it('finds no damage in a search index that has changed since the last search', async () => {

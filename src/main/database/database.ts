@@ -284,6 +284,11 @@ export class Database implements StatementExecutor {
     return this.#maintenance.forgetWords(forMs);
   }
 
+  /** Once for each file, clears the remains of what older versions deleted. */
+  rewriteAtQuit(): Promise<void> {
+    return this.#maintenance.rewriteAtQuit();
+  }
+
   truncateCheckpoint(): Promise<WorkerOutcome<'checkpoint'>> {
     return this.#maintenance.truncateCheckpoint();
   }

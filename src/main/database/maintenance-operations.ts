@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { closeSync, existsSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
@@ -137,8 +138,9 @@ export function vacuum(connection: DatabaseSync, mode: 'full' | 'incremental', p
   const freePages = () => Number(connection.prepare('PRAGMA freelist_count').get()?.freelist_count);
   const before = freePages();
   if (mode === 'full') {
+    const rowIds = rowIdsOf(connection);
     connection.exec('VACUUM');
-    rebuildSearchTables(connection);
+    if (rowIdsOf(connection) !== rowIds) rebuildSearchTables(connection);
   } else {
     // Each step of this statement frees one page, and `exec` runs it to its end.
     connection.exec(`PRAGMA incremental_vacuum(${Math.max(0, Math.trunc(pages))})`);
@@ -146,7 +148,15 @@ export function vacuum(connection: DatabaseSync, mode: 'full' | 'incremental', p
   return { ok: true, freedPages: Math.max(0, before - freePages()) };
 }
 
-/** The search tables name their rows by row id, which a rewrite of the file may change. */
+/** The search tables name their rows by row id, which a rewrite of the file may change, though it hardly ever does. */
+function rowIdsOf(connection: DatabaseSync): string {
+  const hash = createHash('sha1');
+  for (const table of ['agent_messages', 'history_entries', 'projects'])
+    for (const { id, at } of connection.prepare(`SELECT id, rowid AS at FROM ${table} ORDER BY id`).iterate())
+      hash.update(`${String(id)} ${String(at)}\n`);
+  return hash.digest('hex');
+}
+
 function rebuildSearchTables(connection: DatabaseSync): void {
   executorOver(connection).transaction(() => {
     for (const table of FTS_TABLES) connection.exec(`INSERT INTO ${table} (${table}) VALUES ('rebuild')`);

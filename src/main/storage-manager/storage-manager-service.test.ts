@@ -28,6 +28,7 @@ function fixture(files: Record<string, number>) {
     },
     truncateCheckpoint: async () => ({ ok: true }),
     forgetWords: async () => ({ left: false }),
+    rewriteAtQuit: async () => {},
     missingBackup: () => undefined,
   };
   const service = new StorageManagerService({

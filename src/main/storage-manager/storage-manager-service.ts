@@ -28,6 +28,7 @@ export interface CompactableDatabase {
   incrementalVacuum(pages: number): Promise<{ ok: boolean; error?: string; freedPages?: number }>;
   truncateCheckpoint(): Promise<{ ok: boolean; error?: string }>;
   forgetWords(forMs: number): Promise<{ left?: boolean }>;
+  rewriteAtQuit(): Promise<void>;
   missingBackup(): MissingBackup | undefined;
 }
 
@@ -125,6 +126,7 @@ export class StorageManagerService {
     const freedBytes = Math.max(0, before - sizeOf(await database.sizeTelemetry()));
     this.#cached = undefined;
     if (failure !== undefined) return { ok: false, freedBytes, error: failure };
+    await database.rewriteAtQuit();
     this.#log.info('Database compacted', { freedBytes });
     return { ok: true, freedBytes };
   }
