@@ -40,6 +40,23 @@ test(
 
     await press(page, 'Settings');
     await openSettings(page, 'Harnesses');
+    // A second key is never taken for a first one.
+    await pick(page, 'More for TDL Pi', 'Connect a provider…');
+    await choose(page, 'Provider', /^Anthropic/);
+    await page.getByLabel('API key').fill('second key');
+    await choose(page, 'What becomes of it', /second account/);
+    await answer(page, 'Connect');
+    await dialogOf(page).getByText('a blank or a line break inside').waitFor();
+    await page.getByLabel('API key').fill('second-key');
+    await answer(page, 'Connect');
+    const second = page.getByRole('button', { name: 'More for Anthropic-2' });
+    await second.waitFor(PATIENCE);
+    await look(app, 'sign-in-second-key');
+    expect(read(auth)()).toEqual({ anthropic: { type: 'api_key', key: 'pasted-key' } });
+    await pick(page, 'More for Anthropic-2', 'Sign out…');
+    await answer(page, 'Sign out');
+    await second.waitFor({ state: 'detached' });
+
     await pick(page, 'More for TDL Pi', 'Connect a provider…');
     await choose(page, 'Provider', /^Cloudflare Workers/);
     await answer(page, 'Set it up step by step');

@@ -49,6 +49,7 @@ export const invokeHarnessContract = {
   'providerAccounts:logout': channel<(harnessId: string, providerId?: string, accountId?: string) => void>(),
   'providerAccounts:setApiKey':
     channel<(harnessId: string, providerId: string, apiKey: string, accountId?: string) => void>(),
+  'providerAccounts:addApiKey': channel<(harnessId: string, providerId: string, apiKey: string) => HarnessAccount>(),
   'providerAccounts:beginOAuthLogin': channel<(harnessId: string, providerId: string, accountId?: string) => string>(),
   'providerAccounts:respondOAuthPrompt': channel<(loginId: string, answer: string) => void>(),
   'providerAccounts:cancelOAuthLogin': channel<(loginId: string) => void>(),

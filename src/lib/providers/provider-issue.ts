@@ -59,8 +59,10 @@ export function extractProviderErrorEnvelope(raw: string): ProviderErrorEnvelope
   };
 }
 
+/** The model's provider was signed out or removed. */
+export const UNAVAILABLE_MODEL = 'Pi model is unavailable: ';
 /** The app’s own words for what no provider brings back. */
-const OWN_FAILURES = ['managed scope root unavailable (', 'pi model is unavailable: '];
+const OWN_FAILURES = ['managed scope root unavailable (', UNAVAILABLE_MODEL.toLowerCase()];
 const QUOTA_WORDS = ['quota', 'usage limit', 'session limit', 'exhausted', 'window exceeded'];
 const SIGN_IN_WORDS = [
   'unauthorized',

@@ -1,3 +1,4 @@
+import { readApiKey } from '../../lib/providers/api-key.ts';
 import type { HarnessAccount } from '../../lib/types/harness.ts';
 import { LOGIN_MODES, type LoginOptions } from '../../lib/types/providers/provider-account.ts';
 import { assertRecord, rejectUnknownFields, validateBoolean, validateEntityId } from '../../lib/validation.ts';
@@ -64,9 +65,16 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   ipc.handle('providerAccounts:setApiKey', async (_event, harnessId, providerId, apiKey, accountId) => {
     const id = harness(harnessId);
     const provider = validateEntityId(providerId, 'Provider ID');
-    const key = text(apiKey, 'API key', 4096, { keepSpace: true });
+    const key = readApiKey(text(apiKey, 'API key', 4096, { keepSpace: true }));
     await orchestrator.setCredential(id, provider, key, await accounts.environmentOf(id, optional(accountId, account)));
     notifyProvidersChanged();
+  });
+  ipc.handle('providerAccounts:addApiKey', async (_event, harnessId, providerId, apiKey) => {
+    const provider = validateEntityId(providerId, 'Provider ID');
+    const key = readApiKey(text(apiKey, 'API key', 4096, { keepSpace: true }));
+    const added = await accounts.addByKey(harness(harnessId), provider, key);
+    notifyProvidersChanged();
+    return added;
   });
   ipc.handle('providerAccounts:beginOAuthLogin', async (_event, harnessId, providerId, accountId) => {
     const id = harness(harnessId);

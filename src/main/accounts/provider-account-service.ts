@@ -52,6 +52,19 @@ export class ProviderAccounts {
     return this.#registry.finalizePending(pendingId, provider, entry?.label || provider || harnessId, label);
   }
 
+  /** An account of its own, beside those that the provider has already. */
+  async addByKey(harnessId: string, providerId: string, key: string): Promise<HarnessAccount> {
+    const id = await this.#registry.beginPending(harnessId, providerId);
+    try {
+      const environment = this.#registry.environment(this.#registry.pendingAccount(harnessId, id));
+      await this.#orchestrator.setCredential(harnessId, providerId, key, environment);
+      return await this.finalizePending(id, providerId);
+    } catch (error) {
+      await this.#registry.discardPending(id);
+      throw error;
+    }
+  }
+
   /** Answers whether another account is in use now. */
   async activate(accountId: string): Promise<boolean> {
     const account = (await this.#registry.list()).find(({ id }) => id === accountId);

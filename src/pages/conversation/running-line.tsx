@@ -4,6 +4,7 @@ import {
   isUsageResetWaitIssue,
   type ProviderIssue,
   REFUSED_KEY_MESSAGE,
+  UNAVAILABLE_MODEL,
 } from '../../lib/providers/provider-issue.ts';
 import { CUT_ANSWER } from '../../lib/conversation/cut-answer.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
@@ -17,6 +18,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
+import { signsInHere } from '../harnesses/harness-facts.ts';
 import { useStageFailed } from '../planning/planned.ts';
 import { goesOnAt } from '../state/pauses.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -183,9 +185,27 @@ function Standstill({
     (issue?.message === told ? undefined : issue?.message) ??
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
-  const { harnessId, accountId, vantleId } = thread.settings ?? {};
+  const { harnessId, accountId, vantleId, providerId } = thread.settings ?? {};
   const isSignedOut = (issue?.kind ?? classifyProviderIssue(told ?? reason)) === 'authentication';
   const isKeyRefused = [told, reason].includes(REFUSED_KEY_MESSAGE);
+  const lacksModel = [told, reason].some((words) => words?.startsWith(UNAVAILABLE_MODEL));
+  const signIn = async (id: string) => {
+    const taken = thread.settings && harnesses.accounts.takenBy(thread.settings, thread)?.id;
+    const account = accountId ?? (signsInHere(id) ? taken : undefined);
+    await harnesses.signIn(id, terminals.run.bind(terminals), {
+      ...(account && { accountId: account }),
+      ...(signsInHere(id) && providerId && { providerId }),
+    });
+  };
+  /** It lies with the provider's address, or with the agent. */
+  const changeKey = () =>
+    void notices.attempt(async () => {
+      const added = await api.invoke('baseUrlProviders:list');
+      if (added.some((each) => each.id === providerId && each.harnessId === harnessId))
+        navigation.openSettings('providers');
+      else if (harnessId && signsInHere(harnessId)) await signIn(harnessId);
+      else navigation.openSettings('harnesses');
+    });
   const dismiss = () =>
     void notices.attempt(async () => {
       await api.invoke('agent:dismissSessionError', thread.projectId, thread.id);
@@ -210,19 +230,13 @@ function Standstill({
         </button>
       )}
       {isKeyRefused && (
-        <button type="button" className="plain" onClick={() => navigation.openSettings('providers')}>
+        <button type="button" className="plain" onClick={changeKey}>
           Change the key
         </button>
       )}
-      {isSignedOut && !isKeyRefused && harnessId && !isRemoteVantleId(vantleId) && (
-        <button
-          type="button"
-          className="plain"
-          onClick={() =>
-            void harnesses.signIn(harnessId, terminals.run.bind(terminals), accountId ? { accountId } : undefined)
-          }
-        >
-          Sign in
+      {(isSignedOut || lacksModel) && !isKeyRefused && harnessId && !isRemoteVantleId(vantleId) && (
+        <button type="button" className="plain" onClick={() => void signIn(harnessId)}>
+          {signsInHere(harnessId) ? 'Connect the provider' : 'Sign in'}
         </button>
       )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}

@@ -5,6 +5,7 @@ import type {
   OAuthLoginEvent,
   OfferedProvider,
 } from '../../lib/types/providers/provider-account.ts';
+import { readApiKey } from '../../lib/providers/api-key.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -14,19 +15,24 @@ import { useAnswer } from '../ui/use-answer.ts';
 import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
-export function ConnectProvider({ harnessId, account }: Connection) {
+export function ConnectProvider({ harnessId, account, providerId: wantedId = '' }: Connection) {
   const { api, harnesses } = useWorkspace();
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
-  const [providerId, setProviderId] = useState(account?.providerId ?? '');
+  const [providerId, setProviderId] = useState(account?.providerId ?? wantedId);
   const [key, setKey] = useState('');
+  const [use, setUse] = useState('');
   const [isSigningIn, setIsSigningIn] = useState(false);
   const provider = offered?.value?.find(({ id }) => id === providerId);
   const close = () => harnesses.connecting.set(null);
   if (provider && isSigningIn)
     return <SignIn harnessId={harnessId} account={account} provider={provider} onClose={close} />;
 
+  /** The key that a provider has must not go without a word. */
+  const isTaken = provider?.authenticated === true && !account;
   const saveKey = async () => {
-    await api.invoke('providerAccounts:setApiKey', harnessId, providerId, key.trim(), account?.id);
+    const pasted = readApiKey(key);
+    if (isTaken && use === 'second') await api.invoke('providerAccounts:addApiKey', harnessId, providerId, pasted);
+    else await api.invoke('providerAccounts:setApiKey', harnessId, providerId, pasted, account?.id);
     void harnesses.connected(harnessId);
   };
   const takesKey = provider?.apiKey !== false;
@@ -34,7 +40,7 @@ export function ConnectProvider({ harnessId, account }: Connection) {
     <FormDialog
       title="Connect a provider"
       confirm={takesKey ? 'Connect' : 'Sign in'}
-      ready={provider !== undefined && (!takesKey || key.trim() !== '')}
+      ready={provider !== undefined && (!takesKey || key.trim() !== '') && (!isTaken || use !== '')}
       onSubmit={async () => (takesKey ? saveKey() : (setIsSigningIn(true), false))}
       onClose={close}
     >
@@ -57,17 +63,39 @@ export function ConnectProvider({ harnessId, account }: Connection) {
           />
         </div>
       )}
+      {isTaken && (
+        <div className="line">
+          {provider.name} is connected already
+          <Pick
+            label="What becomes of it"
+            className="pick boxed"
+            value={use}
+            onChange={setUse}
+            choices={[
+              ...(takesKey ? [{ value: 'second', label: 'Keep it, and add a second account' }] : []),
+              { value: 'replace', label: 'Replace it' },
+            ]}
+          />
+        </div>
+      )}
       {provider && takesKey && (
         <>
           <Field label="API key" isSecret value={key} onChange={setKey} />
-          <div className="line">
-            Or
-            <span className="chosen">
-              <button type="button" className="plain" onClick={() => setIsSigningIn(true)}>
-                {provider.oauth ? 'Sign in with your account' : 'Set it up step by step'}
-              </button>
-            </span>
-          </div>
+          {use !== 'second' && (
+            <div className="line">
+              Or
+              <span className="chosen">
+                <button
+                  type="button"
+                  className="plain"
+                  disabled={isTaken && use === ''}
+                  onClick={() => setIsSigningIn(true)}
+                >
+                  {provider.oauth ? 'Sign in with your account' : 'Set it up step by step'}
+                </button>
+              </span>
+            </div>
+          )}
         </>
       )}
     </FormDialog>
@@ -227,6 +255,13 @@ function Field(props: Entry & { label: string; isSecret: boolean; placeholder?: 
         placeholder={props.placeholder}
         value={props.value}
         onChange={(event) => props.onChange(event.target.value)}
+        onPaste={(event) => {
+          const text = event.clipboardData.getData('text').trim();
+          if (!/[\r\n]/.test(text)) return;
+          // The field would join the lines to a key that nobody made.
+          event.preventDefault();
+          props.onChange(text);
+        }}
       />
     </label>
   );

@@ -18,6 +18,8 @@ export interface Connection {
   harnessId: string;
   /** The account that signs in again. */
   account?: HarnessAccount | undefined;
+  /** Chosen already. */
+  providerId?: string | undefined;
 }
 
 /** The coding agents of this machine. */
@@ -181,7 +183,7 @@ export class Harnesses {
   async signIn(id: string, run: RunInTerminal, options?: LoginOptions): Promise<void> {
     if (!signsInHere(id)) return this.signInByTerminal(id, run, options);
     const account = this.accounts.list.get().find((each) => each.id === options?.accountId);
-    this.connecting.set({ harnessId: id, account });
+    this.connecting.set({ harnessId: id, account, providerId: options?.providerId });
   }
 
   /** After a dialog has changed its providers. What runs already keeps those it began with. */

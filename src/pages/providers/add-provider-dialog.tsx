@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { readApiKey } from '../../lib/providers/api-key.ts';
 import { API_PACKAGES, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -50,7 +51,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       const endpoint = {
         baseURL: checkedAddress(form.address),
         headers: parseHeaderLines(form.headers),
-        ...(form.key.trim() && { apiKey: form.key }),
+        ...(form.key.trim() && { apiKey: readApiKey(form.key) }),
       };
       const found = model ? { models: [{ name: model }] } : await providers.findModels(endpoint);
       const name = form.name.trim() || new URL(endpoint.baseURL).host;

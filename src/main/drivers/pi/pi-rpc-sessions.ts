@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { UNAVAILABLE_MODEL } from '../../../lib/providers/provider-issue.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
@@ -79,7 +80,7 @@ export class PiRpcSessions {
     const live = this.#live.get(sessionId);
     if (!live) throw new Error('Pi process is not running');
     const [model, level] = [`${providerId}/${modelId}`, piThinkingLevel(thinkingLevel)];
-    const unavailable = (cause?: unknown) => new Error(`Pi model is unavailable: ${model}`, { cause });
+    const unavailable = (cause?: unknown) => new Error(UNAVAILABLE_MODEL + model, { cause });
     if (!providerId || !modelId) throw unavailable();
     if (live.model !== model) {
       await live.client.setModel(providerId, modelId).catch((error: unknown) => {
