@@ -25,7 +25,7 @@ afterEach(async () => {
 });
 
 it('is made whole while others write', async () => {
-  database.run('CREATE TABLE large AS SELECT zeroblob(60000000) AS bytes');
+  database.run('CREATE TABLE large AS SELECT zeroblob(22000000) AS bytes');
   const writing = setInterval(() => database.run("INSERT INTO maintenance_meta VALUES ('n' || random(), 1)"));
   await makeBackup({ dbPath: join(root, 'reroruv.db'), backupDir: join(root, 'backups') });
   clearInterval(writing);
@@ -55,4 +55,9 @@ it('needs room for one more alone, gives up an old backup only for a good one, a
   rmSync(join(backupDir, 'reroruv-3000.db'));
   await backUp(8 * DAY_MS);
   expect(database.missingBackup()).toBeUndefined();
+
+  // As if the app ended in the middle of it.
+  void makeBackup({ dbPath: join(root, 'reroruv.db'), backupDir }, () => new Promise(() => {}));
+  vi.setSystemTime(16 * DAY_MS);
+  expect(database.missingBackup()?.reason).toBe('Reroruv was closed before one was complete.');
 });

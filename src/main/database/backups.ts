@@ -1,6 +1,7 @@
 import { readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
+import { APP_NAME } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { StatementExecutor } from '../../lib/types/database.ts';
 import type { MissingBackup } from '../../lib/types/storage-area.ts';
@@ -30,6 +31,8 @@ export async function makeBackup(
 ): Promise<void> {
   using connection = openDatabaseFile(dbPath);
   try {
+    // Whoever ends the app now hears no error.
+    noteMissing(connection, `${APP_NAME} was closed before one was complete.`);
     // Left by an app that ended in the middle of one.
     for (const name of namesIn(backupDir)) if (name.includes('.db.tmp')) rmSync(join(backupDir, name), { force: true });
     await makeRoom(dbPath, listBackups(backupDir), free);
