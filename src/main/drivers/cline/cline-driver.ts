@@ -139,7 +139,8 @@ export class ClineDriver extends StatelessCliDriver {
       ]);
       undo.push(prompt.remove);
       const turn = new ClineTurn(session.id, this.#nextTurnIndex(session), settings.providerId);
-      const review = toolReviewOf(projectPath, options, prompt.file ? [...attached, prompt.file] : attached);
+      const judge = await options.judge?.();
+      const review = toolReviewOf(projectPath, options, prompt.file ? [...attached, prompt.file] : attached, judge);
       const thinking = CLINE_THINKING_LEVELS[settings.thinkingLevel ?? ''];
       const args = ['--json', ...modelArguments];
       if (isSystemArgument) args.push('-s', systemPrompt);
@@ -235,9 +236,10 @@ function toolReviewOf(
   projectPath: string,
   { allowedTools, readOnly = false, settings }: TurnSendOptions,
   attached: readonly string[],
+  judge: Awaited<ReturnType<NonNullable<TurnSendOptions['judge']>>> | undefined,
 ): ClineToolReview | undefined {
   // A turn with a shell works on the project's files.
   if (allowedTools && !allowedTools.includes('bash')) return reviewWebOnly(attached, allowedTools.length > 0);
   const isFree = !readOnly && isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review');
-  return isFree ? undefined : reviewByPolicy(projectPath, readOnly);
+  return isFree ? undefined : reviewByPolicy(projectPath, readOnly, judge);
 }

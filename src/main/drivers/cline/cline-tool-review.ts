@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { isAbsolute, resolve } from 'node:path';
 import { permissionPatterns } from '../../../lib/conversation/agent-questions.ts';
 import { APP_REFUSALS } from '../../../lib/conversation/app-refusals.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
+import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { RefusedCommand } from '../../../lib/types/permission.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { deletesByPatch } from '../../checkpoints/patch-paths.ts';
@@ -48,7 +50,12 @@ export function clineToolPermission(tool: string): string {
   return PERMISSIONS.find(([words]) => words.test(name))?.[1] ?? (name.replace(/[^a-z0-9_-]+/g, '-') || 'tool');
 }
 
-export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToolReview {
+/** The conversation's `judge` knows what the user has refused to its other agents. */
+export function reviewByPolicy(
+  projectPath: string,
+  readOnly: boolean,
+  judge?: (request: PermissionRequest) => boolean,
+): ClineToolReview {
   // Nobody can say yes later to what was refused.
   const refused: RefusedCommand[] = [];
   const addresses = new Map<string, string>();
@@ -66,12 +73,15 @@ export function reviewByPolicy(projectPath: string, readOnly: boolean): ClineToo
       // Cline takes more forms of input than are read here.
       const subjects = tool === 'run_commands' ? commands : FILE_TOOLS.has(tool) ? files : undefined;
       const isRead = KNOWN_TOOLS.test(tool) && subjects?.length !== 0;
-      const { approved, reason } = policy.evaluate({
+      const verdict = policy.evaluate({
         permission,
         paths,
         commands,
         ...(!isRead && { unclassifiedTool: tool }),
       });
+      const tells = { sessionId: '', permission: 'bash', patterns: commands, metadata: { tool: 'bash' } };
+      const isRefused = verdict.approved && commands.length > 0 && judge?.({ id: randomUUID(), ...tells }) === false;
+      const { approved, reason } = isRefused ? { approved: false, reason: 'The user has to allow this.' } : verdict;
       if (!approved) refused.push(...commands.map((command) => ({ command, by: 'app' as const })));
       for (const [name, address] of commands.flatMap(addressesGivenBy)) addresses.set(name, address);
       return { approved, reason: approved ? reason : `${APP_REFUSALS.noWayToAsk.told}. ${reason}` };

@@ -90,7 +90,7 @@ test('the older records are still understood', () => {
 });
 
 const REVIEWS = {
-  auto: reviewByPolicy('/project', false),
+  auto: reviewByPolicy('/project', false, ({ patterns }) => !patterns.includes('sh refused.sh')),
   readOnly: reviewByPolicy('/project', true),
   web: reviewWebOnly(['/files/a.txt'], true),
   job: reviewWebOnly([], false),
@@ -99,6 +99,7 @@ const files = (...paths: string[]) => ({ files: paths.map((path) => ({ path })) 
 
 test.each([
   ['auto', 'run_commands', { commands: ['ls'] }, true],
+  ['auto', 'run_commands', { commands: ['sh refused.sh'] }, false],
   ['auto', 'run_commands', { commands: ['ls', { command: 'rm', args: ['-rf', 'src'] }] }, false],
   ['auto', 'run_commands', { script: 'rm -rf src' }, false],
   ['auto', 'run_commands', { commands: ['sqlite3 ~/.config/hollowmere/reroruv/reroruv.db .dump'] }, false],
