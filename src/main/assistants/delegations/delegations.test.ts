@@ -63,7 +63,9 @@ test('the conversation that handed work on reads its answer once, and how it end
   await (
     await handOn()
   )();
-  await engine.threadManager.setStatus(ASSISTANT_SPACE_ID, run.id, 'interrupted');
+  await engine.threadManager.setStatus(ASSISTANT_SPACE_ID, run.id, 'interrupted', { error: 'The app was closed.' });
   await owedReports(it).settleLeftBehind();
   expect(await lines()).toEqual([['Kimberly', run.id, 'Kimberly stopped before finishing (interrupted).']]);
+  await go(answer('Three letters.'));
+  await expect.poll(lines).toEqual([['Kimberly', run.id, 'Three letters.']]);
 });

@@ -2,7 +2,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { isWorkDone } from '../../../lib/workspace/thread-needs.ts';
+import { brokeOff, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { JsonStore } from '../../storage/json-store.ts';
@@ -19,6 +19,8 @@ export interface OrchestrationDispatchEntry {
   vantleName: string;
   /** An assistant that works for Orvo. Its answer itself is shown in the conversation, and no agent is asked to tell it. */
   teammate?: MessageAuthor;
+  /** Who waits for it knows that the work broke off with the app, and hears of it again should it go on. */
+  isBrokenOff?: true;
 }
 
 const OUTCOMES: Partial<Record<ThreadStatus, string>> = {
@@ -89,11 +91,14 @@ export class OwedReports {
       const entry = await this.#of(runThreadId);
       if (!entry) return;
       const { teammate } = entry;
+      const run = this.#host.threadManager.findThread(runThreadId);
+      const isBrokenOff = status === 'interrupted' && run !== undefined && brokeOff(run);
+      if (isBrokenOff && entry.isBrokenOff) return;
       const told = !teammate
         ? this.#report(entry, status)
         : isReadElsewhere || !status || this.#teammates.tell({ ...entry, teammate }, status);
       // One that can't be told now hears of it after the next start.
-      if (await told) await this.#takeOut(entry);
+      if (await told) await this.#takeOut(entry, isBrokenOff ? { ...entry, isBrokenOff } : undefined);
     });
   }
 
@@ -146,8 +151,8 @@ export class OwedReports {
   }
 
   /** Something newer that is owed for that thread by now stays. */
-  #takeOut(entry: OrchestrationDispatchEntry, former?: OrchestrationDispatchEntry): Promise<void> {
-    return this.#change(entry.runThreadId, (current) => (current?.at === entry.at ? former : current));
+  #takeOut(entry: OrchestrationDispatchEntry, instead?: OrchestrationDispatchEntry): Promise<void> {
+    return this.#change(entry.runThreadId, (current) => (current?.at === entry.at ? instead : current));
   }
 
   async #change(
