@@ -100,6 +100,8 @@ export interface PermissionDecision {
 
 /** Raised by the app before a turn whose harness would start what the project's own files name. */
 export const PROJECT_PROGRAMS_PERMISSION = 'project-programs';
+/** Raised by the app before a turn in a project whose files are all gone. */
+export const EMPTY_FOLDER_PERMISSION = 'empty-folder';
 /** Raised by the app before it calls a tool of a tool server for an agent. */
 export const SERVER_TOOL_PERMISSION = 'server_tool';
 

@@ -5,7 +5,11 @@ import { commandSteps, type CommandStep } from '../../lib/commands/command-steps
 import { toolInWords } from '../../lib/conversation/tool-call-labels.ts';
 import { toolKindOf } from '../../lib/conversation/tool-names.ts';
 import type { PermissionRequest } from '../../lib/types/agent-event.ts';
-import { PROJECT_PROGRAMS_PERMISSION, type PermissionReply } from '../../lib/types/permission.ts';
+import {
+  EMPTY_FOLDER_PERMISSION,
+  PROJECT_PROGRAMS_PERMISSION,
+  type PermissionReply,
+} from '../../lib/types/permission.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
@@ -18,6 +22,8 @@ import { Deadline } from './deadline.tsx';
 
 /** A whole file among a tool's arguments would push the answers out of sight. */
 const LONGEST_ARGUMENT = 1_000;
+/** No agent is there yet that could do something else instead. */
+const BEFORE_TURNS: readonly string[] = [EMPTY_FOLDER_PERMISSION, PROJECT_PROGRAMS_PERMISSION];
 
 export function PermissionCard({
   request,
@@ -96,7 +102,7 @@ export function PermissionCard({
           <button type="button" className="plain" disabled={busy} onClick={() => reply('reject')}>
             Reject<kbd>R</kbd>
           </button>
-          {request.permission !== PROJECT_PROGRAMS_PERMISSION && (
+          {!BEFORE_TURNS.includes(request.permission) && (
             <button type="button" className="quiet" onClick={() => setInstead('')}>
               Say what to do instead
             </button>
@@ -170,6 +176,8 @@ function askedFor(
       : "Run this project's own commands?";
     return { title, steps, isCode: true };
   }
+  if (permission === EMPTY_FOLDER_PERMISSION)
+    return { title: 'Work in this empty folder?', steps: patterns.map((text) => ({ text })), isCode: true };
   const input = isRecord(metadata.input) ? metadata.input : metadata;
   const tool = typeof metadata.tool === 'string' ? metadata.tool : permission;
   const paths = patterns.map((pattern) => ({ text: within(pattern, folder) }));

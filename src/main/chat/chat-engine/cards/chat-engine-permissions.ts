@@ -8,7 +8,11 @@ import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { BrowserActionReview } from '../../../../lib/types/browser/browser-agent.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { PendingPermission } from '../../../../lib/types/pending-permission.ts';
-import { PERMISSION_REPLIES, PROJECT_PROGRAMS_PERMISSION } from '../../../../lib/types/permission.ts';
+import {
+  EMPTY_FOLDER_PERMISSION,
+  PERMISSION_REPLIES,
+  PROJECT_PROGRAMS_PERMISSION,
+} from '../../../../lib/types/permission.ts';
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
@@ -36,7 +40,7 @@ export type PermissionDecider = 'user' | 'agent';
 
 const SENSITIVE_FILES = 'bundled-pi-sensitive-files';
 /** Of whatever risk. */
-const FOR_THE_USER: readonly string[] = [SENSITIVE_FILES, PROJECT_PROGRAMS_PERMISSION];
+const FOR_THE_USER: readonly string[] = [SENSITIVE_FILES, PROJECT_PROGRAMS_PERMISSION, EMPTY_FOLDER_PERMISSION];
 const DEFAULT_CARD_TIMEOUT_MS = 300_000;
 const MINUTE_MS = 60_000;
 const RELEASES_PER_TURN = 8;

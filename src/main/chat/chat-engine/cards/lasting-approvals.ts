@@ -6,6 +6,7 @@ import {
   type PermissionDecision,
   type PermissionPolicySummary,
   type PermissionRisk,
+  EMPTY_FOLDER_PERMISSION,
   PROJECT_PROGRAMS_PERMISSION,
   SERVER_TOOL_PERMISSION,
 } from '../../../../lib/types/permission.ts';
@@ -40,6 +41,7 @@ function lastingCover(request: PermissionRequest, risk: PermissionRisk): string 
     case SERVER_TOOL_PERMISSION:
       return 'for this tool, in this conversation';
     case BROWSER_ACTION_PERMISSION:
+    case EMPTY_FOLDER_PERMISSION:
       return undefined;
     default:
       return policyRequestOf(request).unclassifiedTool === undefined

@@ -24,6 +24,7 @@ import type { CalledCommand } from '../processes/chat-engine-runtime-agents.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { AnswerContract } from './answer-contract.ts';
+import { askAboutEmptyFolder } from '../cards/empty-folder-card.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { endRequest } from '../sessions/session-end.ts';
@@ -169,11 +170,14 @@ export async function prepareTurn(
 /** Before the checkpoint: what the user changes while the card waits is not the turn's. */
 async function allowPrograms(
   host: ChatEngine,
-  { projectId, settings, remote }: DispatchRequest,
-  { driver }: TurnRuntime,
+  request: DispatchRequest,
+  { driver, projectPath }: TurnRuntime,
   sessionId: string,
 ): Promise<Pick<PreparedTurn, 'allowedPrograms'>> {
+  const { projectId, settings, remote } = request;
   if (remote) return {};
+  if (kindOfTurn(request).scope === 'project-thread')
+    await askAboutEmptyFolder(host, driver, { sessionId, projectPath });
   return askForProjectPrograms(host, driver, sessionId, turnAccess(projectId, settings));
 }
 
