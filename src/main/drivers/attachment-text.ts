@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { decodeText } from '../../lib/formats/decode-text.ts';
 import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { Logger } from '../base/logger.ts';
@@ -161,10 +162,10 @@ export function formatTextAsText(attachment: PromptAttachment, content: string):
 async function readAsText(attachment: PromptAttachment, kind: 'SVG' | 'text'): Promise<string | undefined> {
   const { url, filename } = attachment;
   try {
-    if (/^file:/i.test(url)) return (await readPlainFile(fileURLToPath(url))).toString();
+    if (/^file:/i.test(url)) return decodeText(await readPlainFile(fileURLToPath(url)));
     const data = parseDataUrl(url);
     if (data === undefined || data.payload === '') return undefined;
-    return data.isBase64 ? Buffer.from(data.payload, 'base64').toString('utf8') : decodeURIComponent(data.payload);
+    return data.isBase64 ? decodeText(Buffer.from(data.payload, 'base64')) : decodeURIComponent(data.payload);
   } catch (error) {
     Logger.error(`Failed to read ${kind} attachment ${filename || url}:`, error);
     return undefined;

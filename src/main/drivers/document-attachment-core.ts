@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
+import { decodeText } from '../../lib/formats/decode-text.ts';
 import { parseDataUrl } from '../../lib/formats/image-bytes.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import { Logger } from '../base/logger.ts';
@@ -67,7 +68,7 @@ async function openDocument(attachment: PromptAttachment): Promise<ReadableDocum
   const bytes = kind && (await documentAttachmentBytes(attachment));
   if (!bytes) return undefined;
   if (kind === 'csv')
-    return openWorkbook(readDelimitedText(new TextDecoder().decode(bytes), extensionIsTsv(attachment) ? '\t' : ','));
+    return openWorkbook(readDelimitedText(decodeText(bytes), extensionIsTsv(attachment) ? '\t' : undefined));
   // Programs open a file by what it holds, so that many have the extension of another form.
   if (isCompoundFile(bytes)) return openLegacyDocument(kind, new CompoundFile(bytes));
   if (!isZip(bytes)) return undefined;

@@ -111,6 +111,17 @@ test('delimited text is read with its quotes, up to the limits', async () => {
     '[Sheet: Sheet 1]\nname\tnote\nA, B\tsay "hi"',
   );
   expect(await readDocumentText(attach('a.tsv', 'a,b\tc'))).toBe('[Sheet: Sheet 1]\na,b\tc');
+  const table = '[Sheet: Sheet 1]\nGröße\tPreis\n3\t1,5 m';
+  const semicolons = 'Größe;Preis\r\n3;1,5 m\r\n';
+  for (const bytes of [
+    Buffer.from(semicolons),
+    Buffer.from(semicolons, 'latin1'),
+    Buffer.from(`\ufeff${semicolons}`, 'utf16le'),
+    Buffer.from(semicolons, 'utf16le'),
+    Buffer.from(`\ufeff${semicolons}`, 'utf16le').swap16(),
+    Buffer.from(`sep=;\r\n${semicolons}`),
+  ])
+    expect(await readDocumentText(attach('windows.csv', bytes))).toBe(table);
   const lines = (await readDocumentText(attach('long.csv', 'x\n'.repeat(6_000))))?.split('\n') ?? [];
   expect([lines.length, lines.at(-1)]).toEqual([5_003, expect.stringContaining('Preview truncated')]);
   expect(await readDocumentText(attach('wide.csv', ','.repeat(249) + 'x'))).toContain('Preview truncated');

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { decodeText } from '../../../lib/formats/decode-text.ts';
 import type { PromptAttachment } from '../../../lib/types/driver.ts';
 import {
   attachmentBytes,
@@ -92,7 +93,7 @@ async function attachmentBlock(attachment: PromptAttachment): Promise<ContentBlo
   if (mime === 'application/pdf') return { type: 'document', source: await binarySource(attachment, mime), title };
   if (mime.startsWith('text/') || CLAUDE_TEXT_MIMES.has(mime)) {
     if (isRemoteAttachment(attachment)) throw new Error(`Claude cannot attach remote text files directly: ${title}`);
-    const data = (await attachmentBytes(attachment)).toString('utf8');
+    const data = decodeText(await attachmentBytes(attachment));
     return { type: 'document', source: { type: 'text', media_type: 'text/plain', data }, title };
   }
   return { type: 'text', text: await attachmentReference(attachment) };

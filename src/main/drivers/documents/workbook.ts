@@ -108,10 +108,22 @@ export class SheetBuilder {
   }
 }
 
-/** Comma- or tab-separated text. Quoted fields may hold the delimiter, line breaks and doubled quotes. */
-export function readDelimitedText(text: string, delimiter: ',' | '\t'): Workbook {
+/** Where a comma stands in numbers, programs part the fields with semicolons. Excel writes the delimiter into a first line of its own. */
+function delimiterOf(text: string): string {
+  const [, stated] = STATED_DELIMITER.exec(text) ?? [];
+  if (stated) return stated;
+  const heading = (/[^\r\n]+/.exec(text)?.[0] ?? '').replace(/"[^"]*"/g, '');
+  const count = (delimiter: string) => heading.split(delimiter).length;
+  return [',', ';', '\t'].reduce((most, each) => (count(each) > count(most) ? each : most));
+}
+
+const STATED_DELIMITER = /^sep=([,;\t|])\r?\n/i;
+
+/** Text with one record a line. Quoted fields may hold the delimiter, line breaks and doubled quotes. */
+export function readDelimitedText(file: string, delimiter = delimiterOf(file)): Workbook {
+  const text = file.replace(STATED_DELIMITER, '');
   const sheet = new SheetBuilder('Sheet 1');
-  const plain = delimiter === ',' ? /[^",\r\n]+/y : /[^"\t\r\n]+/y;
+  const plain = new RegExp(`[^"${delimiter}\\r\\n]+`, 'y');
   let row: [string, number][] = [];
   let field = '';
   let isQuoted = false;
