@@ -1,4 +1,4 @@
-import { matchesChord, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
+import { keyInputOf, matchesChord, readKey, type KeyChord, type KeyInput } from '../lib/key-chords.ts';
 
 interface PageGuard {
   withhold(chords: readonly KeyChord[]): void;
@@ -58,32 +58,23 @@ export function guardPage(reportKey: (input: KeyInput) => void, openWindow: (url
 }
 
 function describe(event: KeyboardEvent, withheld: readonly KeyChord[]): KeyInput {
-  const input = {
-    type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
-    key: event.key,
-    code: event.code,
-    control: event.ctrlKey,
-    shift: event.shiftKey,
-    alt: event.altKey,
-    meta: event.metaKey,
-    repeat: event.repeat,
-  } as const;
+  const input = keyInputOf(event);
   return { ...input, withheld: withheld.some((chord) => matchesChord(chord, input)) };
 }
 
 /** Chords that edit text or move the caret; with any other one the browser may open a window, a tab or a dialog. */
-function isEditing({ code, shiftKey }: KeyboardEvent): boolean {
-  if (/^Key[VZ]$|^Arrow|^(Home|End|Backspace|Enter|NumpadEnter|Insert|Space)$|^(Control|Shift|Alt|Meta)/.test(code))
-    return true;
-  return !shiftKey && /^Key[ACXY]$|^Delete$/.test(code);
+function isEditing({ key, shift }: Pick<KeyInput, 'key' | 'shift'>): boolean {
+  if (/^(?:[vz ]|Arrow\w+|Home|End|Backspace|Enter|Insert|Control|Shift|Alt|AltGraph|Meta)$/i.test(key)) return true;
+  return !shift && /^(?:[acxy]|Delete)$/i.test(key);
 }
 
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (event.getModifierState('AltGraph')) return false;
-  if (/^F\d+$/.test(event.code)) return true;
-  if (event.ctrlKey || event.metaKey) return !isEditing(event);
-  if (event.altKey) return /^(ArrowLeft|ArrowRight|Home|Key[DEF])$/.test(event.code);
-  return event.shiftKey && event.code === 'Escape';
+  const input = readKey(keyInputOf(event));
+  if (/^F\d+$/.test(input.key)) return true;
+  if (input.control || input.meta) return !isEditing(input);
+  if (input.alt) return /^(?:ArrowLeft|ArrowRight|Home|[def])$/i.test(input.key);
+  return input.shift && input.key === 'Escape';
 }
 
 /** The page still decides about the event for itself, and many components skip one that looks taken. */

@@ -331,6 +331,7 @@ export class FakePageContents extends PageBase implements PageContents {
     const input = {
       type: 'keyDown' as const,
       code: '',
+      keyCode: 0,
       control: false,
       shift: false,
       alt: false,

@@ -1,4 +1,4 @@
-import type { KeyInput } from '../key-chords.ts';
+import { isChord, matchesChord, readingsOf, type KeyInput } from '../key-chords.ts';
 import { BROWSER_PAGE_ACTIONS } from '../types/browser/browser.ts';
 
 /** Of two actions with one chord, the earlier is run. */
@@ -40,20 +40,19 @@ export interface BrowserKeymap {
   allowSiteOverride: boolean;
 }
 
-function chordMatchesInput(chord: BrowserShortcutChord, input: BrowserShortcutChord): boolean {
-  if (chord.meta !== input.meta || chord.control !== input.control || chord.alt !== input.alt) return false;
-  if (chord.key === input.key.toLowerCase()) return chord.shift === input.shift;
-  // The plus sign is the shifted equals key.
-  return chord.key === '=' && input.key === '+' && input.shift;
-}
-
 export const matchesBrowserChord = (input: PageKeyInput, chords: readonly BrowserShortcutChord[] = []): boolean =>
-  input.type === 'keyDown' && chords.some((chord) => chordMatchesInput(chord, input));
+  input.type === 'keyDown' && chords.some((chord) => matchesChord(chord, input));
 
 export function matchBrowserShortcut(
   input: PageKeyInput,
   bindings: BrowserShortcutBindings,
 ): BrowserShortcutAction | null {
+  if (input.type !== 'keyDown') return null;
   const actions = input.repeat ? REPEATABLE_ACTIONS : BROWSER_SHORTCUT_ACTIONS;
-  return actions.find((action) => matchesBrowserChord(input, bindings[action])) ?? null;
+  // What was bound as it is typed goes first.
+  for (const reading of readingsOf(input)) {
+    const action = actions.find((each) => bindings[each]?.some((chord) => isChord(chord, reading)));
+    if (action) return action;
+  }
+  return null;
 }

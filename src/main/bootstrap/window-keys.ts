@@ -7,12 +7,12 @@ const NEW_TERMINAL_MAC: KeyChord = { key: 't', control: false, shift: false, alt
 
 /** Developer tools and reloading: an installed app is no web page. */
 const BROWSER_KEYS: readonly KeyChord[] = [
-  { key: 'f12', code: 'f12' },
-  { key: 'i', code: 'keyi', control: true, shift: true },
-  { key: 'i', code: 'keyi', meta: true, alt: true },
-  { key: 'f5', code: 'f5' },
-  { key: 'r', code: 'keyr', control: true },
-  { key: 'r', code: 'keyr', meta: true },
+  { key: 'f12' },
+  { key: 'i', control: true, shift: true },
+  { key: 'i', meta: true, alt: true },
+  { key: 'f5' },
+  { key: 'r', control: true },
+  { key: 'r', meta: true },
 ];
 
 interface WindowKeysSituation {

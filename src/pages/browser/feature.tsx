@@ -23,8 +23,8 @@ export const browser: Feature = {
     api.on('browser:linkRefused', (url, page) => void dockTabs().then((tabs) => tabs.offer(url, page)));
     api.on('browser:panelShortcut', (tabId, target) => void dockTabs().then((tabs) => tabs.follow(tabId, target)));
     // One of the app's own chords, pressed in a page.
-    api.on('browser:pageKey', ({ key, code, repeat, meta: metaKey, control: ctrlKey, shift: shiftKey, alt: altKey }) =>
-      dispatchEvent(new KeyboardEvent('keydown', { key, code, repeat, metaKey, ctrlKey, shiftKey, altKey })),
+    api.on('browser:pageKey', ({ meta: metaKey, control: ctrlKey, shift: shiftKey, alt: altKey, ...key }) =>
+      dispatchEvent(new KeyboardEvent('keydown', { ...key, metaKey, ctrlKey, shiftKey, altKey })),
     );
     api.on('thread:deleted', ({ id }) => {
       if (localStorage.getItem(DOCK_TABS_KEY)?.includes(id)) void dockTabs().then((tabs) => tabs.leaveThread(id));

@@ -25,7 +25,7 @@ export function browserKeys(platform: string): BrowserKeys[] {
     ['reload', 'Reload', 'Mod R', 'F5'],
     ['hardReload', 'Reload without the cache', 'Mod Shift R', 'Mod F5'],
     ['find', 'Find in the page', 'Mod F'],
-    ['zoomIn', 'Zoom in', 'Mod =', 'Mod +'],
+    ['zoomIn', 'Zoom in', 'Mod ='],
     ['zoomOut', 'Zoom out', 'Mod -'],
     ['zoomReset', 'Actual size', 'Mod 0'],
     ['designUndo', 'Undo a design’s last step', 'Mod Z'],

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { BROWSER_FIELD_ACTIONS, matchBrowserShortcut } from '../../lib/browser/shortcuts.ts';
+import { keyInputOf } from '../../lib/key-chords.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { layersOf } from '../views/layers.ts';
@@ -48,9 +49,8 @@ export function useBrowserKeys({ tabs, rowId, tabId, area, onSwitch }: BrowserKe
 
   // They need no word of the main process: on their way there and back, what is typed for the field would land elsewhere.
   const openField = useEffectEvent((event: KeyboardEvent) => {
-    const { key, code, repeat, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, target: element } = event;
-    const input = { type: 'keyDown', key, code, repeat, meta, control, shift, alt } as const;
-    const action = keymap && matchBrowserShortcut(input, keymap.shortcuts);
+    const { target: element } = event;
+    const action = keymap && matchBrowserShortcut(keyInputOf(event), keymap.shortcuts);
     if (!action || !BROWSER_FIELD_ACTIONS.includes(action) || !rowId || !tabId) return;
     if (element instanceof Element && element.matches('.view-layer *')) {
       const page = [...document.querySelectorAll('.tab-page .view-place')].find((place) => place.matches(area));

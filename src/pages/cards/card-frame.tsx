@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
+import { keyInputOf, readingsOf } from '../../lib/key-chords.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/second-click.ts';
@@ -66,7 +67,7 @@ export function CardFrame({
     const pressing = event.key === 'Enter' && event.target instanceof HTMLButtonElement;
     if (typing || pressing || event.ctrlKey || event.metaKey || event.altKey) return;
     const isOwn = isMeant() && performance.now() - typedAt.current > TYPING_MS;
-    if (isOwn && onKey?.(event.key.toLowerCase())) {
+    if (isOwn && onKey && readingsOf(keyInputOf(event)).some(({ key }) => onKey(key.toLowerCase()))) {
       event.preventDefault();
       event.stopPropagation();
     } else if (/^\p{L}$/u.test(event.key)) typedAt.current = performance.now();

@@ -1,5 +1,6 @@
 import { Paperclip } from 'lucide-react';
 import { memo, useEffect, useImperativeHandle, useRef } from 'react';
+import { keyOf } from '../../lib/key-chords.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { answerByComposer } from '../cards/words-for-cards.ts';
@@ -108,8 +109,8 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         event.preventDefault();
         send();
       }}
-      onKeyDown={({ key, ctrlKey, metaKey }) => {
-        if (key.toLowerCase() === 'v' && (ctrlKey || metaKey)) onPasteKey();
+      onKeyDown={(event) => {
+        if ((event.ctrlKey || event.metaKey) && keyOf(event) === 'v') onPasteKey();
       }}
       onDragOver={(event) => event.preventDefault()}
       onDrop={onDrop}

@@ -1,5 +1,6 @@
 import { File, Folder } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useCallback, useEffect, useState } from 'react';
+import { keyOf } from '../../lib/key-chords.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
@@ -55,7 +56,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') dialog.answer(null);
-    if (event.key === 'h' && event.ctrlKey) setHidden((shown) => !shown);
+    if (event.ctrlKey && keyOf(event) === 'h') setHidden((shown) => !shown);
   };
 
   const entries =

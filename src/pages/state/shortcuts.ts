@@ -1,3 +1,4 @@
+import { keyInputOf, readingsOf, type KeyInput } from '../../lib/key-chords.ts';
 import type { Shortcut } from './feature-set.ts';
 
 export type Keybindings = Readonly<Record<string, string>>;
@@ -19,30 +20,23 @@ export function showKeys(keys: string, platform: string): string {
     .join(' ');
 }
 
-interface Pressed {
-  key: string;
-  ctrlKey: boolean;
-  metaKey: boolean;
-  altKey: boolean;
-  shiftKey: boolean;
+/** What somebody pressed, in the form in which chords are stored: as it was typed, and as it is meant. */
+export function chordsOf(event: Parameters<typeof keyInputOf>[0], platform: string): string[] {
+  if (['Control', 'Meta', 'Alt', 'Shift', 'Dead', 'AltGraph'].includes(event.key)) return [];
+  return readingsOf(keyInputOf(event)).map((reading) => chordIn(reading, platform));
 }
 
-/** The chord somebody pressed, in the form it is stored; empty while only modifiers are down. */
-export function chordOf(event: Pressed, platform: string): string {
-  if (['Control', 'Meta', 'Alt', 'Shift', 'Dead', 'AltGraph'].includes(event.key)) return '';
+/** The chord somebody pressed; empty while only modifiers are down. */
+export const chordOf = (...press: Parameters<typeof chordsOf>): string => chordsOf(...press).at(-1) ?? '';
+
+function chordIn({ key, control, meta, alt, shift }: Omit<KeyInput, 'withheld'>, platform: string): string {
   const mac = platform === 'darwin';
-  // Plus and equals share a key on some layouts and not on others; both zoom in.
-  if (event.key === '+')
-    return chordOf(
-      { key: '=', shiftKey: false, ctrlKey: event.ctrlKey, metaKey: event.metaKey, altKey: event.altKey },
-      platform,
-    );
   return [
-    (mac ? event.metaKey : event.ctrlKey) && 'Mod',
-    mac && event.ctrlKey && 'Ctrl',
-    event.altKey && 'Alt',
-    event.shiftKey && 'Shift',
-    event.key.length === 1 ? event.key.toUpperCase() : event.key,
+    (mac ? meta : control) && 'Mod',
+    mac && control && 'Ctrl',
+    alt && 'Alt',
+    shift && 'Shift',
+    key.length === 1 ? key.toUpperCase() : key,
   ]
     .filter(Boolean)
     .join(' ');

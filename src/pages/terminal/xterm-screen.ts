@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal, type IBufferLine, type ILink } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
+import { keyOf } from '../../lib/key-chords.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { TerminalScreen, TerminalSize } from './terminals.ts';
@@ -88,13 +89,11 @@ export class XtermScreen implements TerminalScreen {
   }
 }
 
-function isCopyChord({ ctrlKey, shiftKey, code }: KeyboardEvent): boolean {
-  return ctrlKey && shiftKey && code === 'KeyC';
-}
+const isCopyChord = (event: KeyboardEvent): boolean => event.ctrlKey && event.shiftKey && keyOf(event) === 'c';
 
 /** Chords with Ctrl and Shift, zooming and the way out belong to the window; all others to the program in the terminal. */
-function isForWindow({ ctrlKey, shiftKey, metaKey, key }: KeyboardEvent): boolean {
-  return metaKey || (ctrlKey && (shiftKey || ['j', '+', '=', '-', '0'].includes(key)));
+function isForWindow(event: KeyboardEvent): boolean {
+  return event.metaKey || (event.ctrlKey && (event.shiftKey || ['j', '=', '-', '0'].includes(keyOf(event))));
 }
 
 function look() {

@@ -1,5 +1,6 @@
 import { Pause, Play, Redo2, SkipBack, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { keyOf } from '../../lib/key-chords.ts';
 import { snapEditTime } from '../../lib/video/edit-model.ts';
 import type { SubjectProps } from '../feature.ts';
 import { onLeaving } from '../state/leaving.ts';
@@ -248,7 +249,7 @@ function Player({ place, film, state, tabId, fps, actions, onEnable }: PlayerPro
       film.select(null);
       target?.blur();
     };
-    const action = keys[event.key.toLowerCase()];
+    const action = keys[keyOf(event)];
     if (!action) return;
     event.preventDefault();
     if (isOnPicture) event.stopPropagation();

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
-import { chordOf, keysOf } from '../state/shortcuts.ts';
+import { keyOf } from '../../lib/key-chords.ts';
+import { chordsOf, keysOf } from '../state/shortcuts.ts';
 import { once } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { TEXT_FIELDS } from '../ui/text-fields.ts';
@@ -8,8 +9,9 @@ import { TEXT_FIELDS } from '../ui/text-fields.ts';
  * A button that goes as it is pressed, such as "Stop" or that of a notice, leaves the keyboard nowhere. What is typed or
  * pasted then is for the open dialog, else for the agent.
  */
-function typeSomewhere({ composer }: Workspace, { key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-  const isTyping = key.length === 1 && !altKey && (!(ctrlKey || metaKey) || key === 'v');
+function typeSomewhere({ composer }: Workspace, event: KeyboardEvent): void {
+  const isTyping =
+    event.key.length === 1 && !event.altKey && (!(event.ctrlKey || event.metaKey) || keyOf(event) === 'v');
   if (!isTyping || document.activeElement !== document.body) return;
   const dialog = [...document.querySelectorAll('.dialog[data-open], .palette')].at(-1);
   if (dialog) dialog.querySelector<HTMLElement>(TEXT_FIELDS)?.focus();
@@ -26,10 +28,11 @@ export function useShortcuts(workspace: Workspace): void {
         if (workspace.navigation.back()) event.preventDefault();
         return;
       }
-      const chord = chordOf(event, workspace.api.windowInfo.platform);
       const bindings = workspace.settings.config.get()?.keybindings;
-      const bound = workspace.features.shortcuts.filter((each) => chord && keysOf(each, bindings) === chord);
-      if (!bound.length) return typeSomewhere(workspace, event);
+      const bound = chordsOf(event, workspace.api.windowInfo.platform)
+        .map((chord) => workspace.features.shortcuts.filter((each) => keysOf(each, bindings) === chord))
+        .find((shortcuts) => shortcuts.length);
+      if (!bound) return typeSomewhere(workspace, event);
       event.preventDefault();
       const isAsking = document.querySelector('.dialog[data-open]') !== null;
       bound.find(({ when, overDialogs }) => (overDialogs || !isAsking) && (when?.(workspace) ?? true))?.run(workspace);

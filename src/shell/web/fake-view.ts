@@ -273,6 +273,7 @@ class FakeInput implements ViewInput {
     const plain = {
       type: 'keyDown',
       code: '',
+      keyCode: 0,
       control: false,
       shift: false,
       alt: false,

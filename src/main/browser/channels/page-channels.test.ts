@@ -50,7 +50,7 @@ test('a key is the browser’s, the app’s or the page’s, and a refused keyma
     invoke('browser:setKeymap', { ...KEYMAP, switcher: [{ ...control('a'), shift: 'true' }] }),
   ).rejects.toThrow('modifiers must be booleans');
   const reachesPage = (key: string, more = {}) => view.input.press(key, { control: true, ...more });
-  expect(['w', 'k', 'Tab', '=', '+', 'z', 'y'].filter((key) => reachesPage(key))).toEqual(['+', 'z', 'y']);
+  expect(['w', 'k', 'Tab', '=', '+', 'z', 'y'].filter((key) => reachesPage(key))).toEqual(['z', 'y']);
   expect([reachesPage('w', { repeat: true }), reachesPage('w', { type: 'keyUp' })]).toEqual([true, true]);
   await nextTurn();
   expect(sent('browser:panelShortcut')).toEqual([['browser:one', 'close-tab']]);

@@ -106,10 +106,7 @@ export class BrowserKeyboard {
     const hasHistory = tabId !== null && this.#canUseScreenHistory(tabId);
     const left = hasHistory ? BROWSER_FIELD_ACTIONS : [...BROWSER_FIELD_ACTIONS, 'designUndo', 'designRedo'];
     const taken = BROWSER_SHORTCUT_ACTIONS.filter((action) => !left.includes(action));
-    const chords = tabId === null ? [] : [...switcher, ...taken.flatMap((action) => shortcuts[action] ?? [])];
-    this.#claimWindowKeys(
-      chords.flatMap((chord) => (chord.key === '=' ? [chord, { ...chord, key: '+', shift: true }] : chord)),
-    );
+    this.#claimWindowKeys(tabId === null ? [] : [...switcher, ...taken.flatMap((action) => shortcuts[action] ?? [])]);
     const contents = this.#browser.window?.contents;
     if (!contents || contents === this.#followedWindow) return;
     this.#followedWindow = contents;
@@ -199,9 +196,9 @@ export class BrowserKeyboard {
   }
 
   /** What the chord opens, such as the palette, wants to be typed into. */
-  #dispatchPageKey(view: View, { key, code, meta, control, shift, alt, repeat }: PageKeyInput): void {
+  #dispatchPageKey(view: View, { key, code, keyCode, meta, control, shift, alt, repeat }: PageKeyInput): void {
     view.surface.blur();
-    this.#browser.send('browser:pageKey', { key, code, meta, control, shift, alt, repeat });
+    this.#browser.send('browser:pageKey', { key, code, keyCode, meta, control, shift, alt, repeat });
   }
 
   #requestPanelShortcut(tabId: string, view: View | undefined, target: BrowserPanelTarget): void {

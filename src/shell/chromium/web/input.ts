@@ -1,3 +1,4 @@
+import { readKey } from '../../../lib/key-chords.ts';
 import type { WordPlace } from '../../../lib/spelling/misspelled.ts';
 import type { KeyAction, LayerInput, Modifiers, MouseAction, Point } from '../../../lib/windows/view-layers.ts';
 import { Signal, Vetoable } from '../../signal.ts';
@@ -132,8 +133,9 @@ export class Input implements ViewInput {
     return () => Promise.allSettled(this.#view.frames().map(expectZoom));
   }
 
-  #allows({ type, key, code, control = false, shift = false, alt = false, meta = false, repeat = false }: KeyAction) {
-    const fields = { key, code, control, shift, alt, meta, repeat };
+  #allows(action: KeyAction) {
+    const { type, key, code, keyCode, control = false, shift = false, alt = false, meta = false } = action;
+    const fields = { key, code, keyCode, control, shift, alt, meta, repeat: action.repeat ?? false };
     const event = Object.assign(new Vetoable(), { type: type === 'up' ? 'keyUp' : 'keyDown', ...fields } as const);
     this.#key.emit(event);
     return !event.defaultPrevented;
@@ -199,10 +201,13 @@ function isPress(input: LayerInput): boolean {
   return input.kind !== 'key' || (input.action.type === 'down' && !MODIFIERS.includes(input.action.key));
 }
 
-function isPaste({ type, code, key, control, meta, shift }: KeyAction): boolean {
+function isPaste(action: KeyAction): boolean {
+  const { type, key, control, meta, shift } = action;
   if (type !== 'down') return false;
-  return control || meta ? key.toLowerCase() === 'v' || code === 'KeyV' : key === 'Insert' && shift === true;
+  return control || meta ? letterOf(action) === 'v' : key === 'Insert' && shift === true;
 }
+
+const letterOf = ({ shift = false, ...action }: KeyAction): string => readKey({ ...action, shift }).key.toLowerCase();
 
 const modifierBits = ({ alt, control, meta, shift }: Modifiers): number =>
   (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
@@ -216,8 +221,7 @@ function mouseEvent(action: MouseAction): Commands['Input.dispatchMouseEvent']['
 
 function keyEvent(action: KeyAction): Commands['Input.dispatchKeyEvent']['params'] {
   const { type, key, code, keyCode, text, location, repeat, meta, shift } = action;
-  const command =
-    process.platform === 'darwin' && meta && type === 'down' ? MAC_COMMANDS[key.toLowerCase()] : undefined;
+  const command = process.platform === 'darwin' && meta && type === 'down' ? MAC_COMMANDS[letterOf(action)] : undefined;
   return {
     type: type === 'up' ? 'keyUp' : type === 'char' ? 'char' : text ? 'keyDown' : 'rawKeyDown',
     key,
