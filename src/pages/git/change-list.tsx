@@ -10,6 +10,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { ContextMenu, Menu } from '../ui/menu.tsx';
 import { StateLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { changeEntries, groupOf, idOf, stage, STATUS_LETTERS, unstage } from './change-actions.ts';
 import type { Checkout, GitProps } from './checkout.ts';
@@ -132,6 +133,18 @@ interface LineProps {
   onChoose: (id: string) => void;
 }
 
+/** It surprises whoever finds it among the changes. */
+function OwnIgnoreLine({ checkout, change: { path, staged } }: Pick<LineProps, 'checkout' | 'change'>) {
+  const { api, projectId, scope } = checkout;
+  const answer = useAnswer(
+    `${path} ${staged}`,
+    () => api.invoke('git:diff', projectId, path, staged, scope),
+    useStore(checkout.looks),
+  );
+  if (!/^\+\/?\.tdl\/?\s*$/m.test(answer?.value?.content ?? '')) return null;
+  return <p className="fact">The app added .tdl/, where its own files lie, so that git leaves them out.</p>;
+}
+
 function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: LineProps) {
   const { path, oldPath, status, staged } = change;
   const document = useSelected(checkout.conflicts.documents, (all) => all.get(path));
@@ -172,6 +185,7 @@ function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: Li
           onClick={() => (staged ? unstage : stage)(checkout, [change])}
         />
       )}
+      {nameOf(path) === '.gitignore' && <OwnIgnoreLine checkout={checkout} change={change} />}
     </div>
   );
 }
