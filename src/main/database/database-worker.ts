@@ -19,6 +19,7 @@ let jobs: Promise<void> = Promise.resolve();
 let lastRequestAt = Date.now();
 let maintenanceTimer: NodeJS.Timeout | undefined;
 let forgetTimer: NodeJS.Timeout | undefined;
+let isClosed = false;
 
 function post(message: WorkerMessage): void {
   parentPort?.postMessage(message);
@@ -32,6 +33,13 @@ function enqueue(job: () => Promise<void>): void {
     );
 }
 
+/** Behind the last request it would open the file again. */
+function enqueueUpkeep(job: () => Promise<void>): void {
+  enqueue(async () => {
+    if (!isClosed) await job();
+  });
+}
+
 parentPort?.on('message', (message: Partial<RequestMessage>) => {
   const { type, id, request } = message;
   if (type !== 'request' || id === undefined || !request) return;
@@ -41,6 +49,7 @@ parentPort?.on('message', (message: Partial<RequestMessage>) => {
 
 async function serve(id: number, request: WorkerRequest): Promise<void> {
   if (request.kind === 'shutdown') {
+    isClosed = true;
     clearInterval(maintenanceTimer);
     clearTimeout(forgetTimer);
   }
@@ -73,18 +82,16 @@ async function maintain(): Promise<void> {
 }
 
 /** Also while others work: each step is short. */
+async function forget(): Promise<void> {
+  const answer = await server.answer({ kind: 'forget-words', forMs: 0 });
+  forgetAfter('left' in answer && answer.left ? FORGET_GAP_MS : FORGET_POLL_MS);
+}
+
 function forgetAfter(delayMs: number): void {
-  forgetTimer = setTimeout(
-    () =>
-      enqueue(async () => {
-        const answer = await server.answer({ kind: 'forget-words', forMs: 0 });
-        forgetAfter('left' in answer && answer.left ? FORGET_GAP_MS : FORGET_POLL_MS);
-      }),
-    delayMs,
-  );
+  forgetTimer = setTimeout(() => enqueueUpkeep(forget), delayMs);
 }
 
 if (startData.maintenanceEnabled) {
-  maintenanceTimer = setInterval(() => enqueue(maintain), MAINTENANCE_POLL_MS);
+  maintenanceTimer = setInterval(() => enqueueUpkeep(maintain), MAINTENANCE_POLL_MS);
   forgetAfter(FORGET_POLL_MS);
 }
