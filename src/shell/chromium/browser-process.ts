@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
@@ -11,6 +12,8 @@ const ENOUGH_SHARED_MEMORY = 4e9;
 const PAGES_LIMIT_MS = 1_000;
 /** So long after a page has gone the browser is still writing what the page had stored. */
 const WRITING_MS = 100;
+const LAST_WORDS_MS = 200;
+const COMPLAINT_LENGTH = 20_000;
 
 interface BrowserProcessOptions {
   readonly program: string;
@@ -43,17 +46,20 @@ export class BrowserProcess {
     this.connection = new DevToolsConnection(this.#child.stdio[3] as Duplex, this.#child.stdio[4] as Duplex);
     this.connection.root.on('Target.detachedFromTarget', ({ targetId }) => this.#pageGone(targetId));
     this.#child.stderr?.on('data', (data: Buffer) => {
-      this.#complaint = (this.#complaint + data.toString()).slice(-2000);
+      this.#complaint = (this.#complaint + data.toString()).slice(-COMPLAINT_LENGTH);
     });
     this.ended = new Promise<string>((resolve) => {
       const end = (reason: string): void => {
-        this.connection.close();
+        this.connection.close(`${reason} ${lastWords(this.#complaint)}`.trim());
         resolve(reason);
       };
       this.#child.on('error', (error) => end(`The browser could not be started: ${error.message}.`));
-      this.#child.on('exit', (code, signal) =>
-        end(signal ? `The browser was ended by ${signal}.` : `The browser ended with code ${code}.`),
-      );
+      this.#child.on('exit', (code, signal) => {
+        const reason = signal ? `The browser was ended by ${signal}.` : `The browser ended with code ${code}.`;
+        // What it said last is read after its end.
+        const isSilent = code === 0 ? undefined : Promise.race([once(this.#child, 'close'), pause(LAST_WORDS_MS)]);
+        void Promise.resolve(isSilent).then(() => end(reason));
+      });
     });
   }
 
@@ -69,7 +75,7 @@ export class BrowserProcess {
   /** Fails when the process has ended, with the last thing it said. */
   async failure(): Promise<never> {
     const reason = await this.ended;
-    throw new Error(`${reason} ${this.#complaint.trim().split('\n').at(-1) ?? ''}`.trim());
+    throw new Error(`${reason} ${lastWords(this.#complaint)}`.trim());
   }
 
   closePage(targetId: string): void {
@@ -93,6 +99,12 @@ export class BrowserProcess {
     this.#closing.get(targetId)?.resolve();
     this.#closing.delete(targetId);
   }
+}
+
+/** A crash is followed by where it happened, line by line. */
+function lastWords(complaint: string): string {
+  const lines = complaint.trim().split('\n');
+  return (lines.find((line) => line.includes(':FATAL:')) ?? lines.at(-1) ?? '').replace(/^\[[^\]]*\] /, '');
 }
 
 function commonFlags(profile: string): string[] {

@@ -27,7 +27,8 @@ export class DevToolsConnection {
   readonly #pending = new Map<number, PendingCommand>();
   #unfinished: Buffer[] = [];
   #lastId = 0;
-  #closed = false;
+  /** Why nobody answers any more. */
+  #ended: string | undefined;
 
   constructor(output: Duplex, input: Duplex) {
     this.#output = output;
@@ -38,7 +39,7 @@ export class DevToolsConnection {
   }
 
   send(method: string, params: unknown, sessionId: string | undefined): Promise<unknown> {
-    if (this.#closed) return Promise.reject(new Error(`${method}: the browser has ended`));
+    if (this.#ended !== undefined) return Promise.reject(new Error(this.#ended));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       this.#pending.set(id, { method, sessionId, resolve, reject });
@@ -50,10 +51,10 @@ export class DevToolsConnection {
     return this.#sessions.getOrInsertComputed(id, () => new DevToolsSession(this, id));
   }
 
-  /** Nobody answers any more. */
-  close(): void {
-    this.#closed = true;
-    for (const { method, reject } of this.#pending.values()) reject(new Error(`${method}: the browser has ended`));
+  /** Fails whatever waits for an answer, and all that is sent from here on, with this reason. */
+  close(reason: string): void {
+    this.#ended = reason;
+    for (const { reject } of this.#pending.values()) reject(new Error(reason));
     this.#pending.clear();
   }
 
