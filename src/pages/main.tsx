@@ -11,6 +11,7 @@ import { followCloseKey } from './state/close-key.ts';
 import { followOpenedPaths } from './state/opened-paths.ts';
 import { tellOfPresence } from './state/presence.ts';
 import { Workspace, WorkspaceProvider } from './state/workspace.ts';
+import { leaveCompositionsAlone } from './ui/compositions.ts';
 import { FaultGuard } from './ui/fault-guard.tsx';
 import { warmUp } from './warm-up.ts';
 import { returnFocusAfterWork } from './window/focus-after-work.ts';
@@ -27,6 +28,7 @@ addEventListener(
   },
   { capture: true, passive: true },
 );
+leaveCompositionsAlone();
 returnFocusAfterWork();
 
 const workspace = new Workspace(api, FEATURES);

@@ -45,7 +45,7 @@ function OpenFindBar({ finding: { tabId, text, wishes } }: { finding: Finding })
     finding.set(null);
   };
   const onKeyDown = (event: KeyboardEvent): void => {
-    const steps = event.key === 'Enter' && event.target === field.current && !event.nativeEvent.isComposing;
+    const steps = event.key === 'Enter' && event.target === field.current;
     if (!steps && event.key !== 'Escape') return;
     event.preventDefault();
     if (steps) step(!event.shiftKey);

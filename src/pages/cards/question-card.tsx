@@ -156,7 +156,7 @@ export function QuestionCard({
           onChange={(event) => write(event.target.value)}
           onBlur={saver.now}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) void go();
+            if (event.key === 'Enter') void go();
           }}
         />
       )}

@@ -28,7 +28,7 @@ function Field({ text }: { text: string }) {
       value={text}
       onChange={(event) => earlyWords.write(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+        if (event.key !== 'Enter' || event.shiftKey) return;
         event.preventDefault();
         earlyWords.send();
       }}

@@ -70,7 +70,6 @@ export function MessageField({
     setCalled(null);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     const steps: Record<string, (() => void) | undefined> = suggestions.length
       ? {
           ArrowDown: () => setAt((chosen + 1) % suggestions.length),

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import type { DialogBridge } from '../../lib/windows/shell-dialog.ts';
 import '../styles/index.css';
 import './dialog.css';
+import { leaveCompositionsAlone } from '../ui/compositions.ts';
 import { FileChooser } from './file-chooser.tsx';
 import { MessageBox } from './message-box.tsx';
 
@@ -10,6 +11,7 @@ declare global {
   var dialog: DialogBridge;
 }
 
+leaveCompositionsAlone();
 const question = await dialog.question();
 document.title = question.title;
 const root = document.getElementById('root');
