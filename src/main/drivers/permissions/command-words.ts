@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
+import { printedText } from '../../../lib/commands/shell-words.ts';
 import { LANGUAGE, SHELL } from './command-patterns.ts';
 
 /** They stand before the command that counts. */
@@ -36,7 +37,7 @@ export function writtenBy(step: Pick<ShellSegment, 'tokens'>): string[] {
 /** What a step writes, if the command tells. */
 export function givenText(step: ShellSegment): string | undefined {
   const [program = '', ...words] = commandWordsOf(step);
-  return step.input ?? (/^(?:echo|printf)$/.test(program) ? words.join(' ').replaceAll('\\n', '\n') : undefined);
+  return step.input ?? (/^(?:echo|printf)$/.test(program) ? printedText(words.join(' ')) : undefined);
 }
 
 /** The text that a step hands to a shell or another language, in a here document or through a pipe. */

@@ -11,6 +11,9 @@ const DATABASES = DATABASE_PORTS.split('|')
   .map((port) => `*:${port}/*`)
   .join('|');
 
+/** Where GitHub keeps who may do something, and whom it tells of all that happens. */
+const MEMBERS = ['collaborators', 'invitations', 'memberships', 'keys', 'hooks'].map((each) => `*/${each}*`).join('|');
+
 /** What nothing brings back: data, services that stop, programs and rights that go. */
 export const LOSES: Rules = {
   // The machine.
@@ -145,6 +148,8 @@ export const GIVES_RIGHTS: Rules = {
     'auth refresh',
     'gist create --public|-p',
     '** private=false|visibility=public',
+    `api ${MEMBERS} -X=P*|-XP*|--method=P*`,
+    `api ${MEMBERS} -f|-F|--field|--raw-field|--input !-X=GET !--method=GET`,
   ],
   npm: ['owner add', 'access public|grant|set', 'token create'],
   'npm pnpm yarn': ['** publish --access=public'],

@@ -141,9 +141,9 @@ export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.tes
 
 /** As in `curl -d "$(env)"`. */
 export const takesData = (segment: ShellSegment): boolean =>
-  Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) =>
-    (inner ?? ticked).replace(/\|.*/s, '').trim().split(/\s+/),
-  ).some(printsData);
+  Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked)
+    .flatMap((inner) => shellSegments(inner, { posix: true }) ?? [])
+    .some(({ tokens }) => printsData(tokens));
 
 export const printsCode = (words: readonly string[]): boolean => PRINTS_CODE.test(words.join(' '));
 

@@ -1,10 +1,10 @@
-import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 
 const DATABASE_PROGRAM =
   /^(?:.*[/:])?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongo(?:sh)?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
-/** Data that a statement takes away or overwrites in every row. */
+const OVERWRITES_ALL = /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)/i;
 const REMOVING_STATEMENT =
-  /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
+  /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
 
 /** An application's own console, and what its records are taken away with. */
 const CONSOLE =
@@ -13,7 +13,7 @@ const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?
 
 /** A program that connects to one itself; what it keeps in memory is its own. */
 const CONNECTS =
-  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["']:memory:)|\bDatabaseSync\b|\bbetter-sqlite3\b/;
+  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b/;
 
 const REMOVING_FILE =
   /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|drop(?:Database)?)\s*\(/i;
@@ -28,11 +28,19 @@ export function removesData(statements: string, forConsole: boolean): boolean {
   return REMOVING_FILE.test(run) || (forConsole && REMOVING_RECORDS.test(run));
 }
 
+/** A file that nobody keeps, or none at all, and nothing that leads out of it. */
+export const isScratchDatabase = (words: readonly string[]): boolean =>
+  /^(?:sqlite3?|duckdb)$/.test(words[0] ?? '') &&
+  /^(?::memory:|\/tmp\/[\w.-]+)$/.test(segmentOperands(words)[0] ?? '') &&
+  !words.some((word) => /\battach\b|^\s*\.(?!schema|tables|mode|headers?)/im.test(word));
+
 /** What a command tells a database or a console itself. */
 export function losesData(text: string, steps: readonly ShellSegment[]): boolean {
   const isTold = steps.some(({ tokens }) => startsDatabase(tokens)) || CONSOLE.test(text);
+  const isConnected = CONNECTS.test(text);
   return (
+    ((isTold || isConnected) && OVERWRITES_ALL.test(text)) ||
     (isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)))) ||
-    (CONNECTS.test(text) && REMOVING_FILE.test(text))
+    (isConnected && REMOVING_FILE.test(text))
   );
 }

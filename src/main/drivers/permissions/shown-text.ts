@@ -1,7 +1,9 @@
 import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import type { StepEffect } from '../../../lib/commands/shell-steps.ts';
+import { printedText } from '../../../lib/commands/shell-words.ts';
 import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
+import { isScratchDatabase } from './lost-data.ts';
 
 const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
@@ -34,11 +36,13 @@ export function runningPart(
     steps.some((step) => writtenBy(step).some((file) => started.has(basename(file)))) ||
     steps.some((step, at) => step.joint === '|' && kinds[at] !== 'reads' && !handlesText(step));
   const staysText = !isStarted && !/<<|[$<=]\(|[`>]|\$'[^']*\\'/.test(command.replace(OUTPUT, ''));
-  const run = staysText ? steps.filter((step) => !handlesText(step)) : steps;
+  const run = staysText
+    ? steps.filter((step) => !handlesText(step) && !isScratchDatabase(commandWordsOf(step)))
+    : steps;
   return run.length < steps.length
     ? { text: run.map((step) => `${step.joint} ${step.text}`).join('\n'), steps: run }
     : // As `printf` writes it.
-      { text: isStarted ? command.replaceAll('\\n', '\n') : command, steps };
+      { text: isStarted ? printedText(command) : command, steps };
 }
 
 /** A command without the texts for people that it hands on. */
