@@ -86,7 +86,9 @@ test(
     if (Date.now() % MINUTE > 50_000) await pause(11_000);
     const at = new Date(Math.ceil(Date.now() / MINUTE) * MINUTE);
     const local = new Date(at.getTime() - at.getTimezoneOffset() * MINUTE).toISOString().slice(0, 16);
-    await clock.getByLabel('On').fill(local);
+    await clock.getByLabel('On').fill(local.slice(0, 10));
+    // On the 24-hour clock, whichever the app shows.
+    await clock.getByLabel('At').fill(local.slice(11));
     await clock.getByRole('button', { name: 'Save' }).click();
     await page.getByText(/^Next run (?:today|tomorrow) at/).waitFor();
     await app.screenshot('assistant-scheduled');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatDateTime, formatTimeOfDay } from '../formats/date-format.ts';
+import { formatDateTime, formatTimeOfDay, readTimeOfDay } from '../formats/date-format.ts';
 import { createWorkQueue, mapConcurrent, mapInBatches } from './work-queue.ts';
 
 const turns = (count: number): Promise<void> =>
@@ -56,6 +56,13 @@ test.each([
   ['8.05 ', '8.05 '],
 ])('the stored time "%s" reads "%s"', (stored, shown) => {
   expect(formatTimeOfDay(stored).replace(' ', '\u202f')).toBe(shown.replace(' ', '\u202f'));
+});
+
+test('a time of the day is read on the clock on which it was written', () => {
+  const written = ['22:15', '10:15\u202fPM', '10:15 pm', '10 p.m.', '12:00 AM', '12:05 PM', '8:05', '２２：１５'];
+  const meant = ['22:15', '22:15', '22:15', '22:00', '00:00', '12:05', '08:05', '22:15'];
+  expect(written.map(readTimeOfDay)).toEqual(meant);
+  expect(['', '22', '22:1', '24:00', '10:60', '13:00 PM', '0:30 AM', 'noon'].filter(readTimeOfDay)).toEqual([]);
 });
 
 test("times are written in the app's own way", () => {

@@ -36,3 +36,15 @@ export function formatTimeOfDay(text: string): string {
   if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return text;
   return timeOfDay().format(Date.UTC(2000, 0, 1, Number(hours), Number(minutes)));
 }
+
+/** The `HH:mm` that somebody wrote on either clock: "22:15", "10:15 PM", "10 pm". */
+export function readTimeOfDay(text: string): string | undefined {
+  // Digits and colons may come from a Japanese or Chinese keyboard.
+  const plain = text.normalize('NFKC').trim();
+  const [, hours, minutes = '00', half] = /^(\d{1,2})(?::(\d{2}))?\s*(?:([ap])\.?m\.?)?$/i.exec(plain) ?? [];
+  const isWhole = hours !== undefined && (half !== undefined || plain.includes(':'));
+  if (!isWhole || Number(minutes) > 59) return undefined;
+  if (half === undefined ? Number(hours) > 23 : Number(hours) < 1 || Number(hours) > 12) return undefined;
+  const hour = half === undefined ? Number(hours) : (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0);
+  return `${String(hour).padStart(2, '0')}:${minutes}`;
+}

@@ -8,6 +8,7 @@ import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import type { Choice } from '../ui/segments.tsx';
 import { TextLine } from '../ui/text-line.tsx';
+import { TimeField } from '../ui/time-field.tsx';
 import { TimeLines } from '../ui/time-lines.tsx';
 import { inWords } from '../ui/times.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -44,6 +45,7 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
   const [times, setTimes] = useState<readonly string[]>(schedule?.times.length ? schedule.times : ['08:00']);
   const [days, setDays] = useState<readonly number[]>(schedule?.weekdays ?? [1]);
   const [onceAt, setOnceAt] = useState(() => localTime(schedule?.onceAt ?? tomorrowMorning()));
+  const [onceOn = '', onceTime = ''] = onceAt.split('T');
   const [name, setName] = useState(scheduleName);
 
   const hasTimes = cadence === 'daily' || cadence === 'weekdays' || cadence === 'weekly';
@@ -73,7 +75,19 @@ export function ScheduleDialog({ assistant, onClose }: { assistant: Assistant; o
         <Pick label="How often" className="pick boxed" choices={CADENCES} value={cadence} onChange={setCadence} />
       </div>
       {cadence === 'once' && (
-        <TextLine label="On" type="datetime-local" value={onceAt} onChange={setOnceAt} min={localTime(now)} />
+        <>
+          <TextLine
+            label="On"
+            type="date"
+            value={onceOn}
+            onChange={(day) => setOnceAt(`${day}T${onceTime}`)}
+            min={localTime(now).slice(0, 10)}
+          />
+          <label className="line">
+            At
+            <TimeField value={onceTime} onChange={(time) => setOnceAt(`${onceOn}T${time}`)} />
+          </label>
+        </>
       )}
       {cadence === 'weekly' && (
         <div className="line">
@@ -126,7 +140,7 @@ function tomorrowMorning(): number {
   return new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 8).getTime();
 }
 
-/** As the browser's field for a day and a time reads it. */
+/** Its day and its time of day, as `2026-09-23T08:05`. */
 function localTime(time: number): string {
   const date = new Date(time);
   return new Date(time - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);

@@ -1,5 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { IconButton } from './icon-button.tsx';
+import { TimeField } from './time-field.tsx';
 
 /** Times of the day, at least one, each on a line of a form. */
 export function TimeLines({
@@ -17,12 +18,10 @@ export function TimeLines({
         <div key={index} className="line">
           <span>{index === 0 && label}</span>
           <span className="do">
-            <input
-              type="time"
-              className="field"
+            <TimeField
               aria-label={`Time ${index + 1}`}
               value={time}
-              onChange={(event) => onChange(times.with(index, event.target.value))}
+              onChange={(next) => onChange(times.with(index, next))}
             />
             {times.length > 1 && (
               <IconButton
