@@ -63,9 +63,9 @@ export function MessageField({
   const take = (suggestion: Suggestion | undefined) => {
     const text = field.current;
     if (!suggestion || !called || !text) return;
-    const from = called.from + called.sign.length;
-    const behind = value.slice(from + called.query.length);
-    typeInto(text, from, value.length - behind.trimStart().length, `${suggestion.word} `);
+    const behind = value.slice(called.from + called.sign.length + called.query.length);
+    // The sign may have been typed in full width.
+    typeInto(text, called.from, value.length - behind.trimStart().length, `${called.sign}${suggestion.word} `);
     if (suggestion.reference) onChange(text.value, suggestion.reference);
     setCalled(null);
   };
