@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { cutText, cutUtf8, lastText } from './text-bounds.ts';
 
+test('a text ends between characters as people see them', () => {
+  const family = '👨‍👩‍👧‍👦';
+  expect([cutText(`ab${family}cd`, 7), cutText(`ab${family}cd`, 2 + family.length)]).toEqual(['ab', `ab${family}`]);
+  expect([cutText('cafe\u0301s', 4), cutText('สวัสดีครับ', 2), cutText('🇯🇵🇫🇷', 6)]).toEqual(['caf', 'ส', '🇯🇵']);
+  // One that fits nowhere still leaves something.
+  expect(cutText(family, 3)).toBe('👨\u200d');
+});
+
 test('cuts never leave half a character', () => {
   const text = 'ab😀cd';
   expect([cutText(text, 6), cutText(text, 3), cutText(text, 4), cutText(text, 4, '…'), cutText(text, 0)]).toEqual([
