@@ -86,7 +86,8 @@ function head(version: string): string {
   const lines = `#!/bin/sh
 # ${APP_NAME} ${version} in one file.
 file=$(readlink -f "$0")
-store="\${XDG_CACHE_HOME:-$HOME/.cache}/${APP_SLUG}/unpacked"
+# People empty their cache while programs run.
+store="\${XDG_DATA_HOME:-$HOME/.local/share}/${APP_SLUG}/unpacked"
 home="$store/${version}-${Date.now().toString(36)}"
 # Started by its icon, it has no terminal, and no window until it is unpacked.
 tell() {

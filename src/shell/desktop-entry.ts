@@ -1,10 +1,16 @@
 /** The text of a file by which Linux desktops know a program. */
-export function desktopEntry({ name, command, more = {} }: DesktopEntry): string {
+export function desktopEntry({ name, command, takesPaths = false, more = {} }: DesktopEntry): string {
   // Backslashes count twice: once for the file, once for the command in it.
   const quoted = command
     .map((part) => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`)
     .join(' ');
-  const lines = { Type: 'Application', Name: name, Exec: quoted, Terminal: 'false', ...more };
+  const lines = {
+    Type: 'Application',
+    Name: name,
+    Exec: takesPaths ? `${quoted} %F` : quoted,
+    Terminal: 'false',
+    ...more,
+  };
   return `[Desktop Entry]\n${Object.entries(lines)
     .map(([key, value]) => `${key}=${value}\n`)
     .join('')}`;
@@ -14,5 +20,7 @@ interface DesktopEntry {
   /** As people read it. */
   readonly name: string;
   readonly command: readonly string[];
+  /** Files and folders that are opened with it stand behind the command. */
+  readonly takesPaths?: boolean;
   readonly more?: Readonly<Record<string, string>>;
 }

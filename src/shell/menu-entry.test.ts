@@ -11,18 +11,23 @@ test('the menu leads to the program that was started last, and keeps what its us
   const path = join(home, '.local/share/applications/app.desktop');
   const icon = join(home, 'icon.png');
   writeFileSync(icon, 'picture');
-  const write = (program: string) =>
-    writeMenuEntry({ name: 'App', id: 'app', comment: 'Does things', program, icon }, { home, env: {} });
+  const write = (program: string, PATH = '') =>
+    writeMenuEntry({ name: 'App', id: 'app', comment: 'Does things', program, icon }, { home, env: { PATH } });
 
   await write('/opt/my app/app-1');
   expect(readFileSync(path, 'utf8')).toMatch(
-    /^\[Desktop Entry\]\n[^]*Exec="\/opt\/my app\/app-1"\n[^]*TryExec=\/opt\/my app\/app-1\n/,
+    /^\[Desktop Entry\]\n[^]*Exec="\/opt\/my app\/app-1" %F\n[^]*TryExec=\/opt\/my app\/app-1\n/,
   );
+  expect(readFileSync(path, 'utf8')).not.toContain('MimeType');
   expect(readFileSync(join(home, '.local/share/icons/hicolor/128x128/apps/app.png'), 'utf8')).toBe('picture');
 
   writeFileSync(path, readFileSync(path, 'utf8').replace('Name=App', 'Name=Mine'));
   await write('/opt/my app/app-1');
   expect(readFileSync(path, 'utf8')).toContain('Name=Mine');
+  // Where another program opens folders by itself, this one offers to.
+  writeFileSync(join(home, 'xdg-mime'), '#!/bin/sh\necho files.desktop\n', { mode: 0o755 });
+  await write('/opt/my app/app-1', home);
+  expect(readFileSync(path, 'utf8')).toMatch(/Name=Mine\n[^]*app-1" %F\n[^]*\nMimeType=inode\/directory;\n$/);
   await write('/opt/my app/app-2');
   expect(readFileSync(path, 'utf8')).toContain('TryExec=/opt/my app/app-2\n');
 });

@@ -1,6 +1,10 @@
+import { execFile } from 'node:child_process';
 import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { desktopEntry } from './desktop-entry.ts';
+
+const run = promisify(execFile);
 
 interface MenuEntry {
   /** As people read it; windows say the same of themselves. */
@@ -30,8 +34,24 @@ export async function writeMenuEntry(
     Categories: 'Development;',
   };
   const current = await readFile(path, 'utf8').catch(() => '');
-  if (current.includes(`TryExec=${more.TryExec}\n`)) return;
+  const isKnown = current.includes(`TryExec=${more.TryExec}\n`);
+  if (isKnown && current.includes('\nMimeType=')) return;
+  const opens = (await hasFolderOpener(env)) ? { MimeType: 'inode/directory;' } : undefined;
+  if (isKnown && !opens) return;
   await Promise.all([entries, icons].map((folder) => mkdir(folder, { recursive: true })));
   await copyFile(icon, join(icons, `${id}.png`));
-  await writeFile(path, desktopEntry({ name, command: [program], more }));
+  const entry = desktopEntry({ name, command: [program], takesPaths: true, more: { ...more, ...opens } });
+  // One from before folders could be opened with the program.
+  const extended = `${current.trimEnd().replace(/^(Exec=.*"$)/m, '$1 %F')}\nMimeType=${opens?.MimeType}\n`;
+  await writeFile(path, isKnown ? extended : entry);
+  // Menus look up there who opens what.
+  await run('update-desktop-database', [entries], { env }).catch(() => undefined);
+}
+
+/** The first program that offers to open folders would open all of them. */
+function hasFolderOpener(env: NodeJS.ProcessEnv): Promise<boolean> {
+  return run('xdg-mime', ['query', 'default', 'inode/directory'], { env }).then(
+    ({ stdout }) => stdout.trim() !== '',
+    () => false,
+  );
 }

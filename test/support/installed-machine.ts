@@ -28,9 +28,9 @@ export class InstalledMachine extends TestHome {
     writeFileSync(this.#browser, '#!/bin/sh\nexec /usr/bin/chromium "$@" --remote-debugging-port=0\n', { mode: 0o755 });
   }
 
-  /** The versions that lie unpacked in the cache. */
+  /** The versions that lie unpacked. */
   get unpacked(): string[] {
-    return readdirSync(join(this.folder, '.cache/reroruv/unpacked')).map((name) => name.split('-')[0] ?? '');
+    return readdirSync(join(this.folder, '.local/share/reroruv/unpacked')).map((name) => name.split('-')[0] ?? '');
   }
 
   start(environment: Record<string, string> = {}): ChildProcess {

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parse } from 'yaml';
+import { APP_SLUG } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
 
 /** What whoever made this build said about updates. */
@@ -26,6 +27,11 @@ export function readUpdateBuildSettings(resourcesPath: string): UpdateBuildSetti
     return typeof value === 'string' && value !== '' ? { [name]: value.replace(/\/+$/, '') } : {};
   };
   return { ...text('updaterCacheDirName'), ...text('releases'), ...text('mirror') };
+}
+
+/** Where the one file of an installed build for Linux unpacks itself. */
+export function unpackedProgramsFolder(): string {
+  return join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), APP_SLUG, 'unpacked');
 }
 
 /** Where programs of this system keep what can be fetched again. */

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { APP_SLUG } from '../../lib/brand.ts';
 import { Logger } from '../base/logger.ts';
 import { AppImageClient } from './app-image-client.ts';
@@ -82,7 +82,10 @@ export function createUpdater(options: CreateOptions): Updater {
       await cleanUpdaterCache(cache.cacheDir, { installedVersion: options.currentVersion });
       if (platform === 'win32') await purgeStaging(false);
       // Nobody waits for that.
-      if (installedFile !== undefined) void removeOtherUnpackedVersions(programRoot);
+      if (installedFile === undefined) return;
+      void removeOtherUnpackedVersions(programRoot);
+      // Where earlier versions lay.
+      void removeOtherUnpackedVersions(join(userCacheFolder(), APP_SLUG, 'unpacked', basename(programRoot)));
     },
     finishInstall: () => client.finishInstall(),
   };

@@ -1,5 +1,6 @@
 import { readdir, readlink, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
+import { onErrorCode } from '../../lib/error-code.ts';
 import { Logger } from '../base/logger.ts';
 
 /** Names a folder that is being filled or emptied. */
@@ -11,7 +12,7 @@ export async function removeOtherUnpackedVersions(own: string, processFolder = '
   const store = dirname(own);
   try {
     const running = await runningPrograms(processFolder);
-    for (const name of await readdir(store)) {
+    for (const name of await readdir(store).catch(onErrorCode('ENOENT', []))) {
       const folder = join(store, name);
       if (name === basename(own) || running.some((program) => program.startsWith(folder + sep))) continue;
       if (!name.startsWith(PART)) {
