@@ -32,14 +32,14 @@ test('a turn costs what all its responses cost together', () => {
       normalizedUsage: usage({ output: 5, rawTotal: 9, totalSemantics: 'includes_cache' }),
     }),
     response(20, { cost: 2, costProvenance: estimate, normalizedUsage: usage({ output: 7 }) }),
-    response(30, { completedAt: 45, parts: [step, { ...step, id: 's2' }] }),
+    response(30, { completedAt: 45, parts: [step, { ...step, id: 's2', normalizedUsage: usage({ output: 3 }) }] }),
     { id: 'u', role: 'user', parts: [], createdAt: 1 },
   ]);
   expect(turn).toMatchObject({
     startedAt: 10,
     completedAt: 45,
     cost: { costUsd: 4, costStatus: 'estimated', pricingProvenance: estimate },
-    normalizedUsage: { output: 12, cachedInput: null, rawTotal: null, totalSemantics: 'unavailable' },
+    normalizedUsage: { output: 15, cachedInput: null, rawTotal: null, totalSemantics: 'unavailable' },
   });
   expect(aggregateTurnUsage([response(1, {})]).cost).toEqual({
     costUsd: null,

@@ -35,8 +35,14 @@ export function aggregateTurnUsage(messages: readonly AgentMessage[]): TurnUsage
   const startedAt = responses.length > 0 ? Math.min(...responses.map(({ createdAt }) => createdAt)) : now;
   const completedAt =
     responses.length > 0 ? Math.max(...responses.map((response) => response.completedAt ?? response.createdAt)) : now;
-  const normalizedUsage = sumUsage(responses.flatMap((response) => response.normalizedUsage ?? []));
+  const normalizedUsage = sumUsage(responses.flatMap(reportedUsage));
   return { ...(normalizedUsage && { normalizedUsage }), cost: sumCost(responses, completedAt), startedAt, completedAt };
+}
+
+/** A response that was broken off has the figures of its steps alone. */
+function reportedUsage({ normalizedUsage, parts }: AgentMessage): NormalizedUsage[] {
+  if (normalizedUsage) return [normalizedUsage];
+  return parts.flatMap((part) => (part.type === 'step-finish' && part.normalizedUsage) || []);
 }
 
 /** Of several requests; nothing when there are none. */

@@ -48,6 +48,7 @@ async function fixture() {
   return { database, repo: new HarnessUsageRepo(database, { reconcileCost: (event) => event, log: silent }) };
 }
 
+const NO_TOKENS = { uncachedInput: null, cachedInput: null, cacheWrite: null, output: null, reasoning: null };
 const unpriced = { costUsd: null, costStatus: 'unavailable', pricingProvenance: null } as const;
 
 it('keeps one row for each call, and the newest for a turn that ends again', async () => {
@@ -104,10 +105,9 @@ it('adds up what a thread has spent, each turn once, also after its records were
   settle('b', { modelId: 'large', createdAt: 5_000, costUsd: 0.25 });
   // It went on, and settles again with all that it used.
   settle('b', { modelId: 'large', createdAt: 9_000, costUsd: 1, durationMs: 4_000, ...estimated });
-  settle('failed', {
-    ...unpriced,
-    tokens: { uncachedInput: null, cachedInput: null, cacheWrite: null, output: null, reasoning: null },
-  });
+  // After a start, less may be known of a turn that broke off.
+  settle('b', { ...unpriced, tokens: NO_TOKENS });
+  settle('failed', { ...unpriced, tokens: NO_TOKENS });
   repo.recordEvent(
     event('helper', { feature: 'subagent', modelId: 'small', createdAt: 4_000, durationMs: 0, ...unpriced }),
   );

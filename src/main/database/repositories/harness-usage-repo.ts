@@ -13,7 +13,12 @@ import { Logger } from '../../base/logger.ts';
 import { readRows } from '../read-rows.ts';
 import { RECONCILE_THREAD_CONTEXT_USAGE_SQL } from '../thread-context-usage-sql.ts';
 import { purgeRowsViaWorker, type PurgeResult } from './usage-ledger-purge.ts';
-import { accumulateStatements, insertEventStatement, TURN_FEATURES } from './usage-ledger-statements.ts';
+import {
+  accountedTokenTotal,
+  accumulateStatements,
+  insertEventStatement,
+  TURN_FEATURES,
+} from './usage-ledger-statements.ts';
 
 /** What a tool was used for names the tool; all else is what models answered. */
 export const MODEL_CALLS = 'utility_id IS NULL';
@@ -67,13 +72,17 @@ export class HarnessUsageRepo {
     );
   }
 
-  /** A turn may end several times, and each time its event holds the whole turn. One that the table refuses leaves the earlier one. */
+  /**
+   * A turn may end several times, and each time its event holds the whole turn. One that the table refuses leaves the earlier
+   * one; so does one that tells less, as of a turn that broke off with the app.
+   */
   recordReplacingEvent(event: UsageEvent): void {
     this.#settle(
       this.#database.transactionViaWorker([
         {
-          sql: 'DELETE FROM usage_events WHERE (parent_turn_id = ? AND feature = ?) OR id = ?',
-          params: [event.parentTurnId, event.feature, event.id],
+          sql: `DELETE FROM usage_events
+            WHERE ((parent_turn_id = ? AND feature = ?) OR id = ?) AND COALESCE(tokens_total, 0) <= ?`,
+          params: [event.parentTurnId, event.feature, event.id, accountedTokenTotal(event) ?? 0],
         },
         {
           sql: 'DELETE FROM harness_usage_messages WHERE thread_id = ? AND message_id = ?',

@@ -32,15 +32,22 @@ function register(
   if (state) engine.sessionStatuses.set(sessionId, { state });
 }
 
-test('at quit nobody is left waiting, and one step that fails keeps no harness running', async () => {
+test('at quit nobody is left waiting, what was used is recorded, and one step that fails keeps no harness running', async () => {
   const driver = new ScriptedDriver();
   const killAll = vi.fn(async () => {
     throw new Error('The process table is closed');
   });
-  await using running = await testEngine([driver], { agentProcesses: { ...NO_PROCESSES, killAll } });
+  const recordReplacingEvent = vi.fn();
+  await using running = await testEngine([driver], {
+    agentProcesses: { ...NO_PROCESSES, killAll },
+    usageRepo: { recordEvent() {}, recordReplacingEvent },
+  });
   const { engine } = running;
   const dispose = vi.spyOn(driver, 'dispose');
-  driver.play((turn) => turn.accept());
+  driver.play((turn) => {
+    turn.accept();
+    turn.message().cost = 2;
+  });
   const thread = await running.createThread('t');
   await engine.sendPrompt(TEST_PROJECT, 't', { ...thread.settings, providerId: 'p', modelId: 'm' }, 'Work');
   const [sessionId = ''] = engine.sessionRegistry.keys();
@@ -49,6 +56,7 @@ test('at quit nobody is left waiting, and one step that fails keeps no harness r
 
   await expect(disposeEngine(engine)).rejects.toThrow('The process table is closed');
   await refused;
+  expect(recordReplacingEvent.mock.calls).toMatchObject([[{ threadId: 't', costUsd: 2, success: false }]]);
   expect(dispose).toHaveBeenCalledOnce();
   expect(engine.sessionRegistry.size).toBe(0);
   expect(engine.state.idleReaperTimer).toBeNull();
