@@ -17,7 +17,7 @@ import { claudeStreamInput } from './claude-input.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { messageFromAssistant } from './claude-messages.ts';
 import { mapClaudeModel } from './claude-models.ts';
-import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
+import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
 import { ClaudeUsageProbes } from './claude-usage-probe.ts';
 import { aggregateModelUsage, mapAccountUsage, rateLimitWindows } from './claude-usage.ts';
 
@@ -171,6 +171,19 @@ describe('usage', () => {
       normalizedUsage: { reasoning: 4, cacheWrite: null },
     });
     expect(aggregateModelUsage({ a: { costUSD: 2 } })).toEqual({ cost: 2 });
+  });
+
+  test('of an answer that is cut short is what the request had read by then', () => {
+    const session = { id: 's', title: '', projectPathHash: '', messages: [], createdAt: 0, updatedAt: 0 };
+    const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+    const told = (event: object) => mapClaudeCodeRecord({ type: 'stream_event', event }, context);
+    const read = { input_tokens: 10, cache_read_input_tokens: 90_000, output_tokens: 1 };
+    told({ type: 'message_start', message: { id: 'a', usage: read } });
+    told({ type: 'message_delta', usage: { ...read, output_tokens: 50 } });
+    told({ type: 'message_start', message: { id: 'b', usage: read } });
+    expect(unreportedUsage(context)?.events).toMatchObject([
+      { messageId: 'b', tokens: { input: 180_020, cacheRead: 180_000, output: 51 } },
+    ]);
   });
 
   test('of a plan comes in many spellings', () => {

@@ -144,9 +144,11 @@ function streamEvent(
 ): CliParseResult | null {
   const sessionId = session.id;
   if (event['type'] === 'message_start' && isRecord(event['message'])) {
-    const { tokens: _, ...message } = messageFromAssistant({ ...event['message'], content: [] });
+    const { tokens, ...message } = messageFromAssistant({ ...event['message'], content: [] });
     turn.streaming = { id: message.id, places: new Map(), parts: new Map() };
     turn.latestAssistant = message.id;
+    // Of an answer that is cut short, the provider has told no more than what it read.
+    if (tokens) turn.unreportedUsage.set(message.id, event['message']['usage']);
     return { messages: [message], events: takenBack(turn, session.id) };
   }
   const { streaming } = turn;
