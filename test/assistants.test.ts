@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -12,6 +12,7 @@ declare const api: PageApi;
 const MODEL = { harnessId: 'claude-code', providerId: 'anthropic', modelId: 'claude-sonnet-4-5' };
 /** The clock of the assistants looks every half minute. */
 const TICK_MS = 35_000;
+const DAY_MS = 24 * 3_600_000;
 /** A busy machine takes seconds to make an assistant, and no time before that counts for it. */
 const SETUP_MS = 10_000;
 
@@ -21,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-async function start(home: TestHome, slot?: number): Promise<RunningApp> {
+async function start(home: TestHome, slot?: number, environment: Record<string, string> = {}): Promise<RunningApp> {
   const app = await RunningApp.start(home, {
     environment: claudeEnvironment(model.url),
     ...(slot !== undefined && { slot }),
@@ -82,14 +83,14 @@ test('a task runs once at its time with two instances open, and what falls into 
   expect(JSON.stringify(messages)).toContain('Two letters came.');
   expect(digests()).toBe(1);
 
-  const missedAt = Date.now() + 2_000;
-  await second.page.evaluate(
-    ([id, onceAt]) => api.invoke('assistant:update', id, { schedule: { cadence: 'once', times: [], onceAt } }),
-    [assistantId, missedAt] as const,
-  );
   await Promise.all([first.stop(), second.stop()]);
-  await pause(Math.max(0, missedAt - Date.now()));
-
+  // As if the app had been closed for a day. A mere restart at the time of a run begins it.
+  const missedAt = Date.now() - 5 * 60_000;
+  {
+    using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'));
+    database.exec(`UPDATE threads SET created_at = created_at - ${DAY_MS}, last_run_at = last_run_at - ${DAY_MS};
+      UPDATE assistants SET schedule_updated_at = schedule_updated_at - ${DAY_MS}, schedule = json_set(schedule, '$.onceAt', ${missedAt})`);
+  }
   await using again = await start(home);
   await expect
     .poll(() => again.page.evaluate(() => api.invoke('assistant:listMissedRuns')))

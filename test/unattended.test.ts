@@ -211,7 +211,7 @@ test(
       await confirmClosing(page);
       await expect
         .poll(() => shown, { timeout: 180_000 })
-        .toContainEqual(['Letters', expect.stringMatching(/^Run of/)]);
+        .toContainEqual(['Kim: Letters', expect.stringMatching(/^Run of/)]);
       const retries = join(scheduler(home), 'retry-scheduler.json');
       await expect
         .poll(() => existsSync(retries) && readFileSync(retries, 'utf8'), { timeout: 90_000 })
