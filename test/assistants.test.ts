@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => model[Symbol.asyncDispose]());
 
-async function start(home: TestHome, slot?: number, environment: Record<string, string> = {}): Promise<RunningApp> {
+async function start(home: TestHome, slot?: number): Promise<RunningApp> {
   const app = await RunningApp.start(home, {
     environment: claudeEnvironment(model.url),
     ...(slot !== undefined && { slot }),
