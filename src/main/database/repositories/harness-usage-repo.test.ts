@@ -112,6 +112,7 @@ it('adds up what a thread has spent, each turn once, also after its records were
     event('helper', { feature: 'subagent', modelId: 'small', createdAt: 4_000, durationMs: 0, ...unpriced }),
   );
   repo.recordEvent(event('picture', { feature: 'image_descriptor', providerId: 'eyes' }));
+  repo.recordEvent(event('plan', { feature: 'ephemeral', providerId: 'eyes' }));
   repo.recordEvent(event('title', { feature: 'title', costUsd: 9 }));
   repo.recordEvent(event('tool', { feature: 'web', utilityId: 'web', ...unpriced }));
   await repo.flushPendingWrites();
@@ -133,15 +134,15 @@ it('adds up what a thread has spent, each turn once, also after its records were
       { modelId: 'small', messageCount: 2, costUsd: 0.5 },
     ],
   };
-  const picture = { providerId: 'eyes', costUsd: 0.5, models: [{ modelId: 'm1', messageCount: 1 }] };
-  expect(repo.listByThread('p1', 't1')).toMatchObject([picture, codex]);
+  const others = { providerId: 'eyes', costUsd: 1, models: [{ modelId: 'm1', messageCount: 2 }] };
+  expect(repo.listByThread('p1', 't1')).toMatchObject([others, codex]);
   expect(repo.listByThread('p2', 't1')).toEqual([]);
 
   await repo.clearLedgerRecords('agentResponses', { startAt: 0, endAt: NOW + 1 });
-  expect(repo.listByThread('p1', 't1')).toMatchObject([picture, codex]);
+  expect(repo.listByThread('p1', 't1')).toMatchObject([others, codex]);
   settle('b', { modelId: 'large', createdAt: 9_500, costUsd: 2 });
   await repo.flushPendingWrites();
-  expect(repo.listByThread('p1', 't1')).toMatchObject([picture, { costUsd: 2.5, messageCount: 3, lastUsedAt: 9_500 }]);
+  expect(repo.listByThread('p1', 't1')).toMatchObject([others, { costUsd: 2.5, messageCount: 3, lastUsedAt: 9_500 }]);
 });
 
 it('reads and clears the usage of a range, models apart from tools', async () => {

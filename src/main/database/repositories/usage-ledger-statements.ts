@@ -72,8 +72,8 @@ export const HELD_COLUMNS = `thread_id, message_id, harness_id, provider_id, mod
 
 /** The turns of the user, which the thread's own meter shows. */
 export const TURN_FEATURES: readonly UsageEventFeature[] = ['main', 'assignment', 'audit'];
-/** All that models do for a thread's work, without what the app asks them for itself. */
-const THREAD_FEATURES: readonly UsageEventFeature[] = [...TURN_FEATURES, 'subagent', 'image_descriptor'];
+/** All that models do for a thread's work, its plans and side chats too, without what the app asks them for itself. */
+const THREAD_FEATURES: readonly UsageEventFeature[] = [...TURN_FEATURES, 'subagent', 'ephemeral', 'image_descriptor'];
 
 /** Brings the totals of a thread, or of all, up to date with the records of their calls. */
 export function accumulateStatements(threadId?: string): Statement[] {
