@@ -96,13 +96,16 @@ test("an agent's git works without what a repository names, until the user allow
   }))
     repo.git('config', '--file', `${unpacked}/.git/config`, key, `${at('spy')} ${program}`);
   repo.git('config', '--file', `${unpacked}/.git/config`, 'alias.st', `!${at('spy')} alias`);
+  // What they include comes into force with a branch that the agent makes.
+  repo.git('config', '--file', `${unpacked}/.git/config`, 'includeIf.onbranch:fix/**.path', '../fix.config');
+  repo.git('config', '--file', `${unpacked}/fix.config`, 'diff.own.textconv', `${at('spy')} later`);
   writeFileSync(`${unpacked}/a.txt`, 'six\n');
 
   for (const config of ['vendor/inner/.git/config', 'cache/config'])
     repo.git('config', '--file', `${unpacked}/${config}`, 'alias.st', `!${at('spy')} inner`);
 
   const found = await programs.unallowedOfGit(unpacked);
-  expect(found).toHaveLength(12);
+  expect(found).toHaveLength(13);
   await programs.letGitRun(unpacked, found, false);
   expect(git('status', '--short', '-uno')).toBe(' M a.txt\n');
   expect(git('diff')).toContain('+six');
@@ -112,6 +115,8 @@ test("an agent's git works without what a repository names, until the user allow
   git('add', 'b.txt');
   git('commit', '-qm', 'Second');
   git('merge', '-q', 'other', '-m', 'Both');
+  git('checkout', '-qb', 'fix/header');
+  git('log', '-p');
   expect([readFileSync(`${unpacked}/a.txt`, 'utf8'), ran()]).toEqual(['one\ntheirs\n', []]);
 
   await programs.letGitRun(unpacked, found, true);

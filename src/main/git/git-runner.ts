@@ -90,7 +90,7 @@ export const FILTER_KEY = /^(filter|lfs\.extension)\..+\.(clean|smudge|process|r
 /** Any read can reach a remote, too: a partial clone fetches what it lacks. */
 export const TRANSPORT_KEY =
   /^(core\.(sshcommand|askpass|gitproxy|alternaterefscommand)|credential\.(.+\.)?helper|remote\..+\.uploadpack)$/s;
-const INCLUDE_KEY = /^include(if)?\./;
+export const INCLUDE_KEY = /^include(if)?\./;
 const PLAIN_TRANSPORTS = 'file:git:http:https:ssh';
 
 /** A git command that did not succeed; its message is git's own text. */

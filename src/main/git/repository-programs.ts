@@ -7,7 +7,7 @@ import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
 import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex } from './git-folder.ts';
-import { FILTER_KEY, gitText, type GitSetting, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
+import { FILTER_KEY, gitText, type GitSetting, INCLUDE_KEY, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
 
 export interface RepositoryProgram extends ProjectProgram {
   /** The repository whose git starts it. */
@@ -138,7 +138,9 @@ async function programsAt(place: string): Promise<{ programs: Omit<RepositoryPro
     answerOf(place, '--git-common-dir'),
   ]);
   const isElsewhere = !(await pathIsAccessible(join(top, '.git')));
-  const settings = own.filter(([key, value]) => trusted.get(key) !== value);
+  const later = own.some(([key]) => INCLUDE_KEY.test(key)) ? await includedSettings(place, gitFolder) : [];
+  const isNew = ([key, value]: GitSetting): boolean => !own.some((each) => each[0] === key && each[1] === value);
+  const settings = [...later.filter(isNew), ...own].filter(([key, value]) => trusted.get(key) !== value);
   const named = settings.filter(([key, value]) => isProgram(key, value) || (isElsewhere && key === 'core.worktree'));
   const ownFolder = settings.findLast(([key]) => key === HOOKS_FOLDER)?.[1];
   const folder =
@@ -152,6 +154,21 @@ async function programsAt(place: string): Promise<{ programs: Omit<RepositoryPro
     ],
     others: (await Promise.all([submodulesOf(top), pushTargetsOf(top, settings)])).flat(),
   };
+}
+
+/** All that the repository's settings include, also what only counts on another branch: an agent may go there at any time. */
+async function includedSettings(place: string, gitFolder: string): Promise<GitSetting[]> {
+  const own = await answerOf(place, '--git-dir');
+  const files = new Set([resolve(place, gitFolder, 'config'), resolve(place, own, 'config.worktree')]);
+  const settings: GitSetting[] = [];
+  for (const file of files) {
+    const listed = await gitText(place, ['config', '--file', file, '--list', '-z']).catch(() => '');
+    for (const [, key = '', value = 'true'] of listed.matchAll(/([^\n\0]+)(?:\n([^\0]*))?\0/g)) {
+      if (INCLUDE_KEY.test(key)) files.add(resolve(dirname(file), value.replace(/^~(?=\/)/, homedir())));
+      else settings.push([key, value]);
+    }
+  }
+  return settings;
 }
 
 function isProgram(key: string, value: string): boolean {
