@@ -97,7 +97,7 @@ function block(token: MarkedToken): ReactNode {
     case 'code':
       return fenced(token);
     case 'blockquote':
-      return <blockquote>{blocks(token.tokens)}</blockquote>;
+      return <blockquote dir="auto">{blocks(token.tokens)}</blockquote>;
     case 'list':
       return <List list={token} />;
     case 'table':
@@ -129,7 +129,13 @@ function List({ list }: { list: Tokens.List }) {
       {blocks(item.tokens)}
     </li>
   ));
-  return list.ordered ? <ol start={Number(list.start) || 1}>{items}</ol> : <ul>{items}</ul>;
+  return list.ordered ? (
+    <ol dir="auto" start={Number(list.start) || 1}>
+      {items}
+    </ol>
+  ) : (
+    <ul dir="auto">{items}</ul>
+  );
 }
 
 function Table({ table }: { table: Tokens.Table }) {
@@ -141,7 +147,7 @@ function Table({ table }: { table: Tokens.Table }) {
     ));
   return (
     <div className="table">
-      <table>
+      <table dir="auto">
         <thead>
           <tr>{cells(table.header, 'th')}</tr>
         </thead>

@@ -1,0 +1,83 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { RunningApp, TestHome } from './running-app.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn } from './support/person.ts';
+
+const ASKED = 'أصلح مجموع الفواتير في التقرير الشهري قبل نهاية الأسبوع';
+const ANSWER = `المجموع مقرّب مرتين في \`src/totals.ts\`، وهذا ما يجب فعله:
+
+1. احذف التقريب الأول.
+2. شغّل \`npm test\` ثم اقرأ النتيجة!
+
+\`\`\`sh
+npm test -- totals
+\`\`\`
+
+Round once, in the sum.`;
+
+/** At which side of its place the first line of a text begins. */
+const beginsAt = (text: Locator) =>
+  text.first().evaluate((element) => {
+    const letters = document.createTreeWalker(element, NodeFilter.SHOW_TEXT).nextNode();
+    const { left, right, top } = element.getBoundingClientRect();
+    const style = getComputedStyle(element);
+    const y = top + Number.parseFloat(style.paddingTop) + Number.parseFloat(style.fontSize) / 2;
+    const begins = (x: number): boolean => {
+      const caret = document.caretPositionFromPoint(x, y);
+      return caret?.offsetNode === letters && caret?.offset < 2;
+    };
+    return begins(right - 2) ? 'right' : begins(left + 2) ? 'left' : 'out of sight';
+  });
+
+test('Arabic is read from the right in messages, answers, titles and cards, and code as it is written', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const work = home.makeFolder('ledger-api');
+  writeFileSync(join(work, 'rates.csv'), '1,2');
+  await using app = await RunningApp.start(home, { paths: [work], environment: model.claudeEnvironment });
+  const { page } = app;
+  await page.setViewportSize({ width: 1100, height: 900 });
+  await choose(page, 'Agent', 'Claude Code');
+  const options = ['في المجموع', 'في كل سطر'].map((label) => ({ label, description: 'كما في السنة الماضية' }));
+  const question = { question: 'أين نقرّب؟', header: 'Sum', multiSelect: false, options };
+  model.script({ text: ANSWER, tool: 'AskUserQuestion', input: { questions: [question] } });
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill(ASKED);
+  await page.keyboard.press('Enter');
+  const conversation = conversationIn(page);
+  await conversation.getByText('Round once, in the sum.').waitFor();
+  const card = page.getByRole('region', { name: 'Question' });
+  await card.and(page.locator(':not([data-unread])')).waitFor();
+  await page.locator('.threads .item[aria-current]').press('F2');
+  await page.getByRole('textbox', { name: 'New name' }).fill(ASKED);
+  await page.keyboard.press('Enter');
+  await page.locator('h1', { hasText: ASKED }).waitFor();
+  await app.screenshot('arabic');
+  const sides = {
+    title: beginsAt(page.locator('h1')),
+    line: beginsAt(page.locator('.threads .item .name', { hasText: 'أصلح' })),
+    asked: beginsAt(conversation.locator('.ask p')),
+    answer: beginsAt(conversation.locator('.read p')),
+    step: beginsAt(conversation.locator('.read li')),
+    code: beginsAt(conversation.locator('.read pre')),
+    english: beginsAt(conversation.getByText('Round once, in the sum.')),
+    question: beginsAt(card.locator('h3')),
+    option: beginsAt(card.locator('.option > span')),
+  };
+  const found = Object.fromEntries(
+    await Promise.all(Object.entries(sides).map(async ([name, side]) => [name, await side])),
+  );
+  expect(found).toEqual({
+    title: 'right',
+    line: 'right',
+    asked: 'right',
+    answer: 'right',
+    step: 'right',
+    code: 'left',
+    english: 'left',
+    question: 'right',
+    option: 'right',
+  });
+});
