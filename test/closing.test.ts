@@ -177,7 +177,7 @@ test('a server that an agent left running and an installation go on behind a clo
   await expect.poll(() => panel.icons.length, PATIENT).toBe(1);
 
   await closeWindow(page);
-  const goesOn = 'and so do “sh -c exec sleep 3612” and “sleep 3611”.';
+  const goesOn = '“sh -c exec sleep 3612” and “sleep 3611” go on.';
   await page.getByRole('alertdialog').getByText(goesOn).waitFor();
   await app.screenshot('close-over-server');
   await confirmClosing(page);

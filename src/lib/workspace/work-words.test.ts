@@ -11,8 +11,10 @@ import {
   updateWords,
 } from './work-words.ts';
 
-const GOES_ON = 'Agents go on with their work. The browser, previews and terminals of this window end.';
-const along = (others: string): string => GOES_ON.replace('.', `, and so does ${others}.`);
+const WINDOW_ENDS = 'The browser, previews and terminals of this window end.';
+const AGENTS_GO_ON = `Agents go on with their work. ${WINDOW_ENDS}`;
+const NONE_AT_WORK = `No agent is at work. ${WINDOW_ENDS}`;
+const goesOn = (what: string): string => `${what} goes on. ${WINDOW_ENDS}`;
 const thread = { threadId: 't', projectName: 'ledger' };
 const STOP_FIRST = 'Stop active work before archiving this item';
 const MOVES_NOT = '“Round totals” is at work in the project’s folder, so nothing was changed. Stop it first';
@@ -23,7 +25,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     'an agent',
     { kind: 'agent', name: 'Round totals', ...thread, endsWith: 'app' },
     {
-      close: GOES_ON,
+      close: AGENTS_GO_ON,
       quit: '1 agent is at work in ledger. Quitting stops that.',
       update: '1 agent',
       delete: 'An agent is at work there: that is stopped.',
@@ -35,7 +37,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     'an agent of another window or machine',
     { kind: 'agent', name: 'Round totals', ...thread, endsWith: 'nothing' },
     {
-      close: GOES_ON,
+      close: AGENTS_GO_ON,
       delete: 'An agent is at work there: that is stopped.',
       archive: STOP_FIRST,
       move: MOVES_NOT,
@@ -50,7 +52,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     'a server that an agent left running',
     { kind: 'server', name: 'npm run dev', ...thread, endsWith: 'app' },
     {
-      close: along('“npm run dev”'),
+      close: goesOn('“npm run dev”'),
       quit: '“npm run dev” still runs in the background. Quitting stops that.',
       update: '1 command in the background',
       delete: '“npm run dev” still runs in the background: that is stopped.',
@@ -60,7 +62,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     'a command in a terminal',
     { kind: 'command', name: 'vim a', threadId: 't', endsWith: 'window' },
     {
-      close: `${GOES_ON} “vim a” still runs in a terminal: that is stopped.`,
+      close: `${NONE_AT_WORK} “vim a” still runs in a terminal: that is stopped.`,
       quit: '“vim a” still runs in a terminal. Quitting stops that.',
       update: '1 command in a terminal',
       delete: '“vim a” still runs in its terminals: that is stopped.',
@@ -70,7 +72,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     'an installation or a sign-in',
     { kind: 'command', name: 'npm install codex', endsWith: 'app' },
     {
-      close: along('“npm install codex”'),
+      close: goesOn('“npm install codex”'),
       quit: '“npm install codex” still runs in a terminal. Quitting stops that.',
       update: '1 command in a terminal',
     },
@@ -78,13 +80,13 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
   [
     'a download',
     { kind: 'download', name: 'manual.pdf', endsWith: 'app' },
-    { close: along('1 download'), quit: '1 download is not finished. Quitting stops that.', update: '1 download' },
+    { close: goesOn('1 download'), quit: '1 download is not finished. Quitting stops that.', update: '1 download' },
   ],
   [
     'an export of a film',
     { kind: 'film', name: 'Tour', threadId: 't', endsWith: 'app' },
     {
-      close: along('work on 1 film'),
+      close: goesOn('The work on 1 film'),
       quit: '1 film is being worked on. Quitting stops that.',
       update: 'work on a film',
       delete: '1 film is being worked on: that is stopped.',
@@ -94,7 +96,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
     'a dictation',
     { kind: 'dictation', name: 'Dictation', endsWith: 'window' },
     {
-      close: `${GOES_ON} 1 dictation is not finished: that is stopped.`,
+      close: `${NONE_AT_WORK} 1 dictation is not finished: that is stopped.`,
       quit: '1 dictation is not finished. Quitting stops that.',
       update: 'your dictation',
     },
@@ -102,13 +104,13 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
   [
     'an answer that the disk has no room for',
     { kind: 'answer', name: 'Round totals', ...thread, endsWith: 'app' },
-    { close: GOES_ON, quit: '1 answer is not saved yet, and quitting loses it.', update: '1 unsaved answer' },
+    { close: NONE_AT_WORK, quit: '1 answer is not saved yet, and quitting loses it.', update: '1 unsaved answer' },
   ],
   [
     'a file that is not saved',
     { kind: 'file', name: 'totals.ts', endsWith: 'window' },
     {
-      close: `${GOES_ON} totals.ts is not saved: that is lost.`,
+      close: `${NONE_AT_WORK} totals.ts is not saved: that is lost.`,
       quit: 'totals.ts is not saved. Quitting loses what you changed there.',
       update: '1 unsaved file',
     },
@@ -130,7 +132,7 @@ test.each<[string, Work, Partial<Record<'close' | 'quit' | 'update' | 'delete' |
 
 test('several of a kind, and several kinds, are one sentence', () => {
   const all: Work[] = [
-    { kind: 'agent', name: 'Count', projectName: 'atlas', endsWith: 'app' },
+    { kind: 'agent', name: 'Count', threadId: 'c', projectName: 'atlas', endsWith: 'app' },
     ...['Sum', 'Sort'].map((name): Work => ({ kind: 'agent', name, projectName: 'ledger', endsWith: 'app' })),
     ...['vim a', 'top', 'man ls'].map((name): Work => ({ kind: 'command', name, endsWith: 'window' })),
     { kind: 'server', name: 'npm run dev', endsWith: 'app' },
@@ -139,8 +141,9 @@ test('several of a kind, and several kinds, are one sentence', () => {
   expect(quitWords(all)).toBe(
     '3 agents are at work in ledger, atlas, and 1 download is not finished, and “vim a” and “top” and 1 more still run in a terminal, and “npm run dev” still runs in the background. Quitting stops that.',
   );
-  expect(closeWords(all, 1)).toBe(
+  expect(closeWords(all, ['c'])).toBe(
     'One agent waits for you. The others go on with their work, and so do “npm run dev” and 1 download. The browser, previews and terminals of this window end. “vim a” and “top” and 1 more still run in a terminal: that is stopped.',
   );
+  expect(closeWords(all.slice(0, 1), ['c'])).toBe(`One agent waits for you. ${WINDOW_ENDS}`);
   expect(updateWords([])).toBe('running work');
 });

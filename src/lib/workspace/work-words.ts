@@ -63,26 +63,36 @@ export function quitWords(work: readonly Work[]): string {
   );
 }
 
-/** The question before the window closes, where the app goes on without it. Some agents may wait for the user. */
-export function closeWords(work: readonly Work[], waiting = 0): string {
+/** The question before the window closes, where the app goes on without it. Some threads may wait for the user. */
+export function closeWords(work: readonly Work[], waiting: readonly string[] = []): string {
   const ending = work.filter(({ endsWith }) => endsWith === 'window');
-  const goingOn = work.filter(({ kind, endsWith }) => endsWith === 'app' && kind !== 'agent' && kind !== 'answer');
-  const commands = [...namesOf(goingOn, 'command'), ...namesOf(goingOn, 'server')];
-  const [downloads, films] = [namesOf(goingOn, 'download').length, namesOf(goingOn, 'film').length];
-  const others = [
-    commands.length > 0 && quoted(commands),
-    downloads > 0 && count(downloads, 'download'),
-    films > 0 && `work on ${count(films, 'film')}`,
-  ].filter((each) => each !== false);
   const files = unsavedFiles(ending);
   return sentences(
-    waiting > 0 && `${waiting === 1 ? 'One agent waits' : `${waiting} agents wait`} for you.`,
-    `${waiting > 0 ? 'The others' : 'Agents'} go on with their work${
-      others.length > 0 ? `, and so ${goingOn.length === 1 ? 'does' : 'do'} ${others.join(' and ')}` : ''
-    }. The browser, previews and terminals of this window end.`,
+    waiting.length > 0 && `${waiting.length === 1 ? 'One agent waits' : `${waiting.length} agents wait`} for you.`,
+    goingOnWords(work, waiting),
+    'The browser, previews and terminals of this window end.',
     ...otherWork(ending).map((phrase) => `${phrase}: that is stopped.`),
     files && `${files}: that is lost.`,
   );
+}
+
+function goingOnWords(work: readonly Work[], waiting: readonly string[]): string | false {
+  const hasAgents = work.some(({ kind, threadId = '' }) => kind === 'agent' && !waiting.includes(threadId));
+  const others = work.filter(({ kind, endsWith }) => endsWith === 'app' && kind !== 'agent' && kind !== 'answer');
+  const commands = [...namesOf(others, 'command'), ...namesOf(others, 'server')];
+  const [downloads, films] = [namesOf(others, 'download').length, namesOf(others, 'film').length];
+  const named = [
+    commands.length > 0 && quoted(commands),
+    downloads > 0 && count(downloads, 'download'),
+    films > 0 && `the work on ${count(films, 'film')}`,
+  ]
+    .filter((each) => each !== false)
+    .join(' and ');
+  const isOne = others.length === 1;
+  if (hasAgents)
+    return `${waiting.length > 0 ? 'The others' : 'Agents'} go on with their work${named && `, and so ${isOne ? 'does' : 'do'} ${named}`}.`;
+  if (named) return `${named[0]?.toUpperCase()}${named.slice(1)} ${isOne ? 'goes' : 'go'} on.`;
+  return waiting.length === 0 && 'No agent is at work.';
 }
 
 /** What an update waits for, as the end of a sentence. */

@@ -8,8 +8,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 
 interface Question extends CloseRequest {
-  /** Agents that wait for an answer. */
-  waiting: number;
+  /** The threads whose agents wait for an answer. */
+  waiting: string[];
   /** Messages that this window sends once there is room on their machine. */
   held: number;
 }
@@ -37,7 +37,9 @@ export function CloseQuestion() {
               ...sent,
               // The next version begins with what is not saved.
               work: sent.install ? sent.work : withUnsaved(sent.work, folders.unsaved()),
-              waiting: [...threads.all.get().values()].filter((thread) => needOf(thread) === 'answer').length,
+              waiting: [...threads.all.get().values()]
+                .filter((thread) => needOf(thread) === 'answer')
+                .map(({ id }) => id),
               held: outbox.held.get().size,
             };
             if (asked.park || quitWords(asked.work)) question.set(asked);
