@@ -146,6 +146,16 @@ test('the user puts things away, clears what is stale and sends a report', async
   await expect(page.evaluate(() => api.invoke('archive:set', 'project', 'inbox', true))).rejects.toThrow(
     'This workspace container cannot be archived',
   );
+  await page.evaluate(() => api.invoke('assistant:create', { name: 'Kim' }));
+  await page.getByRole('button', { name: /Kim/ }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  await page.getByText('Kim is archived, and begins no run until it is back.').waitFor();
+  await page.keyboard.press('Control+,');
+  await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Archive' }).click();
+  await page.getByRole('tab', { name: 'Assistants' }).click();
+  await page.getByRole('button', { name: 'Bring back Kim' }).click();
+  await page.getByRole('button', { name: 'Open', exact: true }).click();
+  await page.getByRole('heading', { name: 'Kim' }).waitFor();
 
   const usage = await page.evaluate(() => api.invoke('storageManager:usage'));
   expect(usage.areas.find(({ id }) => id === 'database')?.bytes).toBeGreaterThan(0);

@@ -215,6 +215,7 @@ export class StandIn {
         if (kind === 'project') world.projects = world.projects.filter((project) => project.id !== id);
         const thread = world.threads.find((each) => each.id === id);
         if (thread) thread.archived = archived;
+        return [];
       },
       'thread:listRecentPerProject': () => world.threads.filter((thread) => !thread.archived),
       'thread:listAlwaysVisible': () => [],

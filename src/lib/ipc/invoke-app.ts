@@ -30,7 +30,8 @@ export const invokeAppContract = {
   /** What was typed before and is saved nowhere else, by the names that the page gave. */
   'app:getKeptTexts': channel<() => Record<string, string>>(),
   'archive:list': channel<(tab: ArchiveTab, offset?: number, query?: string) => ArchivedItem[]>(),
-  'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => void>(),
+  /** Answers what goes on in it all the same. */
+  'archive:set': channel<(kind: ArchiveKind, id: string, archived: boolean) => Work[]>(),
   'config:get': channel<() => AppConfig>(),
   'config:update': channel<(patch: Partial<AppConfig>) => AppConfig>(),
   'config:syncAgentRole': channel<(role: AgentRole, selection: AgentModelSelection) => AppConfig>(),

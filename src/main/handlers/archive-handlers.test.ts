@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import type { Work } from '../../lib/types/work.ts';
 import type { IpcEvent } from '../../shell/index.ts';
 import { leavingStatement } from '../database/repositories/history-repo.ts';
 import { ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -41,16 +42,24 @@ it('archives and restores what is at rest, the parent first', async () => {
   // A database in memory has no worker to ask.
   const queryViaWorker: typeof database.queryViaWorker = (sql, params, maxRows) =>
     database.queryViaWorker(sql, params, maxRows);
+  const servers = ['worker', 'chat'].map((threadId): Work => ({
+    kind: 'server',
+    name: 'vite',
+    threadId,
+    endsWith: 'app',
+  }));
   registerArchiveHandlers({
     ipc,
     work: {
-      now: () =>
-        new ThreadRepo(database).listUnderWay([]).map(({ thread: { id: threadId, title: name } }) => ({
+      list: async () => [
+        ...new ThreadRepo(database).listUnderWay([]).map(({ thread: { id: threadId, title: name } }): Work => ({
           kind: 'waiting',
           name,
           threadId,
           endsWith: 'nothing',
         })),
+        ...servers,
+      ],
     },
     windows: { all: () => [] },
     projectFilesService: { disposeProject },
@@ -69,7 +78,7 @@ it('archives and restores what is at rest, the parent first', async () => {
   database.run("UPDATE threads SET status = 'awaiting_approval' WHERE id = 'worker'");
   await expect(invoke('archive:set', 'project', 'p', true)).rejects.toThrow('Stop active work');
   database.run("UPDATE threads SET status = 'interrupted' WHERE id = 'worker'");
-  await invoke('archive:set', 'thread', 'boss', true);
+  expect(await invoke('archive:set', 'thread', 'boss', true)).toEqual(servers.slice(0, 1));
   await invoke('archive:set', 'thread', 'worker', true);
   await invoke('archive:set', 'thread', 'chat', true);
   await expect(invoke('archive:set', 'thread', 'worker', false)).rejects.toThrow(

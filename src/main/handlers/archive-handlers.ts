@@ -41,7 +41,7 @@ interface ArchiveHandlerContext {
   };
   projectFilesService: { disposeProject(projectId: string): void };
   archiveChanges: ArchiveChanges;
-  work: Pick<WorkUnderWay, 'now'>;
+  work: Pick<WorkUnderWay, 'list'>;
 }
 
 const PAGE_ROWS = 51;
@@ -97,7 +97,7 @@ export function registerArchiveHandlers({
     return rows.length > 0;
   };
   const workOf = async (kind: ArchiveKind, id: string): Promise<Work[]> => {
-    const all = work.now();
+    const all = await work.list();
     const { ok, rows } = await database.queryViaWorker<{ id: string }>(
       `SELECT id FROM threads WHERE ${MEMBERS[kind]} AND id IN (SELECT value FROM json_each(?2))`,
       [id, JSON.stringify(all.map(({ threadId = null }) => threadId))],
@@ -136,9 +136,10 @@ export function registerArchiveHandlers({
       throw new Error('This item no longer exists');
     if (kind === 'project' && HIDDEN_CONTAINER_PROJECT_IDS.some((container) => container === id))
       throw new Error('This workspace container cannot be archived');
+    const goingOn = archived ? await workOf(kind, id) : [];
     if (archived) {
       // Nobody would ever see the card of one that waits for its answer.
-      const refusal = archiveRefusal(await workOf(kind, id));
+      const refusal = archiveRefusal(goingOn);
       if (refusal) throw new Error(refusal);
     } else if (kind === 'thread' && (await finds(ARCHIVED_PARENT, id, 'Could not check the parent archive'))) {
       throw new Error('Restore the parent project or assistant first');
@@ -149,5 +150,6 @@ export function registerArchiveHandlers({
     if (kind === 'project' && archived) projectFilesService.disposeProject(id);
     await archiveChanges.emit({ kind, id, archived });
     for (const { contents } of windows.all()) sendToRenderer(contents, 'archive:changed', kind, id, archived);
+    return goingOn;
   });
 }

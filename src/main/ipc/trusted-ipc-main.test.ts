@@ -21,7 +21,10 @@ it('asks about the sender before any listener runs', async () => {
     validator,
   );
   const seen: unknown[] = [];
-  ipc.handle('archive:set', (_event, ...args) => void seen.push(args));
+  ipc.handle('archive:set', (_event, ...args) => {
+    seen.push(args);
+    return [];
+  });
   ipc.on('pty:write', (_event, ...args) => void seen.push(args));
   const event = {} as IpcEvent;
 

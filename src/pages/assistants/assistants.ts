@@ -14,6 +14,7 @@ import type {
 } from '../../lib/types/assistant.ts';
 import { ASSISTANT_SPACE_ID, type Thread, type ThreadBoundScope, type ThreadSettings } from '../../lib/types/thread.ts';
 import { isAssistantRunThread, isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
+import { archive } from '../state/archive.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { settingsForNew } from '../state/settings-for-new.ts';
@@ -238,18 +239,16 @@ export class Assistants {
 
   async archive({ id, name }: Assistant): Promise<void> {
     const { api, navigation, notices } = this.#workspace;
-    await notices.attempt(async () => {
-      await api.invoke('archive:set', 'assistant', id, true);
-      await this.load();
-      this.#leave(id);
-      notices.removed(`${name} is archived.`, () =>
-        notices.attempt(async () => {
-          await api.invoke('archive:set', 'assistant', id, false);
-          await this.load();
-          navigation.openPage('assistant', id);
-        }),
-      );
-    });
+    const told = `${name} is archived, and begins no run until it is back.`;
+    const restore = () =>
+      notices.attempt(async () => {
+        await api.invoke('archive:set', 'assistant', id, false);
+        await this.load();
+        navigation.openPage('assistant', id);
+      });
+    if (!(await archive(api, notices, { kind: 'assistant', id, told }, restore))) return;
+    await this.load();
+    this.#leave(id);
   }
 
   async delete({ id, name }: Assistant): Promise<void> {

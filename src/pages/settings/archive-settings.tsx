@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import { type ArchivedItem, MAX_ARCHIVE_QUERY } from '../../lib/types/archive.ts';
+import { type ArchivedItem, type ArchiveTab, MAX_ARCHIVE_QUERY } from '../../lib/types/archive.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
@@ -10,16 +10,17 @@ import { Detail } from '../ui/patterns/frame.tsx';
 import { List } from '../ui/patterns/list.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 
-type Tab = 'threads' | 'chats' | 'projects';
-const TABS: { id: Tab; name: string }[] = [
+const TABS: { id: ArchiveTab; name: string }[] = [
   { id: 'threads', name: 'Threads' },
   { id: 'chats', name: 'Chats' },
   { id: 'projects', name: 'Projects' },
+  { id: 'assistants', name: 'Assistants' },
 ];
-const NOTHING: Record<Tab, string> = {
+const NOTHING: Record<ArchiveTab, string> = {
   threads: 'No thread is archived. Press Delete on a thread to put it away.',
   chats: 'No chat is archived. Press Delete on a chat to put it away.',
   projects: 'No project is archived.',
+  assistants: 'No assistant is archived.',
 };
 /** Each answer holds one item more when others follow. */
 const PAGE = 50;
@@ -27,7 +28,7 @@ const PAGE = 50;
 export function ArchiveSettings() {
   const workspace = useWorkspace();
   const { api, notices } = workspace;
-  const [tab, setTab] = useState<Tab>('threads');
+  const [tab, setTab] = useState<ArchiveTab>('threads');
   const [pages, setPages] = useState(1);
   const [query, setQuery] = useState('');
   const words = useDeferredValue(query.trim().slice(0, MAX_ARCHIVE_QUERY));
@@ -41,18 +42,22 @@ export function ArchiveSettings() {
     void notices.attempt(async () => {
       await api.invoke('archive:set', item.kind, item.id, false);
       setVersion((last) => last + 1);
-      const { projectId } = item;
+      const { id, kind, name, projectId } = item;
+      const open =
+        kind === 'assistant'
+          ? () => workspace.navigation.openPage('assistant', id)
+          : projectId && (() => void workspace.openFrom(projectId, id));
       notices.add({
         kind: 'info',
-        message: `“${item.name}” is back.`,
-        ...(projectId && { action: { label: 'Open', run: () => void workspace.openFrom(projectId, item.id) } }),
+        message: `“${name}” is back.`,
+        ...(open && { action: { label: 'Open', run: open } }),
       });
     });
 
   const items = answer?.value?.items ?? [];
   const chosen = items.find(({ id }) => id === chosenId) ?? items[0];
   const ownerOf = (item: ArchivedItem) => (tab === 'chats' ? undefined : item.ownerName);
-  const open = (next: Tab) => {
+  const open = (next: ArchiveTab) => {
     setTab(next);
     setPages(1);
   };
@@ -118,7 +123,7 @@ export function ArchiveSettings() {
 
 async function readArchive(
   api: PageApi,
-  tab: Tab,
+  tab: ArchiveTab,
   pages: number,
   words: string,
 ): Promise<{ items: ArchivedItem[]; hasMore: boolean }> {

@@ -107,8 +107,9 @@ export class Notices {
   }
 
   /** Tells what is gone, with the way back. */
-  removed(message: string, restore: () => Promise<unknown>): void {
-    this.add({ kind: 'info', message, action: { label: 'Bring it back', run: () => void restore() } });
+  removed(message: string, restore: () => Promise<unknown>, id?: string): void {
+    const action = { label: 'Bring it back', run: () => void restore() };
+    this.add({ ...(id && { id }), kind: 'info', message, action });
   }
 
   fail(error: unknown, id?: string): void {

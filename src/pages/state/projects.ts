@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Project, UpdateProjectInput } from '../../lib/types/project.ts';
+import { archive } from './archive.ts';
 import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 import { isAtWork } from './threads.ts';
@@ -160,14 +161,10 @@ export class Projects {
   }
 
   async archive(id: string): Promise<void> {
-    await this.#notices.attempt(async () => {
-      const name = this.get(id)?.name ?? 'The project';
-      await this.#api.invoke('archive:set', 'project', id, true);
+    const told = `“${this.get(id)?.name ?? 'The project'}” is archived with its threads.`;
+    const restore = () => this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false));
+    if (await archive(this.#api, this.#notices, { kind: 'project', id, told }, restore))
       this.list.update((list) => list?.filter((project) => project.id !== id) ?? null);
-      this.#notices.removed(`“${name}” is archived with its threads.`, () =>
-        this.#notices.attempt(() => this.#api.invoke('archive:set', 'project', id, false)),
-      );
-    });
   }
 
   async readBranches(): Promise<void> {

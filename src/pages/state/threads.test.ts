@@ -72,6 +72,8 @@ test('the threads of an archived project go with it, and come back with who work
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   threads.put([lead, { ...thread('stays', 1), projectId: 'other' }]);
+  threads.put([{ ...thread('run', 1), projectId: 'assistant', assistantId: 'kim' }]);
+  tell('assistant', 'kim', true);
   await threads.loadCrew(lead);
   tell('project', 'p', true);
   expect([...threads.all.get().keys()]).toEqual(['stays']);
@@ -81,6 +83,32 @@ test('the threads of an archived project go with it, and come back with who work
   // In another window of the app.
   threads.put([{ ...lead, archived: true }]);
   expect([...threads.all.get().keys()]).toEqual(['stays']);
+});
+
+test('a thread is archived with a word on what goes on there, until it is back', async () => {
+  let tell: (kind: string, id: string, archived: boolean) => void = () => {};
+  const answers = [
+    Promise.reject(new Error('Stop active work before archiving this item')),
+    [{ kind: 'server', name: 'npm run dev', threadId: 't', endsWith: 'app' }],
+  ];
+  const api = {
+    on: (channel: string, listener: typeof tell) => {
+      if (channel === 'archive:changed') tell = listener;
+    },
+    invoke: async (channel: string) => (channel === 'archive:set' ? answers.shift() : [{ threadId: 't' }]),
+  };
+  const notices = new Notices();
+  const threads = new Threads(api as unknown as PageApi, notices);
+  threads.put([thread('t', 1)]);
+  const told = () => notices.list.get().map(({ message }) => message);
+  await threads.archive(thread('t', 1));
+  expect([told(), threads.get('t')?.id]).toEqual([['Stop active work before archiving this item'], 't']);
+  await threads.archive(thread('t', 1));
+  expect(told()).toEqual([
+    '“t” is archived. “npm run dev” still runs in the background. What is planned there waits until it is back.',
+  ]);
+  tell('thread', 't', false);
+  expect(told()).toEqual([]);
 });
 
 test('a thread that could not be deleted is there again, also when the app answers only then', async () => {

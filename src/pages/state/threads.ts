@@ -6,6 +6,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
+import { archive, archivedNotice } from './archive.ts';
 import type { Notices } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
@@ -59,9 +60,11 @@ export class Threads {
       void this.#report(failure);
     });
     api.on('archive:changed', (kind, id, archived) => {
-      if (!archived) return void notices.attempt(() => this.load());
-      if (kind === 'thread') this.#forget(id);
-      else this.#keep(({ projectId }) => projectId !== id);
+      if (!archived) {
+        notices.dismiss(archivedNotice(id));
+        void notices.attempt(() => this.load());
+      } else if (kind === 'thread') this.#forget(id);
+      else this.#keep(({ projectId, assistantId }) => projectId !== id && assistantId !== id);
     });
   }
 
@@ -390,11 +393,9 @@ export class Threads {
   }
 
   async archive(thread: Thread): Promise<void> {
-    await this.#notices.attempt(async () => {
-      await this.#api.invoke('archive:set', 'thread', thread.id, true);
-      this.#forget(thread.id);
-      this.#notices.removed(`“${thread.title}” is archived.`, () => this.restore(thread));
-    });
+    const { id, title } = thread;
+    const item = { kind: 'thread', id, told: `“${title}” is archived.` } as const;
+    if (await archive(this.#api, this.#notices, item, () => this.restore(thread))) this.#forget(id);
   }
 
   /** Answers whether it is back. */
