@@ -57,6 +57,7 @@ export interface ShellOptions {
 }
 
 export { createDialogs } from './native-dialogs.ts';
+export { placeProfile } from './chromium/confined-profile.ts';
 export { tryBrowser } from './chromium/try-browser.ts';
 export { BrowserMissingError } from './chromium/browser-program.ts';
 /** Starts nothing yet: `app.start()` starts the browser. */

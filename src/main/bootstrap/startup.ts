@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay } from '../../shell/display.ts';
-import { createShell, type Shell } from '../../shell/index.ts';
+import { createShell, placeProfile, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
 import { RunsUnseen } from '../../shell/single-instance.ts';
 import { chooseConfigRoot } from '../base/config-root.ts';
@@ -88,15 +89,15 @@ async function openShell(
   onPreferredBrowserFailed: (error: unknown) => void,
 ): Promise<Shell> {
   const profile = slot === undefined ? firstProfile(root) : slotProfile(root, slot);
-  await ensureDir(profile);
   const preferredBrowser = readPreferredBrowser(root);
+  const options = { ...(preferredBrowser && { preferredBrowser, onPreferredBrowserFailed }), ...readLaunchOptions() };
+  await placeProfile(profile, options, { home: homedir(), searchPath: process.env['PATH'] });
   const pages = join(programRoot, 'out/renderer');
   const shell = await createShell({
     name: APP_NAME,
     version: readVersion(programRoot),
     paths: { app: programRoot, profile, pages },
-    ...(preferredBrowser && { preferredBrowser, onPreferredBrowserFailed }),
-    ...readLaunchOptions(),
+    ...options,
   });
   if (!hasDisplay()) return shell;
   const drawn = new PageDialogs({

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -36,7 +36,7 @@ export class BrowserProcess {
 
   constructor({ program, profile, flags, preferences, environment }: BrowserProcessOptions) {
     writePreferences(profile, preferences);
-    this.#child = spawn(program, [...commonFlags(profile), ...flags], {
+    this.#child = spawn(program, [...commonFlags(realpathSync(profile)), ...flags], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // On a desktop without a session bus the browser would start one of its own.
       env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...process.env, ...environment },
@@ -117,7 +117,7 @@ function commonFlags(profile: string): string[] {
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
-    // Nothing is fetched for the browser itself.
+    // Little is fetched for the browser itself.
     '--disable-background-networking',
     '--disable-component-update',
     ...(hasLittleSharedMemory() ? ['--disable-dev-shm-usage'] : []),
