@@ -2,6 +2,7 @@ import { existsSync, globSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
+import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { readText, wordsIn } from './journal.ts';
@@ -49,6 +50,18 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       const isShown = isThreadBusyStatus(thread.status);
       if (isShown && !works) yield `nothing works for ${nameOf(thread)}`;
       if (works && !isShown && thread.status !== 'awaiting_approval') yield `unseen work for ${nameOf(thread)}`;
+    }
+  },
+
+  *'work goes on exactly while somebody is at it'(world) {
+    const { threads } = world;
+    for (const thread of threads) {
+      if (isUnderWay(thread.status)) continue;
+      const helper = threads.find((each) => each.coordinatorThreadId === thread.id && !isWorkDone(each));
+      if (thread.waitsFor === 'words') yield `no words come for ${nameOf(thread)}`;
+      if (thread.waitsFor === 'agents' && !helper) yield `${nameOf(thread)} waits for nobody`;
+      if (thread.status === 'completed' && helper && !thread.waitsFor)
+        yield `${nameOf(thread)} is done while ${nameOf(helper)} works for it`;
     }
   },
 

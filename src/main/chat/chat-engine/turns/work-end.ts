@@ -16,9 +16,9 @@ const WAKE_MS = 60_000;
 /** What the work of a thread still waits for that rests, or is about to; nothing once it is done. */
 async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | undefined> {
   const { projectId, id, status, settings, auditState } = thread;
-  if (host.units['turns-send-prompt'].goesOn(id)) return 'words';
-  // Who worked for it is stopped, too, and tells it nothing.
+  // Who worked for it is stopped, too, and words for its next turn wait until the user lets them go.
   if (settings?.stoppedByUserAt !== undefined) return undefined;
+  if (host.units['turns-send-prompt'].goesOn(id)) return 'words';
   if (hasHelperAtWork(host, thread) || auditState === 'running') return 'agents';
   if (status !== 'completed') return undefined;
   if (await host.units.subagents.hasBackgroundAgent(projectId, id)) return 'agents';
