@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { canonicalPath } from '../src/main/base/contained-path.ts';
 import { CheckpointManager } from '../src/main/checkpoints/checkpoint-manager.ts';
@@ -9,7 +10,10 @@ import { GitService } from '../src/main/git/engine/git-service.ts';
 import { ProjectManager } from '../src/main/projects/project-manager.ts';
 import { createBackgroundIo } from '../src/main/system/background-io.ts';
 import { worktreeFixture } from '../src/main/workspaces/scope-worktree/worktree-fixture.ts';
+import { RunningApp, TestHome } from './running-app.ts';
 import { isolateGit, TestRepository } from './support/git-repository.ts';
+import { ModelServer } from './support/model-server.ts';
+import { choose, conversationIn, say } from './support/person.ts';
 
 isolateGit();
 const backgroundIo = createBackgroundIo();
@@ -153,4 +157,56 @@ test.each(KINDS)('%s can be a project', async (_kind, make, otherwise) => {
   rmSync(folder, { recursive: true });
   const fine = { open: true, ask: true, change: true, undo: true, commit: true, 'work tree': true, search: true };
   expect(outcomes).toEqual({ ...fine, ...otherwise });
+});
+
+test('the app works behind a link, in the home folder and in a huge one, and says why submodules get no work tree', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const link = linkTo(home.makeFolder('ledger'));
+  const huge = repository(home.makeFolder('disk'));
+  huge.write(Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`usr/lib/${index}`, ''])));
+  // It takes as long there as it would for a million files.
+  const slow = join(home.folder, 'slow');
+  const wait = `case "$*" in *ignored=matching*) while [ -e ${slow} ]; do sleep 0.1; done;; esac`;
+  const git = execFileSync('which', ['git'], { encoding: 'utf8' }).trim();
+  writeFileSync(join(home.makeFolder('.programs'), 'git'), `#!/bin/sh\n${wait}\nexec ${git} "$@"\n`, { mode: 0o755 });
+  const modules = repository(home.makeFolder('modules'));
+  modules.commit('Module', { '.gitmodules': '[submodule "x"]\n\tpath = x\n\turl = ./x\n' });
+  await using app = await RunningApp.start(home, {
+    dialogAnswers: [[link], [home.folder], [huge.path], [modules.path]],
+    environment: model.claudeEnvironment,
+  });
+  const { page } = app;
+  const conversation = conversationIn(page);
+  const openNext = async (name: string) => {
+    await page.keyboard.press('Control+o');
+    await page.getByRole('heading', { name }).waitFor();
+  };
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  model.script({ text: 'I am behind the link.' });
+  await say(page, 'Where are you?');
+  await conversation.getByText('I am behind the link.').waitFor();
+
+  await openNext(basename(home.folder));
+  model.script({ text: 'Hello to you.' });
+  await say(page, 'Hello');
+  await conversation.getByText('Hello to you.').waitFor();
+  await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' });
+  expect(await conversation.getByRole('region', { name: 'Changed files' }).count()).toBe(0);
+
+  writeFileSync(slow, '');
+  await openNext('disk');
+  await say(page, 'Look around');
+  await page.getByText('200 of them in usr/lib').waitFor();
+  await app.screenshot('taking-stock');
+  await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).click();
+  await conversation.getByText('Not read: stopped before').waitFor();
+  rmSync(slow);
+
+  await openNext('modules');
+  await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
+  await page.getByRole('menuitem', { name: 'New scope…' }).click();
+  await page.getByRole('dialog', { name: 'New scope' }).getByText('The current branch has submodules').waitFor();
+  await app.screenshot('scope-submodules');
 });

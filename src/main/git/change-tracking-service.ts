@@ -1,6 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { untilAborted } from '../../lib/async/timing.ts';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { mapConcurrent } from '../../lib/async/work-queue.ts';
 import { isMissing } from '../../lib/error-code.ts';
@@ -197,12 +198,14 @@ export class ChangeTrackingService {
     const projectRoot = await resolveProjectRoot(projectPath);
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
-    const [git, listed, early] = await Promise.all([
+    const looks = Promise.all([
       includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
       this.#list(projectRoot, signal),
       // Meanwhile: most files are still there.
       last && this.#readStatuses(projectRoot, last.paths),
     ]);
+    // Git may take minutes for a large repository.
+    const [git, listed, early] = await (signal ? untilAborted(looks, signal) : looks);
     let listing = git ? this.#withoutIgnoredMass(projectRoot, listed, git.ignored) : listed;
     // What git ignores has taken the room of the rest, and is known now.
     if (git && listing !== listed && listed.leftOut.values().some((reason) => reason === 'limit'))

@@ -32,7 +32,7 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
     const root = await host.scopeRoots.resolveCompatibilityRoot(boundScope.projectId, boundScope.scopeBucketId, true);
     if (!root)
       throw new Error(`Scope ${boundScope.scopeBucketId} of project ${boundScope.projectId} has no usable checkout`);
-    return root;
+    return whereItLeads(root);
   }
   const workspace = threadWorkspaceDirectory(thread);
   if (workspace) {
@@ -40,11 +40,11 @@ export async function resolveThreadPath(host: ChatEngine, projectId: string, thr
     return host.storage.resolve(workspace);
   }
   const root = scopeBucketId ? await host.scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId) : null;
-  if (root) return root;
-  const folder = resolve(projectPath, workingDirectory.trim());
-  // Agents name their files by where a link leads.
-  return canonicalPath(folder).catch(() => folder);
+  return whereItLeads(root ?? resolve(projectPath, workingDirectory.trim()));
 }
+
+/** By that, agents name the files of a project that is a link. */
+const whereItLeads = (folder: string): Promise<string> => canonicalPath(folder).catch(() => folder);
 
 /** Cleaning up after a thread must not fail because the folder of its scope is broken or gone. */
 export async function resolveTeardownPath(host: ChatEngine, thread: EndingThread): Promise<string> {
