@@ -73,6 +73,19 @@ test('a restart keeps the box of a download, and leaves one alone that another i
   await expect(restarted.downloads.retry(id)).rejects.toThrow('Another window');
 });
 
+test('a tab that was opened for a download alone goes, and the download does not', async () => {
+  const { downloads, show, sent } = await start();
+  for (const [tabId, url] of [
+    ['browser:page', 'https://shop.example/'],
+    ['browser:file', null],
+  ] as const) {
+    const view = await show(tabId, url);
+    view.session.download(FILE_URL, view);
+  }
+  await expect.poll(() => sent('browser:panelShortcut')).toEqual([['browser:file', 'close-tab']]);
+  expect(downloads.inFlight()).toHaveLength(2);
+});
+
 test('a site overwrites no file of the user, and a start over keeps its row and its target', async () => {
   const { downloads, begin, lines, idAt } = await start();
   writeFileSync(join(downloads.folder, 'report.pdf'), 'mine');

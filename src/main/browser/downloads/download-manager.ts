@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { MAX_BROWSER_URL_LENGTH, safeBasename } from '../../../lib/browser/addresses.ts';
 import { partitionOf } from '../../../lib/browser/partitions.ts';
+import { AGENT_TAB_PREFIX } from '../../../lib/browser/tab-id.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { BrowserDownload } from '../../../lib/types/browser/browser-chrome.ts';
 import type { BrowserJar } from '../../../lib/types/browser/browser.ts';
@@ -249,6 +250,9 @@ export class BrowserDownloadManager {
     this.#tellExtensions('onCreated', entry);
     this.#tellExtensions('onDeterminingFilename', entry);
     this.#change(entry, {});
+    // A tab that was opened for the file alone never gets a page, and would fetch it again with each start.
+    if (tab && !tab.view.navigation.url && !tab.tabId.startsWith(AGENT_TAB_PREFIX))
+      this.#browser.tabs.requestRelease([tab]);
   }
 
   async #resumeFromDisk(entry: TrackedDownload): Promise<void> {
