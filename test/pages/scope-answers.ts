@@ -84,6 +84,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     unpushedCommits: 3,
     branchOwnedByWorktree: true,
     hasActiveProcesses: false,
+    work: [],
   };
   return {
     'scope:getBoard': boardOf,

@@ -1,5 +1,6 @@
 import type { ProjectProgram } from './permission.ts';
 import type { EnvironmentMode, SetupCommandSpec } from './scope.ts';
+import type { Work } from './work.ts';
 
 /** The answer to a confirmation of what has changed since. */
 export const STALE_CONFIRMATION = 'Confirmation token is stale; run preflight again';
@@ -85,6 +86,8 @@ export interface ScopeLifecycleSnapshot {
   unpushedCommits: number;
   branchOwnedByWorktree: boolean;
   hasActiveProcesses: boolean;
+  /** What goes on in it. */
+  work: Work[];
 }
 
 export interface ScopeLifecyclePreflight extends ScopeLifecycleSnapshot {

@@ -6,19 +6,19 @@ import type { WorkUnderWay } from '../system/work-under-way.ts';
 
 export interface ProjectWork {
   work: Pick<WorkUnderWay, 'list'>;
-  threadManager: { listThreads(projectId: string): Promise<readonly Thread[]> };
+  threadManager: { listThreads(projectId: string, options: { includeArchived: true }): Promise<readonly Thread[]> };
 }
 
-/** What goes on for the threads that work in the project, tasks of assistants among them, and that are chosen. */
+/** What goes on for the threads that work in the project, tasks of assistants and what is archived among them, and that are chosen. */
 export async function workInProject(
   { work, threadManager }: ProjectWork,
   projectId: string,
   isChosen: (thread: Thread) => boolean,
 ): Promise<Work[]> {
-  const listed = await Promise.all([projectId, ASSISTANT_SPACE_ID].map((each) => threadManager.listThreads(each)));
-  const threads = listed
-    .flat()
-    .filter((thread) => !thread.archived && placeOf(thread).projectId === projectId && isChosen(thread));
+  const listed = await Promise.all(
+    [projectId, ASSISTANT_SPACE_ID].map((each) => threadManager.listThreads(each, { includeArchived: true })),
+  );
+  const threads = listed.flat().filter((thread) => placeOf(thread).projectId === projectId && isChosen(thread));
   const ids = new Set<string | undefined>(threads.map(({ id }) => id));
   return ids.size === 0 ? [] : (await work.list()).filter(({ threadId }) => ids.has(threadId));
 }

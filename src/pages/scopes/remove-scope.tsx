@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { isManagedScopeRoot, type ScopeBucket, type ScopeTarget } from '../../lib/types/scope.ts';
 import { isUnderWay } from '../../lib/workspace/thread-status.ts';
+import { deletionWords } from '../../lib/workspace/work-words.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -74,16 +75,11 @@ export function RemoveScope({
         </p>
       )}
       {found &&
-        lossesOf({ ...found, hasActiveProcesses: false }, withBranch).map((line) => (
+        [...lossesOf({ ...found, hasActiveProcesses: false }, withBranch), ...deletionWords(found.work)].map((line) => (
           <p key={line} className="why">
             <b>{line}</b>
           </p>
         ))}
-      {found?.hasActiveProcesses && (
-        <p className="why">
-          <b>Somebody is at work in it: that is stopped.</b>
-        </p>
-      )}
       <UnsavedLine {...target} />
       {holdsWork && (
         <Tick checked={force} onChange={setForce}>

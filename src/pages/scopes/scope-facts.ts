@@ -100,7 +100,11 @@ export function someOf(files: readonly string[]): string {
 
 /** What somebody should know before a checkout goes. */
 export function lossesOf(
-  { dirtyFiles, unpushedCommits, hasActiveProcesses }: Omit<ScopeLifecycleSnapshot, 'branchOwnedByWorktree'>,
+  {
+    dirtyFiles,
+    unpushedCommits,
+    hasActiveProcesses,
+  }: Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'hasActiveProcesses'>,
   branchGoes: boolean,
 ): string[] {
   return [

@@ -56,7 +56,9 @@ test('detaching takes the checkout away and keeps scope and branch, but no work 
   expect(readFileSync(join(path, 'new.txt'), 'utf8')).toBe('much more');
 
   git(repo, 'worktree', 'lock', path);
-  await service.confirmDetach(target, (await service.preflight('detach', target)).confirmationId, true);
+  const { confirmationId, work } = await service.preflight('detach', target);
+  expect(work).toEqual([SERVER]);
+  await service.confirmDetach(target, confirmationId, true);
   expect(rootOf(target)).toEqual({ kind: 'project' });
   expect(readdirSync(scopeFolder)).toEqual([]);
   expect(git(repo, 'worktree', 'list')).not.toContain('tdl/work');

@@ -8,6 +8,7 @@ import {
   type ScopeLifecycleSnapshot,
   STALE_CONFIRMATION,
 } from '../../../lib/types/scope-worktree.ts';
+import type { Work } from '../../../lib/types/work.ts';
 import { Logger } from '../../base/logger.ts';
 import { withNote, type WorktreeStep } from './interrupted-work.ts';
 import { listWorktrees, readCommit, refOf, runGitChecked } from './worktree-git.ts';
@@ -48,7 +49,7 @@ export interface LeavingThreads {
 }
 
 interface ScopeMeasurement extends WorkMeasurement {
-  isBusy: boolean;
+  goingOn: readonly Work[];
 }
 
 interface LifecycleRecord {
@@ -221,6 +222,7 @@ export class WorktreeLifecycle {
       unpushedCommits: 0,
       branchOwnedByWorktree: worktrees.length > 0,
       hasActiveProcesses: false,
+      work: [],
     };
     for (const worktree of worktrees) {
       const { bucket } = worktree;
@@ -231,7 +233,8 @@ export class WorktreeLifecycle {
       );
       snapshot.unpushedCommits += measured.unpushedCommits;
       snapshot.branchOwnedByWorktree &&= isRegistered(registrations, worktree);
-      snapshot.hasActiveProcesses ||= measured.isBusy;
+      snapshot.hasActiveProcesses ||= measured.goingOn.length > 0;
+      snapshot.work.push(...measured.goingOn);
     }
     return { snapshot, work };
   }
@@ -243,7 +246,7 @@ export class WorktreeLifecycle {
     askedBy: string | undefined,
   ): Promise<ScopeMeasurement> {
     const work = await measureWork(path, descriptor.branch, repoPath);
-    return { ...work, isBusy: (await this.#host.workIn(projectId, bucket.id, askedBy)).length > 0 };
+    return { ...work, goingOn: await this.#host.workIn(projectId, bucket.id, askedBy) };
   }
 
   #take(token: string, target: ScopeTarget, action: ScopeLifecycleAction): LifecycleRecord {
@@ -288,7 +291,8 @@ function hasWork(work: WorkMeasurement | undefined): boolean {
 }
 
 function assertConfirmed(now: ScopeMeasurement, confirmed: ScopeMeasurement | undefined): void {
-  if (!confirmed || holdsMore(now, confirmed) || (now.isBusy && !confirmed.isBusy)) throw new Error(STALE_CONFIRMATION);
+  const isNewlyBusy = now.goingOn.length > 0 && confirmed?.goingOn.length === 0;
+  if (!confirmed || holdsMore(now, confirmed) || isNewlyBusy) throw new Error(STALE_CONFIRMATION);
 }
 
 function isRegistered(registrations: readonly WorktreeRegistration[], { descriptor, path }: ManagedWorktree): boolean {
