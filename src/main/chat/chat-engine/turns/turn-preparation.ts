@@ -24,6 +24,7 @@ import type { CalledCommand } from '../processes/chat-engine-runtime-agents.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { AnswerContract } from './answer-contract.ts';
+import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { askAboutEmptyFolder } from '../cards/empty-folder-card.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
@@ -171,13 +172,13 @@ export async function prepareTurn(
 async function allowPrograms(
   host: ChatEngine,
   request: DispatchRequest,
-  { driver, projectPath }: TurnRuntime,
+  { driver }: TurnRuntime,
   sessionId: string,
 ): Promise<Pick<PreparedTurn, 'allowedPrograms'>> {
   const { projectId, settings, remote } = request;
   if (remote) return {};
   if (kindOfTurn(request).scope === 'project-thread')
-    await askAboutEmptyFolder(host, driver, { sessionId, projectPath });
+    await askAboutEmptyFolder(host, driver, { sessionId, projectPath: await resolveProjectPath(host, projectId) });
   return askForProjectPrograms(host, driver, sessionId, turnAccess(projectId, settings));
 }
 
