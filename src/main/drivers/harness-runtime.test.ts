@@ -39,9 +39,9 @@ async function probe(name: string, script: string) {
 }
 
 test('a program is found on the search path and asked for its version', async () => {
-  expect(await probe('agent-a', 'echo "agent $1 1.2.3"')).toEqual({
+  expect(await probe('agent-a', 'echo "agent $1 1.2.3, untracked: $DO_NOT_TRACK"')).toEqual({
     ok: true,
-    stdout: 'agent --version 1.2.3\n',
+    stdout: 'agent --version 1.2.3, untracked: 1\n',
     stderr: '',
   });
   expect(await probe('agent-b', 'echo "needs a key" >&2; exit 3')).toEqual({ ok: false, reason: 'needs a key' });

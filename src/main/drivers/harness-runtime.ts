@@ -233,7 +233,8 @@ export async function probeHarnessRuntime(
   env?: Record<string, string>,
 ): Promise<HarnessProbe> {
   try {
-    const environment = env ?? (await buildProcessEnvironmentAsync());
+    // It is only looked at, which its maker needn't hear of.
+    const environment = { ...(env ?? (await buildProcessEnvironmentAsync())), DO_NOT_TRACK: '1' };
     const start = await probeOf(runtime, args, environment);
     const { code, signal, stdout, stderr } = decoded(
       await capture(start.command, start.args, {

@@ -7,6 +7,7 @@ import { OPENCODE_HARNESS_ID } from '../../lib/opencode-version.ts';
 import type { Windows } from '../../shell/index.ts';
 import { harnessSupportsManualCompaction } from '../agents/harness-catalog.ts';
 import { resolveExecutablePathAsync } from '../base/executable-path.ts';
+import { buildProcessEnvironmentAsync } from '../base/process-environment.ts';
 import {
   discoverHarnessRuntimes,
   firstLine,
@@ -270,6 +271,7 @@ export class ProviderConnectionService {
   async #acpVersion(agent: AcpAgent): Promise<string> {
     try {
       const { stdout, stderr } = await this.#programs.runHarnessCommand(agent.command, ['--version'], {
+        env: { ...(await buildProcessEnvironmentAsync()), DO_NOT_TRACK: '1' },
         timeoutMs: ACP_VERSION_TIMEOUT_MS,
         maxOutputBytes: ACP_VERSION_MAX_BYTES,
       });

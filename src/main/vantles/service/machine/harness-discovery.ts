@@ -82,8 +82,10 @@ export class HarnessDiscovery {
   }
 
   /** What `--version` and the like print; undefined when the program doesn't answer. */
-  async version({ program, path, distribution }: FoundHarness, args: readonly string[]): Promise<string | undefined> {
-    const limits = { timeoutMs: VERSION_TIMEOUT_MS, maxBytes: MAX_VERSION_BYTES };
+  async version(harness: FoundHarness, args: readonly string[]): Promise<string | undefined> {
+    const { program, path, distribution } = harness;
+    const env = runEnvironment(harness, { DO_NOT_TRACK: '1' });
+    const limits = { env, timeoutMs: VERSION_TIMEOUT_MS, maxBytes: MAX_VERSION_BYTES };
     if (distribution !== undefined) {
       const command = inside(distribution, 'sh', '-lc', 'exec "$0" "$@"', path, ...args);
       const { end, code, stdout } = await runProgram(program, command, limits);
