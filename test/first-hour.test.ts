@@ -8,6 +8,8 @@ import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 import { answer, look, PATIENCE, press } from './support/window-steps.ts';
 
+declare const api: PageApi;
+
 test(
   'somebody with only a key gets to work in a network that looks into all traffic, and often breaks off',
   {
@@ -34,6 +36,8 @@ test(
       await page.getByRole('region', { name: 'ledger-api' }).getByText('Failed').waitFor();
       await look(app, 'first-hour-untrusted');
       await app.stop();
+      // The browser of the window asks its maker for nothing but the dictionary of its fields.
+      expect(network.asked.filter((name) => /google|gvt1/.test(name))).toEqual(['redirector.gvt1.com:443']);
     }
     const certificate = join(home.folder, 'system.pem');
     writeFileSync(certificate, network.certificate);

@@ -129,8 +129,14 @@ function windowFlags({ surface, windowClass, flags }: BrowserOptions): string[] 
     '--disable-background-timer-throttling',
     // Or else keys are dropped until the page has drawn something, long after its window stands on a busy machine.
     '--allow-pre-commit-input',
-    // Its few pages are the app's own: no process is kept ready for the next, and none for what they fetch.
-    '--disable-features=SpareRendererForSitePerProcess',
+    // Its few pages are the app's own: no process is kept ready for the next, and none for what they fetch. The browser
+    // asks its maker for the dictionary of their fields, and not for the time, hints about sites or what a field is for.
+    '--disable-features=SpareRendererForSitePerProcess,NetworkTimeServiceQuerying,OptimizationHints,AutofillServerCommunication',
+    // One of its parts is updated although that is off, and accounts are looked for. Nobody answers there.
+    '--component-updater=url-source=http://127.0.0.1:9/',
+    '--gaia-url=http://127.0.0.1:9/',
+    // No network knows the pages' own address, which is looked up before they are handed over.
+    '--host-resolver-rules=MAP *.reroruv.invalid ~NOTFOUND',
     '--enable-features=NetworkServiceInProcess2',
     // These pages keep no cookies and passwords; for them the browser would hold back the window until a keyring is open.
     '--password-store=basic',
