@@ -1,3 +1,4 @@
+import { isWorkDone } from '../../../../lib/workspace/thread-needs.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -7,6 +8,7 @@ import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
 import { stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
+import { tellOfRest } from './work-end.ts';
 
 /** A harness that was told to stop has this long to say that it did. */
 const STOP_SETTLE_MS = 5_000;
@@ -43,6 +45,8 @@ export async function stopTurn(
     if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
     return host.threadStopped.run(projectId, threadId);
   }
+  // No end of a turn tells of its stop.
+  const onlyWaits = thread.status === 'working-paused' && !host.sessionRegistry.get(sessionId ?? '')?.activeTurnId;
   stopThread(host, threadId, askedAt);
   host.checkpointManager
     .stopBeginning(threadId)
@@ -75,6 +79,8 @@ export async function stopTurn(
     abortHarness(host, sessionId, options),
   ]);
   await settle(host, sessionId);
+  const stopped = byUser && onlyWaits && threadManager.findThread(threadId);
+  if (stopped && isWorkDone(stopped)) tellOfRest(host, stopped);
 }
 
 async function abortHarness(host: ChatEngine, sessionId: string, options: StopOptions): Promise<void> {

@@ -261,10 +261,13 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   driver.play(fail('socket hang up'), fail('socket hang up'));
   await using running = await start(driver);
   const { engine, retries } = running;
+  const done: string[] = [];
+  engine.workDone.add(({ status }) => done.push(status));
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
   await pass(500);
   await engine.abort(TEST_PROJECT, 'thread');
   await pass(MINUTE);
+  expect(done).toEqual(['interrupted']);
   expect([await statusOf(running), retries.listPending(), driver.prompts.length]).toEqual(['interrupted', [], 1]);
 
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go again');
