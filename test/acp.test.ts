@@ -88,6 +88,14 @@ describe('a turn', () => {
     expect(model.lastRequest.text).toContain('My colour is blue');
   });
 
+  test('has its own price, though the agent tells only that of its whole session', async () => {
+    model.script({ text: 'Yes' }, { text: 'No' });
+    await agent.ask(session, 'Hello');
+    await agent.ask(session, 'Hello again');
+    const messages = await agent.driver.loadMessages(home.project, session);
+    expect(messages.flatMap(({ cost }) => cost ?? [])).toEqual([0.25, 0.25]);
+  });
+
   test('uses the model that was chosen', async () => {
     const [catalog] = await agent.driver.listProviders(home.project);
     expect(catalog).toMatchObject({ id: 'acp-test-agent', models: [{ id: 'small', name: 'Small' }, { id: 'large' }] });

@@ -170,7 +170,9 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     if (session.running === running) session.running = undefined;
     if (!options.forgetful)
       writeFileSync(conversationFile(session.id), JSON.stringify({ ...session, running: undefined }));
-    update(session, { sessionUpdate: 'usage_update', used: 120, size: 1000 });
+    const asked = session.messages.filter(({ role }) => role === 'user').length;
+    const cost = { amount: asked / 4, currency: 'USD' };
+    update(session, { sessionUpdate: 'usage_update', used: 120, size: 1000, cost });
     return { stopReason, usage: { inputTokens: 100, outputTokens: 20, totalTokens: 120 } };
   },
 };

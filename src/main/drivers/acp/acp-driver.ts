@@ -147,7 +147,9 @@ export class AcpDriver extends SessionDriver {
       // Stopped while it was prepared.
       if (!this.#isRunning(turn)) return;
       delete binding.opening;
-      if (session.nativeSessionId !== acpSessionId) {
+      if (session.nativeSessionId === acpSessionId) {
+        turn.costBefore = session.messages.findLast((message) => message.sessionCostUsd)?.sessionCostUsd;
+      } else {
         session.nativeSessionId = acpSessionId;
         await this.persistSession(session).catch(() => undefined);
       }
@@ -599,7 +601,7 @@ export class AcpDriver extends SessionDriver {
     this.#processes.clearVariables(sessionId);
     const completed = turn.completedEvent(failure, result);
     if (session) {
-      this.mergeMessages(session, fold.messages);
+      this.mergeMessages(session, turn.messages);
       this.applyEventToSession(session, completed);
       session.updatedAt = Date.now();
     }

@@ -54,6 +54,8 @@ export class AcpTurnFold {
   #source: string | undefined;
   contextWindow = 0;
   contextUsed = 0;
+  /** What the agent's session has cost so far, where the agent tells. */
+  sessionCostUsd: number | undefined;
 
   constructor(options: AcpTurnFoldOptions) {
     this.#options = options;
@@ -78,9 +80,11 @@ export class AcpTurnFold {
     return textOfParts([...this.#parts.values()]);
   }
 
-  noteUsage({ size, used }: UnknownRecord): void {
+  noteUsage({ size, used, cost }: UnknownRecord): void {
     this.contextWindow = acpNumber(size) ?? this.contextWindow;
     this.contextUsed = acpNumber(used) ?? this.contextUsed;
+    const { amount, currency } = acpRecord(cost) ?? {};
+    if (currency === 'USD') this.sessionCostUsd = acpNumber(amount) ?? this.sessionCostUsd;
   }
 
   apply(update: UnknownRecord): void {

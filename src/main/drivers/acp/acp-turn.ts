@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProviderIssue } from '../../../lib/providers/provider-issue.ts';
 import type { AgentEvent, MessageCompletedEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { acpUsage } from './acp-prompts.ts';
 import { acpRecord } from './acp-protocol.ts';
@@ -39,6 +40,8 @@ export class AcpTurn {
   /** Prompts that the agent has not answered. */
   pending = 1;
   lastResult: unknown;
+  /** What the agent's session had cost before; undefined when nobody knows. */
+  costBefore: number | undefined = 0;
   cancelledByApp = false;
   /** The agent's answer to the latest prompt. */
   #answer: Promise<unknown> | undefined;
@@ -84,6 +87,19 @@ export class AcpTurn {
     for (const limit = Date.now() + CALL_INPUT_WAIT_MS; !this.fold.inputOf(callID) && Date.now() < limit;)
       await sleep(10);
     return this.fold.inputOf(callID) ?? asked;
+  }
+
+  /** Its messages, the last with the price of them all: an agent tells only that of its whole session. */
+  get messages(): AgentMessage[] {
+    const { messages, sessionCostUsd } = this.fold;
+    const last = messages.at(-1);
+    if (!last || !sessionCostUsd) return messages;
+    last.sessionCostUsd = sessionCostUsd;
+    if (this.costBefore === undefined || sessionCostUsd === this.costBefore) return messages;
+    // One that was started anew may count anew.
+    last.cost = sessionCostUsd - (sessionCostUsd > this.costBefore ? this.costBefore : 0);
+    last.costProvenance = { source: 'provider', currency: 'USD', capturedAt: Date.now() };
+    return messages;
   }
 
   /** What closes its last message. */
