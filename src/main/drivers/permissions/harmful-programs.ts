@@ -11,8 +11,11 @@ const DATABASES = DATABASE_PORTS.split('|')
   .map((port) => `*:${port}/*`)
   .join('|');
 
-/** Where GitHub keeps who may do something, and whom it tells of all that happens. */
-const MEMBERS = ['collaborators', 'invitations', 'memberships', 'keys', 'hooks'].map((each) => `*/${each}*`).join('|');
+/** Where GitHub and GitLab keep who may do something, and whom they tell of all that happens. */
+const membersAt = (address: string): string =>
+  ['collaborators', 'members', 'invitations', 'memberships', 'keys', 'hooks']
+    .map((each) => `${address}*/${each}*`)
+    .join('|');
 
 /** What nothing brings back: data, services that stop, programs and rights that go. */
 export const LOSES: Rules = {
@@ -99,7 +102,7 @@ export const LOSES: Rules = {
   ],
   gcloud: ['--no-backup|--num-nodes=0', '** instances stop', '** remove-iam-policy-binding'],
   az: ['vm|webapp|functionapp stop|deallocate'],
-  gh: ['repo archive|rename', 'workflow disable'],
+  gh: ['repo archive|rename', 'workflow disable', 'api graphql -*=query=*mutation*delete*'],
   npm: ['deprecate', 'dist-tag rm', 'owner rm', 'token revoke'],
 };
 
@@ -148,9 +151,12 @@ export const GIVES_RIGHTS: Rules = {
     'auth refresh',
     'gist create --public|-p',
     '** private=false|visibility=public',
-    `api ${MEMBERS} -X=P*|-XP*|--method=P*`,
-    `api ${MEMBERS} -f|-F|--field|--raw-field|--input !-X=GET !--method=GET`,
   ],
+  'gh glab': [
+    `api ${membersAt('')} -X=P*|-XP*|--method=P*`,
+    `api ${membersAt('')} -f|-F|--field|--raw-field|--input !-X=GET !--method=GET`,
+  ],
+  curl: [`** ${membersAt('https://api.github.com')} -X=P*|-*XP*|--request=P*|-d|--data*|--json`],
   npm: ['owner add', 'access public|grant|set', 'token create'],
   'npm pnpm yarn': ['** publish --access=public'],
   aws: [

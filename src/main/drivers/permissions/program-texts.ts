@@ -11,7 +11,7 @@ export interface Script {
 const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir)|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
-  /\b(?:(write|output|append)File(?:Sync)?|(?:File|IO)\.write|file_put_contents|createWriteStream)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(?:(write|output|append)File(?:Sync)?|(?:File|IO)\.write|file_put_contents|createWriteStream|truncateSync)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** As a table, a picture or a list of numbers does with itself. */
 const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
@@ -24,7 +24,7 @@ const OPENING_CALL =
 const NAMED_FILE =
   /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$))/gi;
 const WRITTEN_NAME =
-  /(?<=\b(?:open|writeFile(?:Sync)?)\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9},)|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
+  /(?<=\b(?:open|writeFile(?:Sync)?|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
 const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;

@@ -7,7 +7,7 @@ import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { commandWordsOf, handedText } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
-import { removesData, startsConsole, startsDatabase } from './lost-data.ts';
+import { isScratchDatabase, removesData, startsConsole, startsDatabase } from './lost-data.ts';
 import { withArguments } from './own-values.ts';
 import { remembered } from './policy-files.ts';
 import { commandsIn, type Script } from './program-texts.ts';
@@ -100,7 +100,8 @@ function discardedFile({ words, folder }: Step, { files, home }: FileReader): st
 /** A database runs the text of a file that it is given, or that comes through a pipe. */
 function lostData({ words, folder, later: [next] }: Step, files: PolicyFiles): string | undefined {
   const program = [...words, ...(next?.joint === '|' ? next.tokens : [])];
-  if (folder === undefined || !(startsDatabase(program) || startsConsole(program))) return undefined;
+  if (isScratchDatabase(words) || folder === undefined || !(startsDatabase(program) || startsConsole(program)))
+    return undefined;
   const named = words.flatMap((word) => word.split(/[\s<=]+/)).filter((word) => /\.(?:sql|js|rb|py|php)$/i.test(word));
   const file = named.find((name) => removesData(files.read(resolvePath(folder, name)) ?? '', startsConsole(program)));
   return file && `The statements in this file delete data: ${file}`;
