@@ -11,7 +11,7 @@ export function TimeField({
   const shown = typed && (readTimeOfDay(typed) ?? '') === value ? typed : formatTimeOfDay(value);
   return (
     <input
-      className="field"
+      className="field time-of-day"
       placeholder="8:00 AM"
       autoComplete="off"
       {...input}
