@@ -34,6 +34,8 @@ export interface Agent {
   projectPrograms?: 'when allowed' | 'always';
   /** The user sets how many questions it may put at once. */
   capsQuestions?: true;
+  /** Small jobs, such as titles, go to a free model of the thread's provider unless the user has chosen another. */
+  usesFreeModels?: true;
   /** It asks by itself before a command of its uses a protected file, and the user can switch that off. */
   guardsSecretFiles?: true;
   /** It has no way to ask for the user's permission: what would need it is refused, or left to its own sandbox. */
@@ -57,6 +59,7 @@ export const AGENTS: readonly Agent[] = [
     name: 'TDL Pi',
     command: 'pi',
     behaviors: ['loadsAgentsMd', 'manualCompaction'],
+    usesFreeModels: true,
     supportsCustomProviders: true,
     hasProviderFile: true,
     signsInHere: true,
@@ -71,6 +74,7 @@ export const AGENTS: readonly Agent[] = [
     command: OPENCODE_COMMAND,
     commandAliases: OPENCODE_COMMAND_ALIASES,
     behaviors: ['loadsAgentsMd', 'manualCompaction', 'multipleAccounts'],
+    usesFreeModels: true,
     supportsCustomProviders: true,
     hasProviderFile: true,
     skills: '~/.config/opencode/skills',
@@ -111,6 +115,7 @@ export const AGENTS: readonly Agent[] = [
     name: 'Cline',
     command: 'cline',
     asksNoPermission: 'refused',
+    usesFreeModels: true,
     behaviors: ['loadsAgentsMd'],
     supportsCustomProviders: true,
     apiStyle: 'chat',

@@ -1,8 +1,9 @@
+import { smallJobsModel } from '../../lib/providers/free-models.ts';
 import type { AgentDefaults, AgentModelSelection } from '../../lib/types/app-config.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Segments, type Choice } from '../ui/segments.tsx';
-import { ModelChoice } from './model-choice.tsx';
+import { ModelChoice, useCatalogs } from './model-choice.tsx';
 import { ProfileSettings } from './profile-settings.tsx';
 import { Setting } from './setting.tsx';
 
@@ -15,6 +16,7 @@ export function ModelsSettings() {
   const { settings, harnesses } = useWorkspace();
   const config = useStore(settings.config);
   const rows = useStore(harnesses.rows) ?? [];
+  const catalogs = useCatalogs();
   if (!config) return null;
 
   const { agentDefaults, auxiliaryAgents } = config;
@@ -84,7 +86,7 @@ export function ModelsSettings() {
         <Setting key={row.id} name={`For threads of ${row.name}`}>
           <ModelChoice
             label={`Titles and summaries for threads of ${row.name}`}
-            none="Its own small model"
+            none={smallJobsModel(row.id, catalogs)}
             value={auxiliaryAgents[row.id]}
             onChange={(selection) => setHelper(row.id, selection)}
           />

@@ -1,4 +1,5 @@
 import { OPENCODE_HARNESS_ID } from '../../../lib/opencode-version.ts';
+import { FIRST_FREE_MODEL, freeModels } from '../../../lib/providers/free-models.ts';
 import type {
   AgentDriver,
   CheapModelRequest,
@@ -15,7 +16,6 @@ import { askCheapModel, type OneShotHost, pingModel, runOneShotWithCandidates } 
 import { sanitizeGeneratedTitle, titlePrompt } from '../prompt-text.ts';
 import { TitleTurnRegistry } from '../title-turn-registry.ts';
 
-const FIRST_FREE_MODEL = 'big-pickle';
 /** Each attempt starts a server. */
 const MAX_FREE_MODELS = 3;
 /** A job needs nothing of a project, so it runs where no project's files are read. */
@@ -50,8 +50,7 @@ export class SmallJobs {
   }
 
   noteCatalogs(catalogs: readonly ProviderCatalog[]): void {
-    const models = catalogs.find(({ id }) => id === OPENCODE_HARNESS_ID)?.models ?? [];
-    this.#freeModels = [FIRST_FREE_MODEL, ...models.map(({ id }) => id).filter((id) => id.endsWith('-free'))];
+    this.#freeModels = [...new Set([FIRST_FREE_MODEL, ...catalogs.flatMap(freeModels).map(({ id }) => id)])];
   }
 
   provideCheapModel(projectPath: string, request: CheapModelRequest): Promise<CheapModelResult> {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { withTimeout } from '../../../lib/async/timing.ts';
 import { apiKeyEnvVarFor } from '../../../lib/providers/custom-provider-id.ts';
 import { generateId } from '../../../lib/ids.ts';
+import { freeModels } from '../../../lib/providers/free-models.ts';
 import { thinkingPresets } from '../../../lib/providers/thinking-levels.ts';
 import type { BaseUrlProvider } from '../../../lib/types/providers/base-url-provider.ts';
 import type { HarnessCommand, ModelCandidate } from '../../../lib/types/driver.ts';
@@ -70,7 +71,7 @@ export class PiModelCatalog {
         : await withTimeout(this.listProviders(projectPath), CHEAP_DISCOVERY_TIMEOUT_MS, 'Too slow').catch(() => []);
     return catalogs
       .filter((catalog) => catalog.id === usedProviderId)
-      .flatMap(({ models }) => models.filter(({ id, name }) => /free/i.test(`${id} ${name}`)))
+      .flatMap(freeModels)
       .map(({ id, providerId }) => ({ providerId, modelId: id }));
   }
 
