@@ -210,7 +210,12 @@ describe('threads', () => {
     await threads(page)
       .getByRole('textbox', { name: /^Search/ })
       .fill('aviary');
-    await threads(page).getByRole('button', { name: 'The old aviary archived' }).click();
+    const found = threads(page).getByRole('button', { name: 'The old aviary archived' });
+    await page.evaluate(() => standIn.failing.set('archive:set', 'Restore the parent project or assistant first'));
+    await found.click();
+    await page.getByRole('button', { name: 'Open the archive' }).waitFor();
+    await page.evaluate(() => standIn.failing.delete('archive:set'));
+    await found.click();
     await page.getByText('“The old aviary” is back from the archive.').waitFor();
   });
 
@@ -327,11 +332,14 @@ describe('drafts', () => {
 
   test('working threads hold the window open until somebody decides', async () => {
     const page = await host.open({ scenario: 'busy' });
-    const ask = () =>
-      page.evaluate(() =>
-        standIn.emit('window:confirmClose', {
-          work: ['Count', 'Sort'].map((name) => ({ kind: 'agent', name, projectName: 'atlas-web', endsWith: 'app' })),
-        }),
+    const ask = (park?: true) =>
+      page.evaluate(
+        (parks) =>
+          standIn.emit('window:confirmClose', {
+            work: ['Count', 'Sort'].map((name) => ({ kind: 'agent', name, projectName: 'atlas-web', endsWith: 'app' })),
+            ...(parks && { park: parks }),
+          }),
+        park,
       );
     await ask();
     await page.getByRole('alertdialog').getByText('2 agents are at work in atlas-web').waitFor();
@@ -340,7 +348,7 @@ describe('drafts', () => {
     await ask();
     await page.getByRole('button', { name: 'Quit' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toEqual([[true]]);
-    await page.evaluate(() => standIn.emit('window:confirmClose', { work: [], park: true }));
+    await ask(true);
     await page
       .getByRole('alertdialog')
       .getByText(/agents? waits? for you\. The others go on/)

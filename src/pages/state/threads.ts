@@ -7,7 +7,7 @@ import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import { archive, archivedNotice } from './archive.ts';
-import type { Notices } from './notices.ts';
+import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
 import { Store } from './store.ts';
@@ -398,10 +398,12 @@ export class Threads {
     if (await archive(this.#api, this.#notices, item, () => this.restore(thread))) this.#forget(id);
   }
 
-  /** Answers whether it is back. */
-  async restore(thread: Thread): Promise<boolean> {
+  /** Answers whether it is back. The step helps where something else has to come back first. */
+  async restore(thread: Thread, step?: Notice['action']): Promise<boolean> {
     const restored = await this.#notices.attempt(async () => {
-      await this.#api.invoke('archive:set', 'thread', thread.id, false);
+      await this.#api.invoke('archive:set', 'thread', thread.id, false).catch((error: unknown) => {
+        throw step ? new FailureWithStep(sentenceOf(error), step) : error;
+      });
       return this.#api.invoke('thread:get', thread.projectId, thread.id);
     });
     if (restored) this.put([restored]);

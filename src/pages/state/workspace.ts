@@ -101,6 +101,7 @@ export class Workspace {
   /** Where a new thread is being made. */
   readonly #beginning = new Map<string, Promise<Thread | undefined>>();
   readonly #settling = new SingleFlight<void>();
+  readonly #toArchive = { label: 'Open the archive', run: () => this.navigation.openSettings('archive') };
 
   constructor(api: PageApi, features: readonly Feature[]) {
     this.api = api;
@@ -148,7 +149,7 @@ export class Workspace {
         id: 'put-away',
         kind: 'info',
         message: `${titles.length === 1 ? `“${titles[0]}” is` : `${titles.length} threads are`} in the archive now, to make room in the project.`,
-        action: { label: 'Open the archive', run: () => this.navigation.openSettings('archive') },
+        action: this.#toArchive,
       }),
     );
     api.on('app:toast:dismiss', (id) => this.notices.dismiss(id));
@@ -259,7 +260,7 @@ export class Workspace {
 
   /** Brings a found thread back from the archive, and opens it. */
   async openArchived(hit: ThreadHit): Promise<void> {
-    if (!(await this.threads.restore(hit.thread))) return;
+    if (!(await this.threads.restore(hit.thread, this.#toArchive))) return;
     this.notices.add({ kind: 'info', message: `“${hit.thread.title}” is back from the archive.` });
     await this.openFound(hit);
   }
