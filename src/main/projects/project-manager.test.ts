@@ -80,6 +80,15 @@ test('git ignores the scratch folder also where the repository and its list were
   expect(repo.status()).toEqual(['?? .gitignore']);
 });
 
+test('a new name for a project whose disk is away leaves the bare place of the disk as it is', async () => {
+  const path = await folder('disk');
+  const { id } = await projects.createProject({ name: 'Films', path });
+  await rm(path, { recursive: true });
+  await makeScratchFolder(join(await folder('disk'), '.tdl/tmp'));
+  await projects.updateProject(id, { name: 'Old films' });
+  expect(await readdir(path)).toEqual(['.tdl']);
+});
+
 test('two calls that register one folder at the same time make one project', async () => {
   const path = await folder('race');
   const results = await Promise.allSettled([

@@ -18,7 +18,7 @@ import { isFolder } from '../base/stored-files.ts';
 import type { RepositoryService } from '../git/repository-service.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { readIconDataUrl, removeIconFile, storeCustomIconFile, storeIconFile } from './project-icon-files.ts';
-import { ensureProjectScratchSpace } from './project-scratch-space.ts';
+import { ensureProjectScratchSpace, isProjectBare } from './project-scratch-space.ts';
 
 export interface ProjectManagerOptions {
   configRoot: string;
@@ -195,7 +195,9 @@ export class ProjectManager {
       ...(look.iconType != null && { iconType: look.iconType }),
       ...(look.customSvg != null && { customSvg: look.customSvg }),
     });
-    if (isLocalFolder(project)) await this.#scaffoldProjectScratchSpace(project.path);
+    // A disk that is away is known by its bare place.
+    if (isLocalFolder(project) && (project.path !== stored.path || !(await isProjectBare(project.path))))
+      await this.#scaffoldProjectScratchSpace(project.path);
     return project;
   }
 

@@ -1,10 +1,19 @@
-import { appendFile, mkdir, readFile, stat } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 
 const SCRATCH_FOLDER = '.tdl';
 const IGNORE_LINES = new Set(['.tdl', '.tdl/', '/.tdl', '/.tdl/']);
+
+/**
+ * Whether all files of a project are gone, as where its disk is away: only what agents were given for their start can be there.
+ * Other projects have at least a list of what git ignores, however new they are.
+ */
+export async function isProjectBare(projectPath: string): Promise<boolean> {
+  const names = await readdir(projectPath).catch(() => undefined);
+  return names?.every((name) => name === SCRATCH_FOLDER) ?? false;
+}
 
 /** Makes the folder for the app's own files inside a project and keeps it out of git. */
 export async function ensureProjectScratchSpace(projectPath: string): Promise<void> {

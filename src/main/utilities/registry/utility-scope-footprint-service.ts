@@ -10,7 +10,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import { type Log, Logger } from '../../base/logger.ts';
 import { atomicWrite, pathIsAccessible, readTextFile } from '../../base/stored-files.ts';
 import { TDL_SCRATCH_DIRECTORY } from '../../drivers/permissions/owned-paths.ts';
-import { ensureProjectScratchSpace } from '../../projects/project-scratch-space.ts';
+import { ensureProjectScratchSpace, isProjectBare } from '../../projects/project-scratch-space.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 export const UTILITY_INSTALL_MANIFEST = '.tdl-utility.json';
@@ -85,7 +85,8 @@ export class UtilityScopeFootprintService {
       if (root === null) continue;
       await this.#attempt('Utility install root could not be reconciled:', async () => {
         const project = projects.get(root);
-        if (project !== undefined && !(await pathIsAccessible(root))) await ensureProjectScratchSpace(project);
+        if (project !== undefined && !(await pathIsAccessible(root)) && !(await isProjectBare(project)))
+          await ensureProjectScratchSpace(project);
         await reconcileRoot(root, members);
       });
     }

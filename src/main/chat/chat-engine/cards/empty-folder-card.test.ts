@@ -13,7 +13,8 @@ test('in a project whose files are all gone, an agent begins only after a yes', 
   const sent = vi.spyOn(driver, 'sendPrompt');
   await running.createThread('thread');
   const project = join(await resolveProjectPath(engine, TEST_PROJECT), 'disk');
-  await mkdir(project);
+  // The agent is started as soon as somebody opens the thread.
+  await mkdir(join(project, '.tdl/tmp'), { recursive: true });
   engine.database.run('UPDATE projects SET path = ?', project);
 
   const answer = async (reply: 'once' | 'reject') => {
@@ -27,8 +28,8 @@ test('in a project whose files are all gone, an agent begins only after a yes', 
     await permissions.replyPermission(TEST_PROJECT, card?.id ?? '', reply);
     return (await ended)[0].status;
   };
-  expect([await answer('reject'), sent.mock.calls.length, await readdir(project)]).toEqual(['rejected', 0, []]);
+  expect([await answer('reject'), sent.mock.calls.length, await readdir(project)]).toEqual(['rejected', 0, ['.tdl']]);
   driver.play((turn) => turn.accept());
   expect(await answer('once')).toBe('fulfilled');
-  expect(await readdir(project)).toContain('.tdl');
+  expect(await readdir(project)).toContain('.gitignore');
 });

@@ -1,25 +1,20 @@
 import { randomUUID } from 'node:crypto';
-import { readdir } from 'node:fs/promises';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import { EMPTY_FOLDER_PERMISSION } from '../../../../lib/types/permission.ts';
-import { ensureProjectScratchSpace } from '../../../projects/project-scratch-space.ts';
+import { ensureProjectScratchSpace, isProjectBare } from '../../../projects/project-scratch-space.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { StoppedEarlyError } from '../turns/stops.ts';
 
 const REASON =
   'All files of this project are gone. If they lie on a disk that is not connected, reject this and connect it: what is written here now would be hidden behind it.';
 
-/**
- * The place of a disk that is away stays, and is empty. Other projects have at least the app's own folder in them, however new
- * they are. Fails where the user doesn't want the turn.
- */
+/** The place of a disk that is away stays, and is empty. Fails where the user doesn't want the turn. */
 export async function askAboutEmptyFolder(
   host: ChatEngine,
   driver: AgentDriver,
   { sessionId, projectPath }: { sessionId: string; projectPath: string },
 ): Promise<void> {
-  const names = await readdir(projectPath).catch(() => undefined);
-  if (names?.length !== 0) return;
+  if (!(await isProjectBare(projectPath))) return;
   const answer = Promise.withResolvers<boolean>();
   const permission = {
     id: `${EMPTY_FOLDER_PERMISSION}-${randomUUID()}`,
