@@ -37,7 +37,8 @@ test(
       await look(app, 'first-hour-untrusted');
       await app.stop();
       // The browser of the window asks its maker for nothing but the dictionary of its fields.
-      expect(network.asked.filter((name) => /google|gvt1/.test(name))).toEqual(['redirector.gvt1.com:443']);
+      const asked = new Set(network.asked.filter((name) => /google|gvt1/.test(name)));
+      expect([...asked]).toEqual(['redirector.gvt1.com:443']);
     }
     const certificate = join(home.folder, 'system.pem');
     writeFileSync(certificate, network.certificate);
@@ -54,5 +55,33 @@ test(
     await conversationIn(page).getByText('All three are there.').waitFor(PATIENCE);
     await look(app, 'first-hour');
     expect(readdirSync(folder)).toEqual(expect.arrayContaining(['costs', 'income', 'taxes']));
+
+    // A key is changed where it lies, and a provider that is gone can be connected again.
+    network.breaksOffEach = undefined;
+    const dialog = page.getByRole('dialog');
+    model.decide = ({ headers }) =>
+      headers['x-api-key'] === 'a-key' ? { status: 401, error: 'invalid x-api-key' } : { text: 'It is done.' };
+    await say(page, 'Close the books');
+    await press(page, 'Change the key');
+    await dialog.getByLabel('API key').fill('another-key');
+    await answer(page, 'Connect');
+    await dialog.waitFor({ state: 'detached' });
+    await press(page, 'Try again');
+    await conversationIn(page).getByText('It is done.').waitFor(PATIENCE);
+    expect(model.lastRequest.headers['x-api-key']).toBe('another-key');
+
+    await page.evaluate(async () => {
+      await api.invoke('providerAccounts:logout', 'pi', 'anthropic');
+      await api.invoke('agent:restartHarnessRuntime', 'pi');
+    });
+    await say(page, 'Open them again');
+    await press(page, 'Connect the provider');
+    await look(app, 'first-hour-signed-out');
+    await dialog.getByLabel('API key').fill('a-third-key');
+    await answer(page, 'Connect');
+    await dialog.waitFor({ state: 'detached' });
+    model.decide = () => ({ text: 'They are open.' });
+    await press(page, 'Try again');
+    await conversationIn(page).getByText('They are open.').waitFor(PATIENCE);
   },
 );

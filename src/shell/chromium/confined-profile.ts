@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { mkdir, readlink, rename, rm, symlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { succeeds } from '../../lib/async/succeeds.ts';
 import { APP_SLUG } from '../../lib/brand.ts';
 import type { ShellOptions } from '../index.ts';
 import { BrowserChoice } from './browser-program.ts';
@@ -29,12 +30,8 @@ export async function placeProfile(
   // What lies there belongs to data that were deleted.
   await rm(open, { recursive: true, force: true });
   await mkdir(dirname(open), { recursive: true, mode: 0o700 });
-  const isMoved = await rename(profile, open).then(
-    () => true,
-    () => false,
-  );
   // The browser itself says best what keeps it from its profile.
-  if (isMoved) await symlink(open, profile);
+  if (await succeeds(rename(profile, open))) await symlink(open, profile);
 }
 
 function isConfined(options: Program, searchPath: string | undefined): boolean {
