@@ -1,4 +1,5 @@
 import { setGlobalProxyFromEnv } from 'node:http';
+import { errorText } from '../../lib/error-text.ts';
 import type { Environment } from './node-versions.ts';
 
 /** Makes Node.js trust what the system trusts, as the authority of a company whose proxy looks into all traffic. */
@@ -12,8 +13,10 @@ const THIS_MACHINE = 'localhost,127.0.0.1,::1';
 export function followProxySettings(environment: Environment = process.env): void {
   const proxies = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'].filter((name) => environment[name]);
   for (const name of proxies) {
-    // Many programs take an address without its scheme; others end at its sight.
-    const address = environment[name]?.replace(/^(?!\w+:\/\/)/, 'http://') ?? '';
+    // Many programs take an address without its scheme, or a password with a bare percent sign; others end at its sight.
+    const address = (environment[name] ?? '')
+      .replace(/^(?!\w+:\/\/)/, 'http://')
+      .replaceAll(/%(?![\da-f]{2})/gi, '%25');
     if (URL.canParse(address)) environment[name] = address;
     else delete environment[name];
   }
@@ -23,5 +26,11 @@ export function followProxySettings(environment: Environment = process.env): voi
     const known = environment[name] ?? '';
     if (known !== '*' && !known.endsWith(THIS_MACHINE)) environment[name] = `${known && `${known},`}${THIS_MACHINE}`;
   }
-  setGlobalProxyFromEnv(environment);
+  // Node.js has no word of its own for a proxy that looks names up, and has each do it.
+  const known = proxies.map((name) => [name, environment[name]?.replace(/^socks5h:/i, 'socks5:')]);
+  try {
+    setGlobalProxyFromEnv({ ...environment, ...Object.fromEntries(known) });
+  } catch (error) {
+    process.emitWarning(`The proxy that the environment names can't be used: ${errorText(error)}`);
+  }
 }

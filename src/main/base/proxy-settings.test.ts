@@ -1,0 +1,24 @@
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+
+/** The proxy is the whole process's. */
+const PROGRAM = `
+  import { followProxySettings } from './proxy-settings.ts';
+  followProxySettings();
+  const { cause } = await fetch('http://example.invalid').catch((error) => error);
+  console.log(JSON.stringify([process.env.HTTP_PROXY, cause.port]));`;
+
+test.each([
+  ['127.0.0.1:1', 'http://127.0.0.1:1', 1],
+  ['http://ada:100%@127.0.0.1:1', 'http://ada:100%25@127.0.0.1:1', 1],
+  ['socks5h://127.0.0.1:1', 'socks5h://127.0.0.1:1', 1],
+  ['socks4://127.0.0.1:1', 'socks4://127.0.0.1:1', null],
+])('with the proxy %s programs begin, and ask it where they can', (given, handedOn, asked) => {
+  const output = execFileSync(process.execPath, ['--input-type=module', '--eval', PROGRAM], {
+    cwd: import.meta.dirname,
+    env: { HTTP_PROXY: given },
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  expect(JSON.parse(output)).toEqual([handedOn, asked]);
+});
