@@ -103,7 +103,6 @@ export class ExtraInstances {
       mkdirSync(join(root, SLOTS_FOLDER), { recursive: true, mode: 0o700 });
       slot = this.#reserveSlot();
       if (slot === undefined) return { ok: false, reason: 'limit' };
-      mkdirSync(slotProfile(root, slot), { recursive: true, mode: 0o700 });
     } catch (error) {
       this.#log.error('Could not prepare the new instance profile', error);
       return this.#failed(slot, error);
