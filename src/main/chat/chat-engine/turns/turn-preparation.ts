@@ -445,11 +445,11 @@ async function openCheckpoint(
   const checkpoints = host.checkpointManager;
   // Files on another machine are not followed.
   if (request.heldTurnId) return { turnId: request.heldTurnId };
-  // Whoever stops it from now on ends the look at the files.
-  refuseIfStopped(host, request, sessionId);
   // The engine's own prompts belong to what the user asked last.
   const isHidden = message.visibility === 'hidden';
   const last = isHidden ? await lastAsked(host, projectId, threadId) : labelled(message);
+  // Whoever stops it from now on ends the look at the files.
+  refuseIfStopped(host, request, sessionId);
   const opening = checkpoints.beginTurn({
     projectId,
     threadId,
