@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { summaryFile } from '../src/main/search/summaries/summary-files.ts';
 import { RunningApp, TestHome } from './running-app.ts';
-import { AgentAtWork } from './support/agents-at-work.ts';
+import { AgentAtWork, type AgentName } from './support/agents-at-work.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose } from './support/person.ts';
 
@@ -316,3 +316,38 @@ test('a project goes with its folder while its agent fills that without a pause'
   expect(projects.filter(({ hidden }) => !hidden)).toEqual([]);
   expect([existsSync(folder), commandsIn(work.home).includes('mkdir -p deps')]).toEqual([false, false]);
 });
+
+/**
+ * Logs, backups until they are replaced, freed pages of an agent's own database, and what was typed in the window, until
+ * its browser tidies its storage.
+ */
+const KEPT_WORDS = /\/reroruv\/(logs|backups|dev-browser-profile\/Default\/Local Storage)\/|^\.codex\/[^/]*\.sqlite/;
+
+test.each<AgentName>(['Claude Code', 'Codex CLI', 'TDL Pi'])(
+  'no file and no request holds what was said to %s once its thread and project are deleted',
+  async (agent) => {
+    await using work = await AgentAtWork.start(agent);
+    const { page, home, model, app } = work;
+    await work.ask('Call it QUOKKA-ASKED', { text: 'It is QUOKKA-ANSWERED.' });
+    await work.answered('QUOKKA-ANSWERED');
+    const holders = () =>
+      readdirSync(home.folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => relative(home.folder, join(entry.parentPath, entry.name)))
+        .filter((path) => !KEPT_WORDS.test(path) && textOf(join(home.folder, path)).includes('QUOKKA-'));
+    expect(holders()).not.toEqual([]);
+
+    const [project = '', thread = ''] = await page.evaluate(async () => {
+      const [{ id = '' } = {}] = (await api.invoke('project:list')).filter(({ hidden }) => !hidden);
+      const [{ id: threadId = '' } = {}] = await api.invoke('thread:list', id);
+      await api.invoke('thread:delete', id, threadId);
+      return [id, threadId];
+    });
+    expect(thread).not.toBe('');
+    const asked = model.requests.length;
+    await page.evaluate((id) => api.invoke('project:delete', id), project);
+    expect(await app.stop()).toBe(0);
+    expect(holders()).toEqual([]);
+    expect(model.requests.slice(asked).filter(({ text }) => text.includes('QUOKKA-'))).toEqual([]);
+  },
+);
