@@ -27,6 +27,7 @@ test('a conversation becomes one section per turn', () => {
     [
       '### User:',
       'Add a test',
+      '',
       '---',
       '',
       '### Agent:',
@@ -38,6 +39,7 @@ test('a conversation becomes one section per turn', () => {
       'Answered agent question',
       '',
       'Yes',
+      '',
       '---',
       '',
       '### Agent:',
@@ -80,6 +82,7 @@ test('the working trace shows reasoning, tool calls and sub-agents', () => {
   );
   expect(markdown).toBe(`### User:
 Go
+
 ---
 
 ### Agent:

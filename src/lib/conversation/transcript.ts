@@ -66,6 +66,8 @@ function section({ prompt, parts }: Turn, includeTrace: boolean): string {
   return [
     '### User:',
     ...(prompt ? [withoutTrailingSpace(prompt)] : []),
+    // Right below the words, the line would make them a heading.
+    '',
     '---',
     '',
     '### Agent:',
