@@ -59,6 +59,7 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
       status,
     );
     add(`asks ${coordinator}`, 'awaiting_approval', coordinator);
+    add(`waits ${coordinator}`, 'working-paused', coordinator);
     database.run(
       "UPDATE threads SET assignment_role = 'worker', assignment_id = ?1 WHERE coordinator_thread_id = ?1",
       coordinator,
@@ -93,9 +94,12 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   expect(settled).toEqual([
     ['asks stopped', 'interrupted', quietly],
     ['paused', 'interrupted', quietly],
+    ['waits stopped', 'interrupted', quietly],
     ['failed', 'failed', { ...quietly, error: 'No such branch' }],
   ]);
-  expect(clearRetry.mock.calls).toEqual([['session-asks stopped'], ['session-paused'], ['session-failed']]);
+  expect(clearRetry.mock.calls).toEqual(
+    ['asks stopped', 'paused', 'waits stopped', 'failed'].map((id) => [`session-${id}`]),
+  );
   stop();
   expect(listener).toBeUndefined();
 });

@@ -31,15 +31,15 @@ const list = (statuses: readonly string[]): string => statuses.map((status) => `
 /** A coordinator rests between its turns, and its workflow wakes it again. */
 const GOES_ON = `(json_extract(coordinator.settings, '$.loopMode') = 1 OR EXISTS (SELECT 1 FROM assignment_workflow AS workflow
   WHERE workflow.coordinator_thread_id = coordinator.id AND workflow.status IN ('approved', 'running', 'attention')))`;
-/** A worker hears the answer itself, whether its coordinator rests, failed or was stopped. */
-const WORKER_ASKS = `(child.status = 'awaiting_approval' AND child.assignment_role = 'worker' AND EXISTS (SELECT 1 FROM assignment_workflow AS workflow
+/** A worker goes on by itself once its answer or its time has come, whether its coordinator rests, failed or was stopped. */
+const WORKER_WAITS = `(child.status IN ('awaiting_approval', 'working-paused') AND child.assignment_role = 'worker' AND EXISTS (SELECT 1 FROM assignment_workflow AS workflow
   WHERE workflow.coordinator_thread_id = coordinator.id AND workflow.assignment_id = child.assignment_id AND workflow.status <> 'stopped'))`;
 /** A helper that works in the background goes on by itself once its answer or its time has come. */
 const STRANDED_CHILDREN = `SELECT id, project_id AS projectId, session_id AS sessionId, status, last_error AS lastError FROM threads AS child
   WHERE archived = 0 AND coordinator_thread_id IS NOT NULL AND (status IN (${list(ABANDONED_CHILD_STATUSES)}) OR (status = 'failed' AND read = 0))
     AND NOT (status IN ('awaiting_approval', 'working-paused') AND user_input_locked = 1 AND assignment_id IS NULL)
     AND NOT EXISTS (SELECT 1 FROM threads AS coordinator WHERE coordinator.id = child.coordinator_thread_id AND (
-      coordinator.status NOT IN (${list(SETTLED_THREAD_STATUSES)}) OR (coordinator.status = 'completed' AND ${GOES_ON}) OR ${WORKER_ASKS}))`;
+      coordinator.status NOT IN (${list(SETTLED_THREAD_STATUSES)}) OR (coordinator.status = 'completed' AND ${GOES_ON}) OR ${WORKER_WAITS}))`;
 
 interface StrandedChild {
   id: string;
