@@ -171,8 +171,10 @@ export class DatabaseMaintenance {
     if (!due.ok || due.rows.length === 0) return;
     const size = await worker.sizeTelemetry();
     if (!size.ok || size.dbBytes > MOST_REWRITTEN_BYTES) return;
+    // One that takes too long is cut off, and would be at every quit: the next compaction asks for it again.
+    await worker.execute(`DELETE FROM maintenance_meta WHERE key = '${REWRITE_KEY}'`, []);
     const { ok, error } = await worker.fullVacuum();
-    if (ok) await worker.execute(`UPDATE maintenance_meta SET value = 'done' WHERE key = '${REWRITE_KEY}'`, []);
+    if (ok) await worker.execute(`INSERT INTO maintenance_meta (key, value) VALUES ('${REWRITE_KEY}', 'done')`, []);
     else this.#logger.error('The database could not be rewritten', { error });
   }
 

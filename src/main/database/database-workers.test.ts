@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
@@ -297,7 +298,16 @@ it('leaves nothing to read of a deleted thread, neither in its pages nor in the 
   addThread('gone');
   say('kept', 'marmalade');
   say('gone', 'zyzzyva');
+  // What the start asked the worker for is over, and the words of an earlier thread are just cleared.
+  await database.forgetWords(0);
+  database.run("INSERT INTO agent_messages_fts (agent_messages_fts) VALUES ('optimize')");
+  database.run("INSERT INTO maintenance_meta (key, value) VALUES ('deleted_words', 'merging')");
+  database.run('BEGIN IMMEDIATE');
+  const clearing = database.forgetWords(0);
+  await pause(300);
   database.run("DELETE FROM threads WHERE id = 'gone'");
+  database.run('COMMIT');
+  await clearing;
   await database.close();
   const bytes = readFileSync(path, 'latin1');
   expect([bytes.includes('marmalade'), bytes.includes('zyzzyva')]).toEqual([true, false]);

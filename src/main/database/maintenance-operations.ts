@@ -185,8 +185,10 @@ export function forgetWords(connection: DatabaseSync, forMs: number): Outcome<'f
   const state = connection.prepare("SELECT value FROM maintenance_meta WHERE key = 'deleted_words'");
   const note = connection.prepare("UPDATE maintenance_meta SET value = 'merging' WHERE key = 'deleted_words'");
   const changes = connection.prepare('SELECT total_changes() AS count');
-  for (let value = state.get()?.value; value !== undefined; value = state.get()?.value) {
+  while (state.get() !== undefined) {
     executorOver(connection).transaction(() => {
+      // Read under the write lock: what is deleted until then counts, too.
+      const value = state.get()?.value;
       note.run();
       const merged = FTS_TABLES.map((table) => {
         const before = Number(changes.get()?.count);
