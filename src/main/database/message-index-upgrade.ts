@@ -4,19 +4,25 @@ import type { MirrorHost } from './message-search-mirror.ts';
 
 /** The messages from this row on are indexed by the words of their script. */
 const INDEXED_FROM_KEY = 'agent_messages_indexed_from';
+/** Among the newest of the last start. An older version that ran beside this one has written some since, and knows no such words. */
+const SEEN_KEY = 'agent_messages_indexed_seen';
+const MAX_ROW = Number.MAX_SAFE_INTEGER;
 const READ_ROWS = 500;
 /** Nobody else writes while they are. */
 const WRITTEN_ROWS = 10;
 
-const NEXT_ROWS_SQL = `SELECT rowid AS id, indexed_text IS NULL AND indexed_text(search_text) <> search_text AS due
+const INDEXED_SQL = 'nullif(indexed_text(search_text), search_text)';
+const NEXT_ROWS_SQL = `SELECT rowid AS id, indexed_text IS NOT ${INDEXED_SQL} AS due
   FROM agent_messages WHERE rowid < ? ORDER BY rowid DESC`;
-const INDEX_SQL =
-  'UPDATE agent_messages SET indexed_text = indexed_text(search_text) WHERE rowid IN (SELECT value FROM json_each(?))';
+const INDEX_SQL = `UPDATE agent_messages SET indexed_text = ${INDEXED_SQL} WHERE rowid IN (SELECT value FROM json_each(?))`;
 
 /** Indexes what older versions stored, the newest first, and goes on where an earlier launch stopped. */
 export async function indexOlderMessages(host: MirrorHost, logger: Log): Promise<void> {
   const worker = host.worker();
-  let from = Number(host.metaFlag(INDEXED_FROM_KEY) ?? Number.MAX_SAFE_INTEGER);
+  const indexedFrom = Number(host.metaFlag(INDEXED_FROM_KEY) ?? MAX_ROW);
+  const seen = Number(host.metaFlag(SEEN_KEY) ?? MAX_ROW);
+  let from = MAX_ROW;
+  let newest: number | undefined;
   try {
     while (from > 0 && worker?.isRunning() && host.isOpen()) {
       const batch = await worker.query(NEXT_ROWS_SQL, [from], READ_ROWS, 'background');
@@ -28,7 +34,12 @@ export async function indexOlderMessages(host: MirrorHost, logger: Log): Promise
         if (!written.ok) throw new Error(written.error);
       }
       from = Number(batch.rows.at(-1)?.id ?? 0);
-      if (host.isOpen()) host.setMetaFlag(INDEXED_FROM_KEY, String(from));
+      newest ??= from;
+      if (from > seen) continue;
+      from = Math.min(from, indexedFrom);
+      if (!host.isOpen()) return;
+      host.setMetaFlag(INDEXED_FROM_KEY, String(from));
+      host.setMetaFlag(SEEN_KEY, String(newest));
     }
   } catch (error) {
     logger.error('Older messages could not be indexed', { error: errorText(error) });

@@ -394,6 +394,14 @@ it('finds the words of every script in what older versions stored, also when it 
   await database.close();
   database = await upgrade();
   await vi.waitFor(() => expect(count('画面')).toBe(750), 10_000);
+  // An older version beside this one writes as it knows.
+  database.run("UPDATE agent_messages SET search_text = '検索結果を見てください' WHERE id = '1499'");
+  database.run(
+    "INSERT INTO agent_messages (id, thread_id, role, search_text, created_at) VALUES ('new', 't', 'user', '検索結果です', 1)",
+  );
+  await database.close();
+  database = await upgrade();
+  await vi.waitFor(() => expect([count('結果'), count('画面')]).toEqual([2, 749]), 10_000);
   expect(fts(openDatabaseFile(path), 'integrity-check')).toMatchObject({ ok: true });
   database.run("DELETE FROM threads WHERE id = 't'");
   expect([count('画面'), count('settings')]).toEqual([0, 0]);
