@@ -430,7 +430,7 @@ test('messages go only to a thread of the named project, and a browser conversat
 test('deleting a thread takes its tree, and leaves the assignment a worker took part in', async () => {
   const order: string[] = [];
   const onDeleted = vi.fn(async () => {});
-  const { manager, create, database, configRoot } = await start({
+  const { manager, create, database, configRoot, announced } = await start({
     onDelete: async (thread) => void order.push(thread.id),
     onDeleted,
   });
@@ -449,7 +449,10 @@ test('deleting a thread takes its tree, and leaves the assignment a worker took 
   await writeFile(join(folder, 'stream.jsonl'), '');
 
   await expect(manager.deleteThread('q', 'w3')).rejects.toThrow('Thread not found in project q: w3');
+  announced.length = 0;
   await manager.deleteThread('p', 'w3');
+  // It may have waited for that one.
+  await vi.waitFor(() => expect(ids(announced)).toEqual(['lead']));
   expect(capabilities()).toEqual(['lead', 'w1']);
   expect(existsSync(folder)).toBe(false);
   await manager.deleteThread('p', 'lead');

@@ -139,7 +139,11 @@ export class ThreadManager {
       configRoot,
       log,
       onDelete,
-      onDeleted,
+      onDeleted: async (threads) => {
+        // Whoever leads the last of them, which led the others, may have waited for it.
+        for (const thread of threads.slice(-1)) void this.#rows.announceCoordinator(thread);
+        await onDeleted(threads);
+      },
       forgetUserMessages: (...ids) => this.transcripts.forgetUserMessages(...ids),
     });
     this.scopeThreads = new ThreadScopeThreadsService({

@@ -80,10 +80,15 @@ export class ThreadRows {
    */
   announce(thread: Thread, options?: AnnounceOptions): void {
     this.#onChange(thread, options);
-    if (thread.coordinatorThreadId) void this.#announceCoordinator(thread.id, thread.coordinatorThreadId);
+    void this.announceCoordinator(thread);
   }
 
-  async #announceCoordinator(threadId: string, coordinatorId: string): Promise<void> {
+  /** Of a thread that it leads, or led until that was deleted. Never rejects. */
+  async announceCoordinator({
+    id: threadId,
+    coordinatorThreadId: coordinatorId,
+  }: Pick<Thread, 'id' | 'coordinatorThreadId'>): Promise<void> {
+    if (!coordinatorId) return;
     try {
       const coordinator = await this.#repo.getViaWorker(coordinatorId);
       if (coordinator) this.#onChange(coordinator);

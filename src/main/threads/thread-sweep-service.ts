@@ -18,7 +18,7 @@ export interface SweepDatabase extends ThreadDatabase {
   transactionViaWorker(statements: Statement[]): Promise<WorkerWriteResult>;
 }
 
-export type RemovedThread = Pick<Thread, 'projectId' | 'id'>;
+export type RemovedThread = Pick<Thread, 'projectId' | 'id' | 'coordinatorThreadId'>;
 
 export interface DeleteThreadOptions {
   /** Deleting an assistant also deletes the thread that holds its instructions. */
