@@ -65,3 +65,23 @@ test('work is done once nobody works for the thread any more, also when the app 
   await reviewWorkLeftBehind(engine);
   expect([done.splice(2), lead().read]).toEqual([['lead'], false]);
 });
+
+test('an agent in the background goes on when another instance ends', async () => {
+  const driver = new ScriptedDriver();
+  await using it = await testEngine([driver]);
+  const { engine } = it;
+  const { settings = {} } = await it.createThread('lead');
+  driver.play((turn) => {
+    turn.accept();
+    const message = turn.say('It is being sorted.');
+    const activity = { status: 'running', agent: 'Worker', description: 'Sort', background: true } as const;
+    turn.show(message, { id: 'card', messageID: message.id, callID: 'call', type: 'subagent', activity });
+    turn.complete(message);
+    turn.idle();
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'Have it sorted');
+  const waitsFor = () => engine.threadManager.findThread('lead')?.waitsFor;
+  await expect.poll(waitsFor).toBe('agents');
+  await reviewWorkLeftBehind(engine);
+  expect(waitsFor()).toBe('agents');
+});

@@ -101,7 +101,8 @@ export function reviewOnceAwake(host: ChatEngine, threadId: string): void {
 export async function reviewWorkLeftBehind(host: ChatEngine): Promise<void> {
   if (host.state.instances.hasOtherLiveInstance()) return;
   for (const thread of await host.threadManager.listAllThreads(HAS_WORK_LEFT)) {
-    if (!runsOnVantle(settingsOfTurn(thread))) await settleInterruptedSubagents(host, thread);
+    const livesOn = host.sessionRegistry.has(thread.sessionId ?? '') || runsOnVantle(settingsOfTurn(thread));
+    if (!livesOn) await settleInterruptedSubagents(host, thread);
     await reviewWork(host, thread.id);
   }
 }
