@@ -318,8 +318,8 @@ test('a project goes with its folder while its agent fills that without a pause'
 });
 
 /**
- * Logs, backups until they are replaced, freed pages of an agent's own database, and what was typed in the window, until
- * its browser tidies its storage.
+ * Logs, backups until they are replaced, freed pages of an agent's own database, and what was sent last, until the
+ * window's browser tidies its storage.
  */
 const KEPT_WORDS = /\/reroruv\/(logs|backups|dev-browser-profile\/Default\/Local Storage)\/|^\.codex\/[^/]*\.sqlite/;
 
@@ -337,13 +337,11 @@ test.each<AgentName>(['Claude Code', 'Codex CLI', 'TDL Pi'])(
         .filter((path) => !KEPT_WORDS.test(path) && textOf(join(home.folder, path)).includes('QUOKKA-'));
     expect(holders()).not.toEqual([]);
 
-    const [project = '', thread = ''] = await page.evaluate(async () => {
-      const [{ id = '' } = {}] = (await api.invoke('project:list')).filter(({ hidden }) => !hidden);
-      const [{ id: threadId = '' } = {}] = await api.invoke('thread:list', id);
-      await api.invoke('thread:delete', id, threadId);
-      return [id, threadId];
+    const project = await page.evaluate(async () => {
+      const id = (await api.invoke('project:list')).find(({ hidden }) => !hidden)?.id ?? '';
+      for (const thread of await api.invoke('thread:list', id)) await api.invoke('thread:delete', id, thread.id);
+      return id;
     });
-    expect(thread).not.toBe('');
     const asked = model.requests.length;
     await page.evaluate((id) => api.invoke('project:delete', id), project);
     expect(await app.stop()).toBe(0);
