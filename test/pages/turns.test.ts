@@ -201,11 +201,18 @@ test('the answer of a side chat is news in its own thread, and opens the panel',
 test('a long text that is pasted goes along as a file, and back among the words when it is wanted there', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  await message(page).evaluate((field) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData('text/plain', 'at total (src/total.ts)\n'.repeat(200));
-    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
-  });
+  const paste = (lines: number) =>
+    message(page).evaluate((field, count) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', 'at total (src/total.ts)\n'.repeat(count));
+      field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+    }, lines);
+  await paste(10_000);
+  await page.getByText('Pasted text, 10,000 lines').waitFor();
+  // No message may be as long as this.
+  expect(await page.getByRole('button', { name: 'As text' }).isDisabled()).toBe(true);
+  await page.getByRole('button', { name: /^Remove Pasted text/ }).click();
+  await paste(200);
   await page.getByText('Pasted text, 200 lines').waitFor();
   await soon(() => message(page).inputValue()).toBe('');
   await page.getByRole('button', { name: 'As text' }).click();

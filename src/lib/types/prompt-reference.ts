@@ -1,5 +1,8 @@
 import type { MessageReference, UserPresentation } from './agent-message.ts';
 
+/** The longest text that a message may be. */
+export const MOST_PROMPT_CHARACTERS = 200_000;
+
 /** A selection the user attached to a prompt. */
 export interface PromptReference extends MessageReference {
   id: string;

@@ -1,5 +1,6 @@
 import { Paperclip, Pencil, X } from 'lucide-react';
 import { useState } from 'react';
+import { MOST_PROMPT_CHARACTERS } from '../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { pictureAddress } from '../conversation/markdown/picture-address.ts';
 import type { DraftFile } from '../state/drafts.ts';
@@ -12,6 +13,7 @@ const MarksDialog = later(async () => (await import('./marks-dialog.tsx')).Marks
 /** What goes with the message. Long texts that were pasted stand among the files, and can go back among the words. */
 export function AttachedFiles({
   thread,
+  written,
   files,
   pasted,
   onRemove,
@@ -19,12 +21,15 @@ export function AttachedFiles({
   onUnfold,
 }: {
   thread: Thread;
+  /** The words that a pasted text would join. */
+  written: string;
   files: readonly DraftFile[];
   /** Pasted texts by their path. */
   pasted: ReadonlyMap<string, string>;
   onRemove: (file: DraftFile) => void;
   onMark: (file: DraftFile, marks: readonly PictureMark[]) => void;
-  onUnfold: (file: DraftFile, text: string) => void;
+  /** With the words of the message as they are then. */
+  onUnfold: (file: DraftFile, words: string) => void;
 }) {
   const [marked, setMarked] = useState<DraftFile | null>(null);
   return (
@@ -32,6 +37,7 @@ export function AttachedFiles({
       <div className="files">
         {files.map((file) => {
           const text = pasted.get(file.path);
+          const fits = joinedText(written, text).length <= MOST_PROMPT_CHARACTERS;
           return (
             <span key={file.path} className="file" title={file.path}>
               <Face url={pictureAddress(file.path, thread)?.url} />
@@ -40,8 +46,9 @@ export function AttachedFiles({
                 <button
                   type="button"
                   className="quiet"
-                  title="Put it into the message"
-                  onClick={() => onUnfold(file, text)}
+                  disabled={!fits}
+                  title={fits ? 'Put it into the message' : 'Too long for a message, so it goes along as a file'}
+                  onClick={() => onUnfold(file, joinedText(written, text))}
                 >
                   As text
                 </button>
@@ -72,6 +79,8 @@ export function AttachedFiles({
     )
   );
 }
+
+const joinedText = (...texts: (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
 
 function Face({ url }: { url: string | undefined }) {
   const [missing, setMissing] = useState(false);

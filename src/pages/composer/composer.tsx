@@ -139,6 +139,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
         <AttachedFiles
           thread={thread}
+          written={draft.text}
           files={draft.files}
           pasted={pasted}
           onRemove={(file) => drafts.change(thread, { ...draft, files: without(file) })}
@@ -148,13 +149,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
               files: draft.files.map((each) => (each.path === file.path ? { ...each, marks } : each)),
             })
           }
-          onUnfold={(file, text) =>
-            drafts.change(thread, {
-              ...draft,
-              text: [draft.text, text].filter(Boolean).join('\n\n'),
-              files: without(file),
-            })
-          }
+          onUnfold={(file, text) => drafts.change(thread, { ...draft, text, files: without(file) })}
         />
         <div className="controls">
           <IconButton

@@ -1,4 +1,8 @@
-import type { MessageDetails, ProjectPromptReference } from '../../../../lib/types/prompt-reference.ts';
+import {
+  MOST_PROMPT_CHARACTERS,
+  type MessageDetails,
+  type ProjectPromptReference,
+} from '../../../../lib/types/prompt-reference.ts';
 import { INBOX_PROJECT_ID } from '../../../../lib/types/thread.ts';
 import {
   assertEnum,
@@ -16,7 +20,6 @@ import {
 } from '../../../ipc/validation/prompt-input.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
-const MAX_PROMPT_LENGTH = 200_000;
 const MAX_REFERENCES = 20;
 
 /** Anything else that is sent along is dropped: a page speaks for the user and never for the app. */
@@ -40,8 +43,8 @@ export async function validateMessageDetails(
 
 export function validatePrompt(value: unknown): string {
   const text = requireString(value, 'Prompt', true);
-  if (text.length > MAX_PROMPT_LENGTH)
-    throw new TypeError(`Prompt must be a string between 0 and ${MAX_PROMPT_LENGTH} characters`);
+  if (text.length > MOST_PROMPT_CHARACTERS)
+    throw new TypeError(`Prompt must be a string between 0 and ${MOST_PROMPT_CHARACTERS} characters`);
   return text;
 }
 

@@ -6,6 +6,7 @@ import { hasTag, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../../../lib/types/driver.ts';
+import { MOST_PROMPT_CHARACTERS } from '../../../../lib/types/prompt-reference.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
@@ -45,7 +46,6 @@ import { watchTurn } from '../changes/turn-watch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
 
-const MAX_PROMPT_LENGTH = 200_000;
 /** An earlier turn of the session has this long to be written down. */
 const EARLIER_TURN_WAIT_MS = 5_000;
 
@@ -199,7 +199,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await host.threadManager.clearStoppedByUser(projectId, threadId);
     if (origin === 'user' && !request.isTry) await host.threadManager.noteTries(projectId, threadId);
     request.settings = validateThreadSettings(request.settings);
-    validateBoundedString(request.text, 'Prompt', 0, MAX_PROMPT_LENGTH);
+    validateBoundedString(request.text, 'Prompt', 0, MOST_PROMPT_CHARACTERS);
     // Run here, the turn would change the wrong files.
     if (isRemoteVantleId(request.settings.vantleId) && !host.state.vantleChat)
       throw new Error('This thread works on another machine, which cannot be reached from here yet.');

@@ -25,6 +25,7 @@ import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { type AgentMessage, UNREAD_MARKS, type UnreadMark } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
+import { MOST_PROMPT_CHARACTERS } from '../../../../lib/types/prompt-reference.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { hasEndedWell, isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
@@ -44,7 +45,6 @@ import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-si
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 
-const MAX_PROMPT_LENGTH = 200_000;
 const RETRY_MS = 5_000;
 /** Stands between what the user pointed at and their words. */
 const BEFORE_WORDS = '\n\nUser message:\n';
@@ -82,7 +82,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const turn: PromptOptions = { ...words, userMessageId, since };
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
-    validateBoundedString(text, 'Prompt', 0, MAX_PROMPT_LENGTH);
+    validateBoundedString(text, 'Prompt', 0, MOST_PROMPT_CHARACTERS);
     touchUserActivity(host);
     await host.threadCreation.awaitReady(threadId);
     await units['turns-send-prompt'].dispatchSettled(threadId);
