@@ -94,6 +94,8 @@ export class OwedReports {
       const run = this.#host.threadManager.findThread(runThreadId);
       const isBrokenOff = status === 'interrupted' && run !== undefined && brokeOff(run);
       if (isBrokenOff && entry.isBrokenOff) return;
+      // Deleted, it can't go on.
+      if (!status && entry.isBrokenOff) return this.#takeOut(entry);
       const told = !teammate
         ? this.#report(entry, status)
         : isReadElsewhere || !status || this.#teammates.tell({ ...entry, teammate }, status);

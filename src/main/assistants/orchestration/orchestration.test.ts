@@ -105,6 +105,13 @@ test('an outcome is told once, and none while the work still waits for somebody'
   expect(it.driver.prompts).toEqual([]);
   await Promise.all([owed.settle('run', 'failed'), owed.settle('run', 'failed')]);
   expect(it.driver.prompts).toHaveLength(1);
+
+  // It broke off with the app, and the user deletes it later on.
+  await it.threadManager.setStatus(TEST_PROJECT, 'run', 'interrupted', { error: 'The app was closed.' });
+  await owed.add({ ...from, runThreadId: 'run', at: 2, title: 'Add up', vantleName: 'this computer' });
+  for (const status of ['interrupted', undefined] as const) await owed.settle('run', status);
+  expect(it.driver.prompts).toHaveLength(2);
+  expect(await it.engine.storage.read('orchestration/owed-reports.json')).toMatchObject({ reports: [] });
 });
 
 test('an outcome that comes while the agent is at a step stays owed until the agent has it', async () => {
