@@ -97,7 +97,9 @@ export interface Command {
   where?: string;
   /** Other words that people look for. */
   also?: string;
-  /** It moves or changes the open thread at once: Enter runs it only once the reader has gone to it. */
+  /** Leads to a setting; what can be done comes before it. */
+  isSetting?: boolean;
+  /** It takes something away or elsewhere at once: Enter runs it only once the reader has gone to it. */
   byHand?: boolean;
   /** Such as `Mod Shift D`, where `Mod` is Ctrl, or Command on a Mac. */
   keys?: string;

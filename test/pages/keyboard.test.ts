@@ -27,8 +27,15 @@ test('the palette does what the menus and the buttons do', async () => {
   await page.getByRole('heading', { name: 'Fastify 5' }).waitFor();
   await hasFocus(message(page));
 
-  await command(page, 'show files');
-  await page.getByRole('tabpanel', { name: 'Files' }).waitFor();
+  for (const name of ['Terminal', 'Browser', 'Git', 'Files']) {
+    await command(page, name.toLowerCase());
+    await page.getByRole('tabpanel', { name }).waitFor();
+  }
+  await command(page, 'pin');
+  await soon(async () => (await callsOf(page, 'thread:setPinned')).length).toBe(1);
+  await open(page, 'Make the invoice');
+  await command(page, '');
+  await page.getByRole('heading', { name: 'Fastify 5' }).waitFor();
   await command(page, 'change permissions');
   await page.getByRole('option', { name: 'Auto Review' }).click();
   // On the picker the next letters would choose something else.

@@ -51,6 +51,8 @@ export class Screenshots {
 
   async capture(): Promise<void> {
     const { api, notices } = this.#workspace;
+    // What it was asked for from is gone once the second frame begins.
+    await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
     const result = await notices.attempt(() => api.invoke('screenshot:capture'));
     if (result?.status !== 'failed') return;
     const { title, reason } = result;

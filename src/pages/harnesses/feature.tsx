@@ -30,5 +30,12 @@ export const harnesses: Feature = {
     },
   ],
   Overlay,
-  commands: [{ title: 'Look for agents on this machine', run: (workspace) => void workspace.harnesses.lookAgain() }],
+  commands: [
+    {
+      title: 'Sign in to an agent',
+      also: 'login account connect',
+      run: ({ navigation }) => navigation.openSettings('harnesses'),
+    },
+    { title: 'Look for agents on this machine', run: (workspace) => void workspace.harnesses.lookAgain() },
+  ],
 };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { rankOf } from './matching.tsx';
+import { findCommands, rankOf } from './matching.tsx';
 
 test.each([
   ['Fix the login page', 'fix the', 4],
@@ -12,3 +12,24 @@ test.each([
   ['修复侧边栏闪烁', '边侧', 0],
   ['شراء الكتاب', 'كتاب', 2],
 ])('%s answers "%s" with %i', (title, query, rank) => expect(rankOf(title, query)).toBe(rank));
+
+test('what can be done comes before settings, and what was used last before both', () => {
+  const run = () => undefined;
+  const commands = [
+    { title: 'Terminals in the switcher', isSetting: true, run },
+    { title: 'Attach files', run },
+    { title: 'This thread: Stop its terminal', run },
+    { title: 'Show the terminal', also: 'shell', run },
+    { title: 'Show the files', run },
+    { title: 'Shell', isSetting: true, run },
+  ];
+  const found = (query: string, ...used: string[]) => findCommands(commands, query, used).map(({ title }) => title);
+  expect(found('terminal')).toEqual([
+    'Show the terminal',
+    'This thread: Stop its terminal',
+    'Terminals in the switcher',
+  ]);
+  expect(found('files')).toEqual(['Show the files', 'Attach files']);
+  expect(found('shell')).toEqual(['Shell', 'Show the terminal']);
+  expect(found('shell', 'Attach files', 'Show the terminal')).toEqual(['Show the terminal', 'Shell']);
+});

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
 import type { Command } from '../feature.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
@@ -8,7 +8,8 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { faceOf } from '../threads/thread-face.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { Chooser, type Hit } from './chooser.tsx';
-import { rankOf } from './matching.tsx';
+import { findCommands, rankOf } from './matching.tsx';
+import { noteUse, usedLast } from './used-commands.ts';
 
 const MOST_COMMANDS = 8;
 const MOST_THREADS = 8;
@@ -46,26 +47,27 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
   const [now] = useState(Date.now);
 
   return useMemo(() => {
-    const commands = commandsFor(workspace)
-      .map((command) => ({
-        command,
-        rank: rankOf(command.title, query) || rankOf(`${command.title} ${command.also ?? ''}`, query) / 4,
-      }))
-      .filter((each) => each.rank > 0)
-      .sort((a, b) => b.rank - a.rank)
+    const commands = findCommands(commandsFor(workspace), query, usedLast())
       .slice(0, query ? MOST_COMMANDS : undefined)
-      .map(({ command }, index): Hit => ({
+      .map((command, index): Hit => ({
         id: `command-${index}`,
         group: 'Commands',
         title: command.title,
-        run: () => command.run(workspace),
+        run: () => {
+          noteUse(command.title);
+          command.run(workspace);
+        },
         ...(command.where && { where: command.where }),
         ...(command.byHand && { byHand: true }),
         ...(command.id && { keys: keys(command.id) }),
       }));
+    const { navigation } = workspace;
+    const openId = navigation.place.get().threadId;
+    const leftAt = ({ id }: Thread): number => (id === openId ? 0 : (navigation.leftAt(id) ?? 0));
     const titled = [...all.values()]
-      .filter((thread) => rankOf(thread.title, query) > 0)
-      .sort((a, b) => b.lastActivity - a.lastActivity);
+      .filter((thread) => rankOf(thread.title, query) > 0 && (query || thread.id !== openId))
+      // With nothing typed, Enter goes back to the thread before this one.
+      .sort((a, b) => (query ? 0 : leftAt(b) - leftAt(a)) || b.lastActivity - a.lastActivity);
     const hits = [
       ...new Map(
         [...titled.map((thread): ThreadHit => ({ thread })), ...found].map((hit) => [hit.thread.id, hit]),

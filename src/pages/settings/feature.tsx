@@ -61,7 +61,7 @@ export const settings: Feature = {
       about: 'What takes room on this machine, and when it goes',
       icon: HardDrive,
       Body: later(async () => (await import('./storage-settings.tsx')).StorageSettings),
-      settings: [{ name: 'Clean up once a day', also: 'delete old files disk' }],
+      settings: [{ name: 'Clean up once a day', also: 'delete old files disk backup' }],
     },
     {
       id: 'about',
@@ -87,12 +87,14 @@ export const settings: Feature = {
       title: name,
       where: 'Settings',
       also: about,
+      isSetting: true,
       run: () => navigation.openSettings(id),
     })),
     ...features.settings.map(({ name, also = '', page, pageName }) => ({
       title: name,
       where: `Settings, ${pageName}`,
       also,
+      isSetting: true,
       run: () => navigation.openSettings(page, name),
     })),
   ],

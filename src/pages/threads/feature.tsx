@@ -17,6 +17,9 @@ const ALSO: Readonly<Record<string, string>> = {
   Delete: 'remove',
 };
 
+/** The others can be taken back where they were done, or ask first. */
+const TAKES_AWAY = /^(?:Archive|Copy|Move)\b/;
+
 export const threads: Feature = {
   paletteHits: findInArchive,
   Offers: function FolderOffer({ thread }) {
@@ -83,15 +86,14 @@ function ofThread(workspace: Workspace, thread: Thread): Command[] {
     ...command,
     title: `This thread: ${command.title}`,
     where: thread.title,
-    // The others ask before they change anything.
-    byHand: !/^Rename$|…$/.test(command.title),
   }));
 }
 
 function ofProject(workspace: Workspace, project: Project): Command[] {
   return [
     { title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) },
-    ...ofMenu(projectEntries(workspace, project)).map(({ title, also = '', run }) => ({
+    ...ofMenu(projectEntries(workspace, project)).map(({ title, also = '', run, ...rest }) => ({
+      ...rest,
       title: `${project.name}: ${title}`,
       where: 'Project',
       also: `project ${also}`,
@@ -106,7 +108,9 @@ function ofProject(workspace: Workspace, project: Project): Command[] {
 function ofMenu(entries: readonly MenuEntry[]): Command[] {
   return entries.flatMap(({ label, disabled, entries: further, run }) => {
     const also = ALSO[/^\p{L}+/u.exec(label)?.[0] ?? ''] ?? '';
-    if (further) return ofMenu(further).map((command) => ({ ...command, title: `${label}, ${command.title}`, also }));
-    return run && !disabled ? [{ title: label, also, run }] : [];
+    const byHand = TAKES_AWAY.test(label);
+    if (further)
+      return ofMenu(further).map((command) => ({ ...command, title: `${label}, ${command.title}`, also, byHand }));
+    return run && !disabled ? [{ title: label, also, run, byHand }] : [];
   });
 }
