@@ -10,6 +10,12 @@ test.each([
   ['comes into the branch here', {}, {}, { into: 'main' }],
   ['would bring the marks of conflicts', { conflictState: 'merge' }, {}, { obstacle: /open merge there/ }],
   ['lies on no branch', { branch: 'HEAD', detached: true }, {}, { obstacle: /branch is checked out there/ }],
+  [
+    'would lose the files of a repository inside it',
+    { changes: [{ path: 'inner/', status: 'untracked', staged: false }] },
+    {},
+    { obstacle: /inner\/ there is pushed by itself/ },
+  ],
   ['would meet an open rebase', {}, { conflictState: 'rebase' }, { obstacle: /open rebase here/ }],
 ])('work on another machine %s', async (_, there, here, expected) => {
   const branch = { kind: 'local', current: false, upstream: null, ahead: 0 };

@@ -2,7 +2,7 @@ import { resolveRepositoryIdentity } from '../../lib/github/github-remote.ts';
 import type { GitRemote, GitStatus } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
-import { pathsOf } from '../git/change-actions.ts';
+import { isRepository, pathsOf } from '../git/change-actions.ts';
 import { type Checkout, checkoutOf } from '../git/checkout.ts';
 import { isNoRepository } from '../git/git-failures.ts';
 import { placeOfThread } from '../state/file-place.ts';
@@ -39,7 +39,8 @@ export async function lookAtWork(workspace: Workspace, thread: Thread): Promise<
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
   const [far, near] = await Promise.all([originOf(there), originOf(here), here.refresh()]);
   const target = here.snapshot?.status;
-  const obstacle = obstacleOf(state.status, 'there') ?? (target && obstacleOf(target, 'here'));
+  const obstacle =
+    obstacleOf(state.status, 'there') ?? innerRepository(state.status) ?? (target && obstacleOf(target, 'here'));
   return {
     status: state.status,
     alsoUnpushed: state.branches
@@ -53,6 +54,15 @@ export async function lookAtWork(workspace: Workspace, thread: Thread): Promise<
 function obstacleOf({ conflictState, detached }: GitStatus, where: 'there' | 'here'): string | undefined {
   if (conflictState !== 'none') return `Git can bring it here once the open ${conflictState} ${where} has ended.`;
   return detached ? `Git can bring it here once a branch is checked out ${where}.` : undefined;
+}
+
+/** Of a repository inside another, git would bring no file. */
+function innerRepository({ changes }: GitStatus): string | undefined {
+  const inner = changes.find(isRepository);
+  return (
+    inner &&
+    `Git can bring it here once ${inner.path} there is pushed by itself and named in .gitignore: it is a repository of its own.`
+  );
 }
 
 /** Commits all that is uncommitted there, pushes it, and pulls it here, where the thread goes on. Answers whether it does. */
