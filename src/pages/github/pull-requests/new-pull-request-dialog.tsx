@@ -65,7 +65,7 @@ function Form({
   const [isComposing, setIsComposing] = useState(false);
   const failure = useFormFailure();
 
-  const canCommit = head === status.branch && !status.clean && status.conflictState === 'none';
+  const canCommit = head === status.branch && !status.changes.every(isRepository) && status.conflictState === 'none';
   const commits = wantsCommit && canCommit;
   const pushes = commits || isUnpushed(branches.find(({ kind, name }) => kind === 'local' && name === head));
   const compared = useAnswer(`${base} ${head}`, () => api.invoke('pr:compare', ...repository.args, base, head, scope));
