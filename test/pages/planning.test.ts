@@ -79,7 +79,7 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
   await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
 });
 
-test('an Assignment whose workers are all stopped says so wherever it is shown', async () => {
+test('an Assignment whose workers all rest says so wherever it is shown, and who stopped them', async () => {
   const page = await plan('Rotate certificates');
   const tab = page.getByRole('tab', { name: 'Assignment' });
   await tab.getByRole('img', { name: 'Running' }).waitFor();
@@ -88,6 +88,8 @@ test('an Assignment whose workers are all stopped says so wherever it is shown',
     for (const id of ['e', 'g', 'j']) standIn.changeThread(`worker-${id}`, { status: 'interrupted' });
   });
   await tab.getByRole('img', { name: 'Stopped' }).waitFor();
+  await page.getByRole('group', { name: 'The workers broke off before the tasks were done.' }).waitFor();
+  await page.evaluate(() => standIn.changeThread('worker-e', { settings: { stoppedByUserAt: 1 } }));
   await page.getByRole('group', { name: 'The workers were stopped before the tasks were done.' }).waitFor();
   const tasks = page.getByRole('group', { name: 'Tasks' });
   await soon(() => tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);

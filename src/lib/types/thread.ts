@@ -33,10 +33,10 @@ export type AchievementRole = 'coordinator' | 'auditor';
 export type ThreadOutcome = 'completed' | 'failed' | 'parked';
 
 /**
- * What the work of a thread waits for between two turns: words on their way to it, agents that work for it, or the next step
- * of the workflow that it leads.
+ * What the work of a thread waits for between two turns: words on their way to it, agents that work for it, the next step of
+ * the workflow that it leads, or, where nobody is left who would take that, the user.
  */
-export const WORK_LEFT = ['words', 'agents', 'workflow'] as const;
+export const WORK_LEFT = ['words', 'agents', 'workflow', 'user'] as const;
 export type WorkLeft = (typeof WORK_LEFT)[number];
 
 /** A harness, provider and model with their optional runtime settings. */

@@ -10,9 +10,10 @@ export type ThreadNeed = 'answer' | 'review' | 'resume' | 'look';
 
 /** The one rule for who needs the user; undefined while nobody has to see to the thread. */
 export function needOf(thread: Thread): ThreadNeed | undefined {
-  const { status, assignmentRole, read, lastError, settings } = thread;
+  const { status, assignmentRole, read, lastError, settings, waitsFor } = thread;
   if (status === 'awaiting_approval') return 'answer';
   if (status === 'spec') return isOrchestrationChildThread(thread) ? undefined : 'review';
+  if (status === 'completed' && waitsFor === 'user') return 'resume';
   const isCutShort = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
   // The question went with the app, and its agent still waits for a word.
   if (isCutShort && !read && lastError === APP_CLOSED_QUESTION_MESSAGE) return 'resume';

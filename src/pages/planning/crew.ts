@@ -1,37 +1,39 @@
 import { isGivenUp } from '../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import { useSelected } from '../state/store.ts';
 import type { ThreadMap } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 
-/** What the workers of the open tasks do. The tasks can't tell: one counts as running also while its worker is stopped. */
-function statusesOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap): ThreadStatus[] {
+/** The workers of the open tasks. The tasks can't tell what they do: one counts as running also while its worker is stopped. */
+function workersOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap): Thread[] {
   return tasks.flatMap(({ owner, status, threadId = '' }) =>
-    owner === 'worker' && status === 'running' ? (threads.get(threadId)?.status ?? []) : [],
+    owner === 'worker' && status === 'running' ? (threads.get(threadId) ?? []) : [],
   );
 }
 
 /** Of those tasks, the ones that somebody is at. */
 export const tasksUnderWay = (plan: AssignmentPlan, threads: ThreadMap): number =>
-  statusesOf(plan, threads).filter((status) => status !== 'interrupted').length;
+  workersOf(plan, threads).filter(({ status }) => status !== 'interrupted').length;
 
-export type CrewState = 'none' | 'working' | 'stopped';
+export type CrewState = 'none' | 'working' | 'stopped' | 'broke-off';
 
-/** Stopped, nobody is left to report to the Sr. Engineer. */
+/** Once all were stopped or broke off, nobody is left to report to the Sr. Engineer. */
 export function useCrewState(plan: AssignmentPlan | null | undefined): CrewState {
   return useSelected(useWorkspace().threads.all, (threads) => {
-    const statuses = plan ? statusesOf(plan, threads) : [];
-    if (!statuses.length) return 'none';
-    return statuses.every((status) => status === 'interrupted') ? 'stopped' : 'working';
+    const workers = plan ? workersOf(plan, threads) : [];
+    if (!workers.length) return 'none';
+    if (workers.some(({ status }) => status !== 'interrupted')) return 'working';
+    return workers.some(({ settings }) => settings?.stoppedByUserAt !== undefined) ? 'stopped' : 'broke-off';
   });
 }
 
 /** Who is at it now, for the bar of its page and the line in its conversation. */
 export function useWhoWorks(plan: AssignmentPlan): string {
   return useSelected(useWorkspace().threads.all, (threads) => {
-    const statuses = statusesOf(plan, threads);
+    const statuses = workersOf(plan, threads).map(({ status }) => status);
     const those = (status: ThreadStatus): number => statuses.filter((each) => each === status).length;
     const [waiting, paused, stopped] = [those('awaiting_approval'), those('working-paused'), those('interrupted')];
     const working = statuses.length - waiting - paused - stopped;

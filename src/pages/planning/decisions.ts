@@ -266,13 +266,14 @@ function assignmentDecision(input: Input): Decision | undefined {
   if (status === 'stopped') return { ...base, mark: 'todo', question: 'The Assignment is stopped.', answers: [goOn] };
   const stopped = stoppedIn(thread, planned);
   const givenUp = content.tasks.filter(isGivenUp);
+  const workers = planned.crew === 'stopped' ? 'workers were stopped' : 'workers broke off';
   if (stopped)
     return {
       ...base,
       mark: 'fail',
       question: givenUp.length
         ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), ...givenUp.map(triesInWords)].join(' ')
-        : `The ${stopped === 'lead' ? 'Sr. Engineer' : 'workers were'} stopped before the tasks were done.`,
+        : `The ${stopped === 'lead' ? 'Sr. Engineer stopped' : workers} before the tasks were done.`,
       ...(givenUp[0]?.report && { note: `Last reported: ${cutText(firstLine(givenUp[0].report.summary), 240, '…')}` }),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };

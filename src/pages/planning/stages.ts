@@ -105,7 +105,8 @@ const ASSIGNMENT_STATES = {
 export function stoppedIn(thread: Thread, { assignment, crew }: Planned): 'lead' | 'workers' | undefined {
   if (!assignment || !['running', 'attention', 'failed'].includes(assignment.status)) return undefined;
   if (isBrokenOff(thread)) return 'lead';
-  const isLeft = crew === 'stopped' && !isWriting(thread) && thread.status !== 'awaiting_approval';
+  const isLeft =
+    (crew === 'stopped' || crew === 'broke-off') && !isWriting(thread) && thread.status !== 'awaiting_approval';
   return isLeft ? 'workers' : undefined;
 }
 

@@ -32,6 +32,7 @@ export function faceOf(thread: ShownThread, cards: readonly WaitingCard[], now: 
         ? { mark: 'stop', fact: 'Broke off', tone: 'ended' }
         : { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
     case 'completed':
+      if (thread.waitsFor === 'user') return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'ended' };
       if (undoneBy(thread))
         return { mark: 'review', fact: moment(thread.lastActivity, now), tone: thread.read ? 'past' : 'ended' };
       return isUnseen(thread)

@@ -229,6 +229,21 @@ test('what waits for a busy coordinator is delivered one a turn, and survives th
   expect(app.errors).toEqual([]);
 });
 
+test('an Assignment whose last worker was stopped waits for the user', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { host, threads, assignments } = started;
+  await started.draft(testTask('a'), testTask('b', { dependsOn: ['a'] }));
+  const { id } = await assignments.activate(...HERE);
+  const { thread } = await assignments.tasks.assignTask(id, 'a', '1');
+  driver.play((turn) => turn.accept());
+  await host.sendInternalPrompt(TEST_PROJECT, thread!.id, SETTINGS, 'Do a');
+  await host.sendInternalPrompt(...HERE, SETTINGS, 'Hand it out');
+  await soon(() => expect(threads.findThread(COORDINATOR)?.waitsFor).toBe('agents'));
+  await host.abort(TEST_PROJECT, thread!.id);
+  await soon(() => expect(threads.findThread(COORDINATOR)?.waitsFor).toBe('user'));
+});
+
 test('a stop ends every worker, and the resume gives the coordinator what was left', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);

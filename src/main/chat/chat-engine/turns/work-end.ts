@@ -1,4 +1,5 @@
 import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-status.ts';
+import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, WorkLeft } from '../../../../lib/types/thread.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { worksOn } from '../../../../lib/workspace/thread-needs.ts';
@@ -23,7 +24,18 @@ async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | un
   if (status !== 'completed') return undefined;
   if (await host.units.subagents.hasBackgroundAgent(projectId, id)) return 'agents';
   const assignment = new AssignmentRepo(host.database).getActive(projectId, id);
-  return settings?.loopMode || (assignment && isAssignmentUnderWay(assignment)) ? 'workflow' : undefined;
+  if (assignment && isAssignmentUnderWay(assignment)) return standsStill(host, assignment) ? 'user' : 'workflow';
+  return settings?.loopMode ? 'workflow' : undefined;
+}
+
+/** Its workers were stopped or broke off, and the lead has nothing else to do: no report will wake it. */
+function standsStill({ threadManager, units }: ChatEngine, assignment: AssignmentPlan): boolean {
+  const running = assignment.content.tasks.filter(({ status }) => status === 'running');
+  return (
+    running.length > 0 &&
+    running.every(({ threadId = '' }) => threadManager.findThread(threadId)?.status === 'interrupted') &&
+    units.assignment?.assignmentHasActionableTask(assignment) === false
+  );
 }
 
 /** Pawns, workers and auditors: their report opens the thread's next turn. */
