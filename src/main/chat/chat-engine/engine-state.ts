@@ -15,6 +15,7 @@ import { Logger } from '../../base/logger.ts';
 import { CardIds } from './cards/card-ids.ts';
 import type { PermissionPast } from './cards/permission-history.ts';
 import type { TemporaryChat } from './side-chats/chat-engine-temporary-chats.ts';
+import type { Aside } from './threads/asides.ts';
 import type { StreamSlot } from './messages/chat-engine-turns-stream.ts';
 import type { PendingImageDescriptorDecision } from './media/image-descriptor-cards.ts';
 import type { IdleWaiter } from './turns/idle-signals.ts';
@@ -58,8 +59,6 @@ export interface ParkedSessionReplay {
   boundary: string | null;
   /** Also for the turns after the next. */
   repeat: boolean;
-  /** The text made of it, and the budget it was made for. */
-  rendered?: { text: string; budget: number };
 }
 
 export interface SessionModel {
@@ -246,6 +245,7 @@ interface StartState {
   temporaryChats: Map<string, TemporaryChat>;
   temporaryChatDisplayMessages: Map<string, TemporaryChatDisplay>;
   endedWatches: readonly EndedWatch[];
+  asides: Set<Aside>;
 }
 
 export type SessionWaits = ReturnType<typeof sessionWaits>;
@@ -326,6 +326,7 @@ export function createEngineState(services: EngineServices): EngineState {
     temporaryChats: new Map(),
     temporaryChatDisplayMessages: new Map(),
     endedWatches: [],
+    asides: new Set(),
   };
 }
 

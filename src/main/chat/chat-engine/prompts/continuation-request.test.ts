@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import { CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
-import { continuationRequestPrompt, lostRequestsNote, pendingContinuationRequest } from './continuation-request.ts';
+import {
+  continuationRequestPrompt,
+  lostRequestsNote,
+  pendingContinuationRequest,
+  withoutRelays,
+} from './continuation-request.ts';
 
 function message(
   role: 'user' | 'assistant',
@@ -34,6 +39,17 @@ test('a continuation carries everything the user asked since the last answer', (
     references: [{ label: 'a.ts', text: 'code' }],
   });
   expect(pendingContinuationRequest([message('user', 'Old'), message('assistant', 'Answered.')])).toBeUndefined();
+});
+
+test('whoever is told of failed tries hears the question once, from the message that relays it or from the conversation', () => {
+  const [question, failed] = [message('user', 'Why?'), message('assistant', 'half', { error: 'Limit reached' })];
+  const order = message('user', continuationRequestPrompt({ text: 'Why?', attachments: [] }), {
+    origin: 'orchestrator',
+  });
+  const report = message('user', 'The helper is done', { origin: 'orchestrator' });
+  const tries = [question, failed, order, report, failed, order, failed];
+  expect(withoutRelays(tries, message('user', 'And now?'))).toEqual([question, failed, report, failed, failed]);
+  expect(withoutRelays(tries, order)).toEqual([failed, report, failed, failed]);
 });
 
 test('a long request still fits what a prompt may hold', () => {

@@ -21,6 +21,7 @@ export interface ContinuationRequest {
 
 /** Short, so that the whole prompt stays within what a prompt may hold. */
 const CONTINUATION_REQUEST_PREAMBLE = 'Continue this request, which was interrupted:';
+const NUDGE = 'Continue';
 const JOIN_SEPARATOR = '\n\n';
 const CONTINUATION_JOIN_CHARACTERS = JOIN_SEPARATOR.length * 2;
 const RELAY_CHARACTERS = 199_920;
@@ -78,13 +79,30 @@ function lastAnswer(messages: readonly AgentMessage[]): number {
   });
 }
 
-export function continuationRequestPrompt(request: ContinuationRequest, nudge = 'Continue'): string {
+export function continuationRequestPrompt(request: ContinuationRequest, nudge = NUDGE): string {
   const text = request.text.trim();
   if (!text && request.attachments.length === 0 && !request.references?.length && !request.projectReferences?.length)
     return nudge;
   const room = Math.max(1, RELAY_CHARACTERS - nudge.length - CONTINUATION_JOIN_CHARACTERS);
   const relayed = text.length > room ? `${cutText(text, room - 1).trimEnd()}…` : text;
   return [CONTINUATION_REQUEST_PREAMBLE, relayed, nudge].filter(Boolean).join(JOIN_SEPARATOR);
+}
+
+/** Each request once: without the app's orders to go on with them, and without those that the next message relays itself. */
+export function withoutRelays(messages: readonly AgentMessage[], next: AgentMessage | undefined): AgentMessage[] {
+  const relay = next && isOrderToGoOn(next) ? textOfParts(next.parts) : '';
+  const isRelayed = (message: AgentMessage) => {
+    const { text } = requestOf(message);
+    return text !== '' && relay.includes(text);
+  };
+  const told = new Set(relay ? unansweredRequests(messages).filter(isRelayed) : []);
+  return messages.filter((message) => !told.has(message) && !isOrderToGoOn(message));
+}
+
+function isOrderToGoOn({ origin, parts }: AgentMessage): boolean {
+  if (origin !== 'orchestrator') return false;
+  const text = textOfParts(parts);
+  return text === NUDGE || text.startsWith(CONTINUATION_REQUEST_PREAMBLE);
 }
 
 function isRequest(message: AgentMessage): boolean {

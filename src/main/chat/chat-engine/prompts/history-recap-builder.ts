@@ -13,12 +13,7 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { ParkedSessionReplay } from '../engine-state.ts';
-
-interface RecapBudgets {
-  recap: number;
-  /** For the part of it that is told word by word. */
-  tail: number;
-}
+import { withoutRelays } from './continuation-request.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
@@ -39,7 +34,7 @@ export async function buildHistoryRecap(
     settings?.contextWindow,
   );
   const recap = Math.min(maxInputTokens ?? modelBudget, recapTokenBudget(modelBudget));
-  const budgets: RecapBudgets = { recap, tail: Math.min(recap, handoffTailTokenBudget(modelBudget)) };
+  const tail = Math.min(recap, handoffTailTokenBudget(modelBudget));
 
   const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
   // A session the thread came back to holds its own part of the conversation and still misses what followed.
@@ -47,15 +42,17 @@ export async function buildHistoryRecap(
   if (sessionId !== undefined && staysOnHarness && !replay && (await holdsHistory(host, thread, sessionId, driverId)))
     return '';
 
-  const transcript = await loadTranscript(host, thread, currentMessageId);
-  if (transcript.length === 0) return '';
-  if (replay) return replayedHistory(host, replay, transcript, { threadId, driverId }, budgets);
-  const handoff = formatHistoryHandoff(transcript, {
+  const { transcript, current } = await loadTranscript(host, thread, currentMessageId);
+  const missed = replay ? missedHistory(host, replay, transcript, { threadId, driverId }) : transcript;
+  const told = withoutRelays(missed, current);
+  if (told.length === 0) return '';
+  const handoff = formatHistoryHandoff(told, {
     threadId,
-    threadTitle: thread.title,
-    maxInputTokens: budgets.tail,
+    ...(!replay && { threadTitle: thread.title }),
+    maxInputTokens: tail,
   });
-  if (handoff === '') void rescueUnreplayableHistory(host, projectId, threadId, driverId);
+  if (handoff === '' && !replay && told.length === transcript.length)
+    void rescueUnreplayableHistory(host, projectId, threadId, driverId);
   return handoff;
 }
 
@@ -97,7 +94,7 @@ async function loadTranscript(
   host: ChatEngine,
   thread: Thread,
   currentMessageId: string | undefined,
-): Promise<AgentMessage[]> {
+): Promise<{ transcript: AgentMessage[]; current?: AgentMessage }> {
   const [records, queued] = await Promise.all([
     host.threadManager.loadMessageRecords(thread.projectId, thread.id),
     queuedHandoffIds(host, thread),
@@ -108,7 +105,7 @@ async function loadTranscript(
   );
   const last = transcript.at(-1);
   const isCurrent = last?.role === 'user' && (currentMessageId === undefined || last.id === currentMessageId);
-  return isCurrent ? transcript.slice(0, -1) : transcript;
+  return isCurrent ? { transcript: transcript.slice(0, -1), current: last } : { transcript };
 }
 
 async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<ReadonlySet<string>> {
@@ -128,23 +125,18 @@ async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<Reado
 }
 
 /** What happened while the thread ran elsewhere, and before it what the harness had said when it was cut off. */
-function replayedHistory(
+function missedHistory(
   host: ChatEngine,
   replay: ParkedSessionReplay,
   transcript: readonly AgentMessage[],
   { threadId, driverId }: { threadId: string; driverId: string },
-  { recap, tail }: RecapBudgets,
-): string {
-  if (replay.rendered && replay.rendered.budget >= recap) return replay.rendered.text;
+): AgentMessage[] {
   const boundary = replay.boundary === null ? -1 : transcript.findIndex(({ id }) => id === replay.boundary);
   if (replay.boundary !== null && boundary === -1) replay.repeat = false;
   const last = transcript[boundary];
   const isForgotten =
     last?.role === 'assistant' && !findAgent(driverId)?.keepsUnfinishedAnswers && wasCutOff(host, threadId, last);
-  const missed = transcript.slice(isForgotten ? boundary : boundary + 1);
-  const text = missed.length === 0 ? '' : formatHistoryHandoff(missed, { threadId, maxInputTokens: tail });
-  replay.rendered = { text, budget: recap };
-  return text;
+  return transcript.slice(isForgotten ? boundary : boundary + 1);
 }
 
 function wasCutOff({ database }: ChatEngine, threadId: string, { createdAt }: AgentMessage): boolean {

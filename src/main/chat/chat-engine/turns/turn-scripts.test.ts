@@ -752,6 +752,7 @@ describe('what the user does meanwhile', () => {
       true,
       true,
     ]);
+    expect(driver.prompts.at(-1)?.historyRecap).toContain('Again');
     expect(engine.state.parkedSessionReplay.size).toBe(0);
   });
 
