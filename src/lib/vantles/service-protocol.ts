@@ -35,7 +35,7 @@ export type VantleCall =
   | { method: 'start'; input: VantleRunStart }
   | { method: 'events'; runId: string; after: number }
   | { method: 'stop' | 'remove'; runId: string }
-  | { method: 'write'; runId: string; input: string; closeInput?: boolean };
+  | { method: 'write'; runId: string; input: string; closeInput?: boolean; answer?: VantleRunAnswer };
 
 export type VantleAnswer = { ok: true; value?: unknown } | { ok: false; error: string };
 
@@ -84,6 +84,15 @@ export interface VantleRunExit {
 export interface VantleRunPage {
   run: VantleRun;
   events: VantleRunEvent[];
+  /** The machine's clock; older services don't tell it. */
+  now?: number;
+}
+
+/** Says of input that it answers what the harness asked. The first answer in time counts, and no other. */
+export interface VantleRunAnswer {
+  requestId: string;
+  /** By the machine's clock. A connection that was cut may deliver it much later. */
+  holdsUntil: number;
 }
 
 export interface VantleProbe {

@@ -3,6 +3,8 @@
 export const VANTLE_PROTOCOL_MISMATCH = 'Vantle protocol version mismatch.';
 export const VANTLE_RUN_MISSING = 'The remote run does not exist.';
 export const VANTLE_RUN_NOT_WORKING = 'The remote run is no longer working.';
+export const VANTLE_ANSWER_LATE = 'The answer came too late.';
+export const VANTLE_ANSWERED_BEFORE = 'The harness has its answer already.';
 export const VANTLE_RUN_STILL_WORKING = 'Stop the remote run before removing it.';
 export const VANTLE_RUN_LIMIT =
   'The Vantle has reached its 64-run retention limit. Remove completed runs before starting another.';

@@ -26,7 +26,7 @@ type ClaudePendingQuestion = { sessionId: string; request: QuestionRequest } & (
 /** The process that asked. */
 export interface AskingProcess {
   isActive(sessionId: string): boolean;
-  write(sessionId: string, line: string): Promise<void>;
+  write(sessionId: string, line: string, requestId: string): Promise<void>;
 }
 
 /** What Claude Code waits for the user to decide. */
@@ -121,6 +121,7 @@ export class ClaudeInteractions {
           ? { message }
           : reply === 'reject' && { message: 'The user rejected this action.', interrupt: true }),
       }),
+      requestId,
     );
     this.#pendingClaudePermissions.delete(requestId);
   }
@@ -210,7 +211,7 @@ export class ClaudeInteractions {
     };
     if (!this.#process.isActive(sessionId)) throw gone();
     try {
-      await this.#process.write(sessionId, line);
+      await this.#process.write(sessionId, line, requestId);
     } catch (error) {
       throw this.#process.isActive(sessionId) ? error : gone();
     }

@@ -12,6 +12,7 @@ import {
   type VantleCall,
   type VantleProbe,
   type VantleRun,
+  type VantleRunAnswer,
   type VantleRunPage,
   type VantleRunStart,
   type VantleServiceMode,
@@ -164,8 +165,14 @@ export class VantleService {
     }
   }
 
-  async write(vantleId: string, runId: string, input: string, closeInput = false): Promise<void> {
-    await this.#control(vantleId, { method: 'write', runId, input, closeInput });
+  async write(
+    vantleId: string,
+    runId: string,
+    input: string,
+    closeInput = false,
+    answer?: VantleRunAnswer,
+  ): Promise<void> {
+    await this.#control(vantleId, { method: 'write', runId, input, closeInput, ...(answer && { answer }) });
   }
 
   async stop(vantleId: string, runId: string): Promise<void> {

@@ -110,6 +110,20 @@ test.each([
   await expect(start('refused', [], input)).rejects.toThrow(message);
 });
 
+test('what a harness asked is answered once, and not by words that come too late', async () => {
+  await start('asks', ['']);
+  const { now } = await events('asks');
+  const answer = (input: string, holdsUntil: number) =>
+    service.call({ method: 'write', runId: 'asks', input, answer: { requestId: 'deletion', holdsUntil } });
+  await expect(answer('allow', now! - 1)).rejects.toThrow('The answer came too late.');
+  await answer('reject', now! + 60_000);
+  await expect(answer('allow', now! + 60_000)).rejects.toThrow('The harness has its answer already.');
+  await service.call({ method: 'write', runId: 'asks', input: '', closeInput: true });
+  await ended('asks');
+  const said = (await events('asks')).events.filter(({ stream }) => stream === 'stdout');
+  expect(said.map(({ text }) => text).join('')).toBe('|reject');
+});
+
 test('a harness that reads nothing holds up no other request', async () => {
   await start('deaf', ['deaf']);
   const stuck = service.call({ method: 'write', runId: 'deaf', input: 'x'.repeat(500_000) }).catch(String);

@@ -7,7 +7,7 @@ import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { VantleRun, VantleRunEvent } from '../../../lib/vantles/service-protocol.ts';
-import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
+import { VANTLE_ANSWERED_BEFORE, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { policyRequestOf } from '../../drivers/permissions/policy-request.ts';
 import { PermissionPolicy } from '../../drivers/permissions/permission-policy.ts';
 import { FollowedTurn, type TurnFailure, type TurnOutcome } from './followed-turn.ts';
@@ -180,7 +180,7 @@ test('what the permission level allows passes; a card is answered into the run, 
   expect(turn.cards.permissions()[0]?.policy?.risk).toBe('critical');
   vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
   await expect(turn.cards.settlePermission('ask', 'once')).rejects.toThrow(
-    'The answer did not reach the agent on Attic. Connection lost.',
+    'Nobody knows whether the answer reached the agent on Attic. Connection lost.',
   );
   await Promise.all([turn.cards.settlePermission('ask', 'once'), turn.cards.settlePermission('ask', 'reject')]);
   expect(run.inputs.map(([line]) => JSON.parse(line).response)).toEqual([
@@ -199,6 +199,35 @@ test('what the permission level allows passes; a card is answered into the run, 
   await expect.poll(() => run.inputs.at(-1)).toEqual(['', true]);
   expect(later.turn.cards.permissions()).toEqual([]);
   await later.turn.release();
+});
+
+test('a rejected card ends its turn quietly, though the harness fails with it', async () => {
+  const run = new ScriptedRun();
+  const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
+  run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
+  const { turn, ends } = follow(run);
+  turn.follow();
+  await expect.poll(() => turn.cards.permissions()).toHaveLength(1);
+  await turn.cards.settlePermission('ask', 'reject');
+  run.end('failed', 1);
+  await expect.poll(() => ends).toEqual([['interrupted', undefined]]);
+});
+
+test('of two answers the one that arrived counts, and whoever gave the other learns of it', async () => {
+  const run = new ScriptedRun();
+  const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
+  run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
+  const { turn, binding } = follow(run);
+  turn.follow();
+  await expect.poll(() => turn.cards.permissions()).toHaveLength(1);
+  const write = vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
+  await expect(turn.cards.settlePermission('ask', 'once')).rejects.toThrow('Nobody knows');
+  write.mockRejectedValueOnce(new Error(VANTLE_ANSWERED_BEFORE));
+  await expect(turn.cards.settlePermission('ask', 'reject')).rejects.toThrow(
+    'An earlier answer had reached the agent on Attic after all. What it asked for may have been done.',
+  );
+  expect([turn.cards.permissions(), binding.resolved]).toEqual([[], ['ask']]);
+  await turn.release();
 });
 
 const ENDS: [string, (run: ScriptedRun) => void, [TurnOutcome, Partial<TurnFailure> | undefined]][] = [

@@ -78,6 +78,8 @@ export class FollowedTurn {
   readonly #lines = new LineReader({ maxBytes: MAX_RECORD_BYTES });
   readonly #queue = new KeyedQueue();
   readonly #released = new AbortController();
+  /** How far the machine's clock is ahead of this one. */
+  #clockLead: number | undefined;
   /** The last event that was taken in. */
   #after = 0;
   #errors = '';
@@ -108,7 +110,8 @@ export class FollowedTurn {
       tell: (note) => this.#tellReach(note),
     });
     this.cards = new TurnCards(binding, {
-      write: (line) => parts.service.write(binding.vantleId, binding.runId, line),
+      write: (line, answer) => parts.service.write(binding.vantleId, binding.runId, line, false, answer),
+      timeThere: () => (this.#clockLead === undefined ? undefined : Date.now() + this.#clockLead),
       save: () => parts.bindings.write(binding),
       publish: parts.publish,
       startCountdown: parts.startCountdown,
@@ -230,7 +233,8 @@ export class FollowedTurn {
     });
   }
 
-  async #take({ run, events }: VantleRunPage): Promise<boolean> {
+  async #take({ run, events, now }: VantleRunPage): Promise<boolean> {
+    if (now !== undefined) this.#clockLead = now - Date.now();
     let end: RunEnd | undefined = run.status !== 'running' && events.length === 0 ? run : undefined;
     for (const { sequence, stream, text } of events) {
       if (sequence <= this.#after) continue;
@@ -395,7 +399,7 @@ export class FollowedTurn {
       this.#parts.publish({ type: 'session.status', sessionId: this.#session.id, status: { state: 'idle' } });
       return;
     }
-    if (status === 'stopped' && !this.#isDoomed) {
+    if ((status === 'stopped' || this.binding.wasRejected) && !this.#isDoomed) {
       this.#failure = undefined;
       return this.#finish('interrupted');
     }

@@ -23,6 +23,8 @@ export interface VantleTurnBinding {
   createdAt: number;
   /** Requests of the turn that were answered. */
   resolved: string[];
+  /** The user's last answer was a rejection without another instruction, which ends the turn. */
+  wasRejected?: boolean;
 }
 
 /** Whoever takes longer hangs. */

@@ -1,16 +1,31 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentEvent, QuestionAskedEvent } from '../../../lib/types/agent-event.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionDecision, PermissionReply } from '../../../lib/types/permission.ts';
+import type { VantleRunAnswer } from '../../../lib/vantles/service-protocol.ts';
+import {
+  VANTLE_ANSWER_LATE,
+  VANTLE_ANSWERED_BEFORE,
+  VANTLE_RUN_MISSING,
+  VANTLE_RUN_NOT_WORKING,
+} from '../../../lib/vantles/service-refusals.ts';
 import { Logger } from '../../base/logger.ts';
 import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts';
 import { ClaudeInteractions } from '../../drivers/claude-code/claude-interactions.ts';
 import type { VantleTurnBinding } from './turn-binding.ts';
 
+/** So long an answer may take to its agent. */
+const ANSWER_HOLDS_MS = 10_000;
+/** By these an answer is known not to have arrived. */
+const REFUSED = [VANTLE_ANSWER_LATE, VANTLE_RUN_MISSING, VANTLE_RUN_NOT_WORKING];
+
 export interface TurnCardsParts {
   /** Onto the standard input of the harness. */
-  write(line: string): Promise<void>;
+  write(line: string, answer?: VantleRunAnswer): Promise<void>;
+  /** What the clock of the Vantle shows, at least. */
+  timeThere(): number | undefined;
   /** A card that was answered is never raised again, also not by a later start of the app. */
   save(): Promise<void>;
   publish(event: AgentEvent): void;
@@ -38,12 +53,17 @@ export class TurnCards {
   readonly #questions = new Map<string, PendingQuestionRequest>();
   /** Their answer is on its way. */
   readonly #settling = new Set<string>();
+  /** What was answered without an agent that confirmed it. */
+  readonly #unsure = new Map<string, Set<PermissionReply>>();
 
   constructor(binding: VantleTurnBinding, parts: TurnCardsParts) {
     this.#binding = binding;
     this.#parts = parts;
-    const process = { isActive: () => true, write: (_sessionId: string, line: string) => parts.write(line) };
-    this.#claude = new ClaudeInteractions(process, 'Claude Code');
+    const write = (_sessionId: string, line: string, requestId: string): Promise<void> => {
+      const now = parts.timeThere();
+      return parts.write(line, now === undefined ? undefined : { requestId, holdsUntil: now + ANSWER_HOLDS_MS });
+    };
+    this.#claude = new ClaudeInteractions({ isActive: () => true, write }, 'Claude Code');
   }
 
   permissions(): PermissionRequest[] {
@@ -130,10 +150,19 @@ export class TurnCards {
     const { id: sessionId } = this.#binding.session;
     if (reply === 'always') await this.#parts.allowForGood(request);
     const answer = reply === 'reject' ? reply : 'once';
-    await this.#settle(requestId, () =>
+    const tried = this.#unsure.get(requestId) ?? new Set();
+    const isRepeated = tried.size === 1 && tried.has(answer);
+    this.#unsure.set(requestId, tried.add(answer));
+    // The harness may be gone before its answer is confirmed.
+    this.#binding.wasRejected = answer === 'reject' && message === undefined;
+    const isFirst = await this.#settle(requestId, () =>
       this.#deliver(this.#claude.replyPermission(requestId, answer, message, sessionId)),
     );
     this.#parts.publish({ type: 'permission.replied', sessionId, requestId, reply });
+    if (isFirst || isRepeated) return;
+    this.#binding.wasRejected = false;
+    await this.#parts.save();
+    await this.#tellOfEarlier(reply === 'reject' ? ' What it asked for may have been done.' : '');
   }
 
   /** Within the run, which goes on with the answers, or without them. */
@@ -148,14 +177,26 @@ export class TurnCards {
     );
   }
 
-  /** Whoever answered learns that it did not arrive. */
+  /** Whoever answered learns that it did not arrive, and not before it no longer can: the next answer may be another one. */
   async #deliver(answer: Promise<unknown>): Promise<void> {
+    const lapsesAt = Date.now() + ANSWER_HOLDS_MS;
+    const canLapse = this.#parts.timeThere() !== undefined;
     try {
       await answer;
     } catch (error) {
+      const reason = errorText(error);
+      if (reason === VANTLE_ANSWERED_BEFORE) throw error;
       const name = await this.#parts.vantleName();
-      throw new Error(`The answer did not reach the agent on ${name}. ${errorText(error)}`, { cause: error });
+      if (REFUSED.includes(reason))
+        throw new Error(`The answer did not reach the agent on ${name}. ${reason}`, { cause: error });
+      if (canLapse) await sleep(Math.max(0, lapsesAt - Date.now()), undefined, { ref: false });
+      throw new Error(`Nobody knows whether the answer reached the agent on ${name}. ${reason}`, { cause: error });
     }
+  }
+
+  async #tellOfEarlier(consequence: string): Promise<void> {
+    const name = await this.#parts.vantleName();
+    throw new Error(`An earlier answer had reached the agent on ${name} after all.${consequence}`);
   }
 
   async resolveQuestion(
@@ -164,13 +205,14 @@ export class TurnCards {
     deliver: () => Promise<void>,
   ): Promise<void> {
     if (this.#settling.has(requestId)) return;
-    await this.#settle(requestId, deliver);
+    const isFirst = await this.#settle(requestId, deliver);
     this.#parts.publish({
       type: 'question.resolved',
       sessionId: this.#binding.session.id,
       requestId,
       ...(answers ? { resolution: 'answered', answers } : { resolution: 'dismissed' }),
     });
+    if (!isFirst) await this.#tellOfEarlier('');
   }
 
   /** Nobody waits any longer. */
@@ -180,20 +222,28 @@ export class TurnCards {
     this.#questions.clear();
   }
 
-  /** A card whose answer did not arrive stays open. */
-  async #settle(requestId: string, deliver: () => Promise<void>): Promise<void> {
+  /** A card whose answer did not arrive stays open. False when an earlier answer had arrived, which alone counts. */
+  async #settle(requestId: string, deliver: () => Promise<void>): Promise<boolean> {
     this.#settling.add(requestId);
     try {
-      await deliver();
+      const isFirst = await deliver().then(
+        () => true,
+        (error: unknown) => {
+          if (errorText(error) !== VANTLE_ANSWERED_BEFORE) throw error;
+          return false;
+        },
+      );
       this.#forget(requestId);
       this.#binding.resolved.push(requestId);
       await this.#parts.save();
+      return isFirst;
     } finally {
       this.#settling.delete(requestId);
     }
   }
 
   #forget(requestId: string): void {
+    this.#unsure.delete(requestId);
     this.#unjudged.delete(requestId);
     this.#permissions.delete(requestId);
     this.#questions.delete(requestId);

@@ -59,8 +59,10 @@ export async function dispatch(request: unknown, parts: DispatchParts): Promise<
     case 'stop':
       runs.stop(runId);
       return null;
-    case 'write':
-      return new LaterAnswer(runs.write(runId, input, fields['closeInput'] === true).then(() => null));
+    case 'write': {
+      const { closeInput, answer } = fields;
+      return new LaterAnswer(runs.write(runId, input, closeInput === true, answer).then(() => null));
+    }
     case 'remove':
       await runs.remove(runId);
       return null;

@@ -1,7 +1,11 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import type { VantleRun, VantleRunExit } from '../../../../lib/vantles/service-protocol.ts';
-import { VANTLE_RUN_NOT_WORKING } from '../../../../lib/vantles/service-refusals.ts';
+import type { VantleRun, VantleRunAnswer, VantleRunExit } from '../../../../lib/vantles/service-protocol.ts';
+import {
+  VANTLE_ANSWER_LATE,
+  VANTLE_ANSWERED_BEFORE,
+  VANTLE_RUN_NOT_WORKING,
+} from '../../../../lib/vantles/service-refusals.ts';
 import { stopProcessGroup } from '../../../base/process-group-stop.ts';
 import type { Launch } from '../machine/windows-launch.ts';
 import { RunJournal } from './run-journal.ts';
@@ -16,6 +20,8 @@ export class HarnessRun {
   readonly journal: RunJournal;
   #child: ChildProcessWithoutNullStreams | undefined;
   #isEnding = false;
+  /** The requests of the harness that have their answer. */
+  readonly #answered = new Set<string>();
 
   constructor(record: VantleRun, journalPath: string) {
     this.record = record;
@@ -65,9 +71,14 @@ export class HarnessRun {
   }
 
   /** Settles when the harness has taken the text. */
-  write(text: string, closeInput: boolean): Promise<void> {
+  write(text: string, closeInput: boolean, answer?: VantleRunAnswer): Promise<void> {
     const child = this.#child;
     if (child === undefined || this.record.status !== 'running') throw new Error(VANTLE_RUN_NOT_WORKING);
+    if (answer) {
+      if (this.#answered.has(answer.requestId)) throw new Error(VANTLE_ANSWERED_BEFORE);
+      if (Date.now() > answer.holdsUntil) throw new Error(VANTLE_ANSWER_LATE);
+      this.#answered.add(answer.requestId);
+    }
     return new Promise((resolve, reject) => {
       const settle = (error?: Error | null): void => (error ? reject(new Error(VANTLE_RUN_NOT_WORKING)) : resolve());
       if (text === '') settle();

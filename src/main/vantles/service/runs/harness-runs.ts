@@ -17,7 +17,7 @@ import { readProcessTable } from '../../../base/process-table.ts';
 import { atomicWrite } from '../../../base/stored-files.ts';
 import { type HarnessDiscovery, runEnvironment } from '../machine/harness-discovery.ts';
 import { HarnessRun } from './harness-run.ts';
-import { readHarnessInput, readRunCommand, readRunId, readRunInputs } from './run-start.ts';
+import { readHarnessInput, readRunAnswer, readRunCommand, readRunId, readRunInputs } from './run-start.ts';
 
 const MAX_RUNS = 64;
 const MAX_ACTIVE = 4;
@@ -115,13 +115,13 @@ export class HarnessRuns {
     // A run that ends meanwhile shows its last events before its end.
     const before = { ...run.record };
     const events = await run.journal.read(after);
-    return { run: events.at(-1)?.stream === 'exit' ? run.record : before, events };
+    return { run: events.at(-1)?.stream === 'exit' ? run.record : before, events, now: Date.now() };
   }
 
   /** Settles when the harness has taken the text, which may be long after. */
-  write(runId: unknown, input: unknown, closeInput: boolean): Promise<void> {
+  write(runId: unknown, input: unknown, closeInput: boolean, answer?: unknown): Promise<void> {
     const run = this.#get(runId);
-    return run.write(readHarnessInput(input), closeInput);
+    return run.write(readHarnessInput(input), closeInput, readRunAnswer(answer));
   }
 
   stop(runId: unknown): void {

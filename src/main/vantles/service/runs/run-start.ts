@@ -1,7 +1,11 @@
 import { isAbsolute } from 'node:path';
 import { assertRecord, isEntityId, isRecord } from '../../../../lib/validation.ts';
 import { isVantleHarnessCommand } from '../../../../lib/vantles/harness-commands.ts';
-import { MAX_VANTLE_REQUEST_BYTES, type VantleRunStart } from '../../../../lib/vantles/service-protocol.ts';
+import {
+  MAX_VANTLE_REQUEST_BYTES,
+  type VantleRunAnswer,
+  type VantleRunStart,
+} from '../../../../lib/vantles/service-protocol.ts';
 
 const MAX_ARGUMENTS = 256;
 const MAX_ARGUMENT_LENGTH = 256_000;
@@ -42,6 +46,13 @@ export function readHarnessInput(value: unknown): string {
   if (typeof value !== 'string' || Buffer.byteLength(value) > MAX_VANTLE_REQUEST_BYTES)
     throw new Error('Invalid harness input.');
   return value;
+}
+
+export function readRunAnswer(value: unknown): VantleRunAnswer | undefined {
+  if (value === undefined) return undefined;
+  const { requestId, holdsUntil } = isRecord(value) ? value : {};
+  if (typeof requestId !== 'string' || typeof holdsUntil !== 'number') throw new Error('Invalid harness answer.');
+  return { requestId, holdsUntil };
 }
 
 function isArgumentList(value: unknown): value is string[] {
