@@ -25,6 +25,7 @@ export class AttachedService {
   /** Settles when the run is over, or given up, and its credentials are gone. */
   readonly ended: Promise<void>;
   readonly #child: ChildProcessByStdio<Writable, Readable, Readable>;
+  readonly #greeting: SshLaunch['greeting'];
   readonly #waiting: Waiting[] = [];
   /** Joined once: a large answer comes in many pieces. */
   #pieces: string[] = [];
@@ -53,6 +54,7 @@ export class AttachedService {
       });
     });
     const { executable, args, env } = launch;
+    this.#greeting = launch.greeting;
     this.#child = spawn(executable, args, { env, stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
     const { stdin, stdout, stderr } = this.#child;
     const fail = (error: Error): void => this.close(error.message);
@@ -104,7 +106,7 @@ export class AttachedService {
       const answer = this.#pieces.join('').trim();
       this.#pieces = [];
       this.#bytes = 0;
-      if (answer !== '') this.#answer(answer);
+      if (answer !== '' && !this.#greeting?.covers(answer)) this.#answer(answer);
       this.#add(line);
     }
   }

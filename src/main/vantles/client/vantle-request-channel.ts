@@ -141,7 +141,8 @@ export class VantleRequestChannel {
 
   async #attach(vantleId: string, kind: Kind, signal: AbortSignal): Promise<AttachedService> {
     const shell = await remoteShell(this.#ssh, vantleId);
-    const launch = await this.#ssh.prepare(vantleId, { command: remoteServiceCommand(shell, ['attach']) });
+    const command = remoteServiceCommand(shell, ['attach']);
+    const launch = await this.#ssh.prepare(vantleId, { command, isAnswer: true });
     const service = await AttachedService.start(launch, signal);
     this.#ending.add(service.ended);
     void service.ended.then(() => this.#ending.delete(service.ended));

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { appendFile, mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -7,6 +7,7 @@ import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import { VANTLE_NPM_PREFIX, vantleDataRoot } from '../../../lib/vantles/layout.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { type ServiceBundle, serviceBundle, serviceBundleRevision } from '../service-bundle.ts';
+import { inspectVantleConnection } from '../setup/machine/connection.ts';
 import { TestVantles } from '../ssh/test-vantle.ts';
 import { VantleSsh } from '../ssh/vantle-ssh.ts';
 import { VantleService } from './vantle-service.ts';
@@ -39,10 +40,10 @@ afterAll(async () => {
 });
 
 /** An app of its own, with the client's records in the given folder. */
-function open(folder = mkdtempSync(join(tmpdir(), 'client-')), shipped = bundle): VantleService {
+function open(folder = mkdtempSync(join(tmpdir(), 'client-')), shipped = bundle, transport = ssh): VantleService {
   const resolve = (path: string): string => join(folder, path);
   const service = new VantleService({
-    ssh,
+    ssh: transport,
     bundle: async () => shipped,
     lendGitIdentity: async () => undefined,
     storage: {
@@ -91,6 +92,25 @@ test('A Vantle without the service gets it with the first request, and then answ
   ]);
   expect(execute).not.toHaveBeenCalled();
   execute.mockRestore();
+}, 60_000);
+
+test('A login shell that greets is no part of any answer', async () => {
+  const rc = join(machine.homeFolder, '.bashrc');
+  writeFileSync(rc, 'echo "Welcome home"; printf "2 mails: "\n');
+  try {
+    const fresh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
+    expect(await inspectVantleConnection(fresh, VANTLE)).toMatchObject({
+      state: 'connected',
+      specs: { platform: 'Linux' },
+    });
+    const service = open(undefined, undefined, fresh);
+    expect(await service.probe(VANTLE)).toMatchObject({ home: machine.home });
+    const root = join(machine.home, 'greeted');
+    expect(await service.workspace(VANTLE, { operation: 'ensure', root })).toEqual({ root });
+    expect(await service.utilityHost(VANTLE)).toBeGreaterThan(0);
+  } finally {
+    rmSync(rc);
+  }
 }, 60_000);
 
 test('Runs start, tell what they print and are stopped', async () => {

@@ -8,19 +8,33 @@ export interface RemoteCommandRunner {
 
 const DETECTION_TIMEOUT_MS = 15_000;
 
+interface Detection {
+  running: Promise<RemoteShell>;
+  shell?: RemoteShell;
+}
+
 /** By transport. */
-const detected = new WeakMap<RemoteCommandRunner, Map<string, Promise<RemoteShell>>>();
+const detected = new WeakMap<RemoteCommandRunner, Map<string, Detection>>();
 
 /** Asks each Vantle once. */
 export function remoteShell(ssh: RemoteCommandRunner, vantleId: string): Promise<RemoteShell> {
-  const shells = detected.get(ssh) ?? new Map<string, Promise<RemoteShell>>();
+  const shells = detected.get(ssh) ?? new Map<string, Detection>();
   detected.set(ssh, shells);
   const known = shells.get(vantleId);
-  if (known) return known;
-  const shell = detectRemoteShell(ssh, vantleId);
-  shells.set(vantleId, shell);
-  shell.catch(() => shells.delete(vantleId));
-  return shell;
+  if (known) return known.running;
+  const running = detectRemoteShell(ssh, vantleId);
+  const detection: Detection = { running };
+  shells.set(vantleId, detection);
+  running.then(
+    (shell) => (detection.shell = shell),
+    () => shells.delete(vantleId),
+  );
+  return running;
+}
+
+/** Undefined for a Vantle that was not asked yet. */
+export function knownRemoteShell(ssh: RemoteCommandRunner, vantleId: string): RemoteShell | undefined {
+  return detected.get(ssh)?.get(vantleId)?.shell;
 }
 
 /** The Vantle may be another machine by now. */

@@ -12,6 +12,7 @@ import { runProgram } from '../../base/run-program.ts';
 import { CLIENT_FAILED, mayLackTrust, VantleConnectionError } from './connection-failure.ts';
 import { makeControlFolder, multiplexControlPath } from './control-socket.ts';
 import { cleanStaleCredentials, CredentialFolder } from './credential-folder.ts';
+import { Greeting, marked, withoutGreeting } from './greeting.ts';
 import { postQuantumKeyExchangeOptions } from './key-exchange.ts';
 import { isHostKnown } from './known-hosts.ts';
 import { remoteServiceCommand } from './remote-commands.ts';
@@ -21,7 +22,13 @@ import { secretFileCommand } from './secret-file-command.ts';
 import { type SshLaunch, withOptions } from './ssh-launch.ts';
 import { inspectSshProtection } from './ssh-protection.ts';
 import { openTunnel, type SshTunnel } from './ssh-tunnel.ts';
-import { forgetRemoteShell, isWindowsShell, remoteShell, windowsEncodedCommand } from './vantle-remote-shell.ts';
+import {
+  forgetRemoteShell,
+  isWindowsShell,
+  knownRemoteShell,
+  remoteShell,
+  windowsEncodedCommand,
+} from './vantle-remote-shell.ts';
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const READ_TIMEOUT_MS = 20_000;
@@ -53,6 +60,8 @@ export interface VantleSshOptions {
 export interface LaunchOptions {
   /** Absent for a login without a command. */
   command?: string;
+  /** The caller reads what the command prints, and not what the login shell may print before it. */
+  isAnswer?: boolean;
   /** With a terminal on the other side. */
   interactive?: boolean;
   /** Lends the Vantle the user's keys while the command runs. */
@@ -70,6 +79,7 @@ export interface ExecuteOptions {
 }
 
 export interface DuplexChannel {
+  greeting?: SshLaunch['greeting'];
   child: ChildProcessByStdio<Writable, Readable, Readable>;
   dispose(): Promise<void>;
 }
@@ -141,7 +151,7 @@ export class VantleSsh {
     const { signal } = this.#options;
     signal?.throwIfAborted();
     const command = remoteServiceCommand(await remoteShell(this, vantleId), serviceArgs);
-    const launch = await this.prepare(vantleId, { command });
+    const launch = await this.prepare(vantleId, { command, isAnswer: true });
     const child = spawn(launch.executable, launch.args, {
       env: launch.env,
       stdio: ['pipe', 'pipe', 'pipe'],
@@ -161,6 +171,7 @@ export class VantleSsh {
     let disposed: Promise<void> | undefined;
     return {
       child,
+      ...(launch.greeting && { greeting: launch.greeting }),
       dispose: () => {
         if (disposed) return disposed;
         signal?.removeEventListener('abort', kill);
@@ -199,7 +210,12 @@ export class VantleSsh {
   /** A run of the client for a caller that starts it itself. The host is trusted by then. */
   async prepare(vantleId: string, options: LaunchOptions = {}): Promise<SshLaunch> {
     const vantle = await this.#source.require(vantleId);
-    const launch = await this.#compose(vantle, options, { withCredentials: true });
+    const { command, isAnswer = false } = options;
+    const isMarked = isAnswer && command !== undefined && knownRemoteShell(this, vantleId) === 'posix';
+    const launch = await this.#compose(vantle, isMarked ? { ...options, command: marked(command) } : options, {
+      withCredentials: true,
+    });
+    if (isMarked) launch.greeting = new Greeting();
     try {
       await this.#settleTrust(vantleId, launch);
       this.#reached.add(vantleId);
@@ -269,7 +285,7 @@ export class VantleSsh {
   ): Promise<string> {
     const { timeoutMs = DEFAULT_TIMEOUT_MS, renewsTime = false, maxBytes, forwardAgent = false, onOutput } = options;
     const { signal } = this.#options;
-    const launch = await this.prepare(vantleId, { command, forwardAgent });
+    const launch = await this.prepare(vantleId, { command, forwardAgent, isAnswer: true });
     const decoder = new TextDecoder();
     const result = await runProgram(launch.executable, launch.args, {
       env: launch.env,
@@ -278,7 +294,9 @@ export class VantleSsh {
       renewsTime,
       maxBytes,
       ...(signal && { signal }),
-      ...(onOutput && { onOutput: (chunk: Buffer) => onOutput(decoder.decode(chunk, { stream: true })) }),
+      ...(onOutput && {
+        onOutput: (chunk: Buffer) => onOutput(withoutGreeting(decoder.decode(chunk, { stream: true }))),
+      }),
     }).finally(launch.dispose);
     const stderr = withoutClientNotes(result.stderr.toString());
     switch (result.end) {
@@ -293,7 +311,7 @@ export class VantleSsh {
       case 'failed':
         throw result.error ?? new Error('The SSH client could not start.');
     }
-    if (result.code === 0) return result.stdout.toString();
+    if (result.code === 0) return withoutGreeting(result.stdout.toString());
     if (result.code === CLIENT_FAILED) {
       if (mayLackTrust(stderr)) {
         this.#trusted.set(vantleId, false);

@@ -166,7 +166,8 @@ class Relay {
   #receive(chunk: Buffer): void {
     try {
       for (const line of this.#lines.push(chunk))
-        if (!this.#isRetired && line.trim() !== '') this.#handle(parseRelayEvent(line));
+        if (!this.#isRetired && line.trim() !== '' && !this.#channel?.greeting?.covers(line))
+          this.#handle(parseRelayEvent(line));
     } catch (error) {
       Logger.error('A Vantle utility relay was ended:', error);
       this.retire(error);
