@@ -325,7 +325,8 @@ test("a thread's folder follows its scope, which a running turn holds", async ()
   expect(await manager.updateThread('p', 't', { scopeBucketId: bucket.id })).toMatchObject({
     workingDirectory: '/trees/one',
   });
-  expect(await manager.scopeThreads.countThreadsInScope('p', bucket.id)).toBe(1);
+  await create('worker elsewhere', { coordinatorThreadId: 't' });
+  expect(await manager.scopeThreads.countThreadsInScope('p', bucket.id)).toBe(2);
   expect(await manager.scopeThreads.moveThreadsOutOfScope('p', bucket.id)).toEqual({ moved: 1, evicted: 0 });
   await expect(
     manager.updateThread('p', 't', { boundScope: { projectId: 'q', scopeBucketId: 'gone' } }),

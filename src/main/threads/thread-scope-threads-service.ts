@@ -11,6 +11,7 @@ import {
   isProtectedFromAutomaticCleanup,
   scopedBucketIdsFromBoard,
 } from './thread-manager-capacity.ts';
+import { deletionOrder } from './thread-sweep-service.ts';
 import type { ThreadProjects, ThreadScopes } from './thread-scope-binding-service.ts';
 
 /** What making room for a new thread did. */
@@ -52,8 +53,11 @@ export class ThreadScopeThreadsService {
     return threads.filter((thread) => (thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID) === bucketId);
   }
 
+  /** All that would go with the scope's threads, also workers that they lead in other scopes. */
   async countThreadsInScope(projectId: string, bucketId: string): Promise<number> {
-    return roots(await this.scopeOwnedThreads(projectId, bucketId)).length;
+    const all = await this.#deps.repo.listForDeletionViaWorker(projectId);
+    const owned = await this.scopeOwnedThreads(projectId, bucketId);
+    return new Set(owned.flatMap((thread) => deletionOrder(all, thread).map(({ id }) => id))).size;
   }
 
   async deleteThreadsInScope(projectId: string, bucketId: string): Promise<number> {

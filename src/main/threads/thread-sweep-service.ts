@@ -199,7 +199,7 @@ export class ThreadSweepService {
 }
 
 /** The thread's runs and the threads it drives, deepest first, and itself last. */
-function deletionOrder(threads: readonly Thread[], thread: Thread): Thread[] {
+export function deletionOrder(threads: readonly Thread[], thread: Thread): Thread[] {
   return [
     ...new Set([
       ...assistantRunDescendants(threads, thread.id),
