@@ -368,10 +368,8 @@ test('a conversation that Codex has lost goes on from what the app kept', async 
   await codex.ask(session, 'My colour is blue');
   await codex.driver.restartRuntime();
   rmSync(join(home.folder, 'home/.codex/sessions'), { recursive: true });
-  await expect(codex.send(session, 'Which colour?')).rejects.toThrow('Codex no longer has this conversation');
-  expect(await codex.driver.holdsNativeHistory(home.project, session)).toBe(false);
-  expect(await codex.ask(session, 'Which colour?', { historyRecap: 'The user likes blue.' })).toBe('Hello again');
-  expect(model.lastRequest.text).toContain('The user likes blue.');
+  expect(await codex.ask(session, 'Which colour?')).toBe('Hello again');
+  expect(model.lastRequest.text).toMatch(/My colour is blue[^]*Noted[^]*Which colour\?/);
 });
 
 test('a release that does not start says what to do', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -518,6 +518,15 @@ describe('the transcript', () => {
     restart();
     await home.storage.write(path, saved);
     expect((await messages()).at(-1)).toMatchObject({ id: last?.id, parts: [{ text: 'Saved by Pi alone' }] });
+  });
+
+  test('that is damaged is made good by what the app kept', async () => {
+    model.script({ text: 'Noted' }, { text: 'Blue' });
+    await agent.ask(session, 'My colour is blue');
+    restart();
+    for (const path of globSync(join(home.agentDirectory, '**/*.jsonl'))) writeFileSync(path, 'x');
+    await agent.ask(session, 'Which colour?');
+    expect(model.lastRequest.text).toMatch(/restored from history[^]*My colour is blue[^]*Noted[^]*Which colour\?/);
   });
 });
 

@@ -31,6 +31,8 @@ export interface LoadedThread {
   /** Those of the project that it was loaded with: Codex does not read them again. */
   instructions?: string;
   model?: string;
+  /** Codex had lost it, and has yet to be told of it. So it is after a beginning without an answer. */
+  isForgotten?: boolean;
 }
 
 /** A turn that runs on an app server; a session has one at most. */

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../lib/types/thread.ts';
 import type { PreparedUtilityRuntime } from '../../../lib/types/utility.ts';
@@ -72,11 +73,6 @@ export class CodexTurnStarter {
     this.#base.setTurnProvenance(sessionId, settings.providerId, model, settings.thinkingLevel);
     const messageOffset = session.messages.length;
     this.#base.appendUserMessage(session, options);
-    const input = await units.driver.codexInput(
-      prependHistoryRecap(options.text, options.historyRecap),
-      options.attachments,
-      sessionId,
-    );
     const loadsProject = await this.#driver.mayLoadProject(projectPath, options);
     const config = { ...this.#threadConfig(sessionId, settings), ...(await projectTrust(projectPath, loadsProject)) };
     // Nothing may be waited for from here on until the turn holds the server.
@@ -98,13 +94,17 @@ export class CodexTurnStarter {
       finished: false,
     };
     activeTurns.set(sessionId, active);
+    // The last message is the one that is being sent.
+    const recap = options.historyRecap || (loaded.isForgotten && formatHistoryRecap(session.messages.slice(0, -1)));
     try {
+      const text = prependHistoryRecap(options.text, recap || undefined);
       const answer = await units.runtime.appServerRequest(host, 'turn/start', {
         threadId: loaded.threadId,
-        input,
+        input: await units.driver.codexInput(text, options.attachments, sessionId),
         ...(options.userMessageId !== undefined && { clientUserMessageId: options.userMessageId }),
         ...(await this.#turnSettings(projectPath, options, loaded, loadsProject)),
       });
+      delete host.threads.get(loaded.threadId)?.isForgotten;
       await Promise.race([active.begun.promise, pause(TURN_BEGIN_TIMEOUT_MS, undefined, { ref: false })]);
       active.turnId ??= textOf(recordOf(answer, 'turn') ?? {}, 'id');
     } catch (error) {
@@ -185,11 +185,14 @@ export class CodexTurnStarter {
       await runtime.appServerRequest(host, 'skills/list', { cwds: [projectPath], forceReload: true }).catch(() => {});
     }
     const common = { cwd: projectPath, config, ...(settings.modelId && { model: nativeModelId(settings) }) };
+    const kept =
+      native !== undefined &&
+      (await this.#resume(host, session, native, provider, common).catch((error: unknown) => {
+        if (!(error instanceof Error) || !/no rollout found/i.test(error.message)) throw error;
+        delete session.nativeSessionId;
+      }));
     const answer =
-      (native !== undefined &&
-        (await this.#resume(host, session, native, provider, common).catch((error: unknown) =>
-          this.#giveUp(session, error),
-        ))) ||
+      kept ||
       (await runtime.appServerRequest(host, 'thread/start', {
         ...common,
         ...(provider !== undefined && { modelProvider: provider }),
@@ -198,7 +201,8 @@ export class CodexTurnStarter {
     const threadId = textOf(recordOf(answer, 'thread') ?? {}, 'id');
     if (threadId === undefined) throw new Error('Codex did not name the conversation it opened');
     const model = textOf(answer, 'model');
-    const loaded = { setup, instructions, ...(model !== undefined && { model }) };
+    const isForgotten = native !== undefined && !kept;
+    const loaded = { setup, instructions, ...(model !== undefined && { model }), ...(isForgotten && { isForgotten }) };
     const former = session.nativeSessionId;
     if (former !== undefined && former !== threadId) session.copiedFrom = [...(session.copiedFrom ?? []), former];
     session.nativeSessionId = threadId;
@@ -233,18 +237,6 @@ export class CodexTurnStarter {
     if (isOwn) return answer;
     await runtime.appServerRequest(host, 'thread/unsubscribe', { threadId });
     return fork(provider ?? (await this.#defaultProvider(host)));
-  }
-
-  /** Codex keeps no conversation without an answer, so one that began badly starts anew. */
-  async #giveUp(session: CliSessionRecord, error: unknown): Promise<undefined> {
-    if (!(error instanceof Error) || !/no rollout found/i.test(error.message)) throw error;
-    delete session.nativeSessionId;
-    if (!session.messages.some(({ role }) => role === 'assistant')) return;
-    await this.#base.persistSession(session);
-    throw new Error(
-      'Codex no longer has this conversation. Send the message again, and Codex is told what was said before.',
-      { cause: error },
-    );
   }
 
   async #defaultProvider(host: AppServerHost): Promise<string> {

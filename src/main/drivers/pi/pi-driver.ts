@@ -1,3 +1,4 @@
+import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
 import type { AgentMessage, SubagentPart } from '../../../lib/types/agent-message.ts';
@@ -159,7 +160,7 @@ export class PiDriver extends SessionDriver {
   // Turns
 
   override async sendPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
-    const { turns, rpcSessions, tdlFiles } = this.#units;
+    const { turns, rpcSessions, tdlFiles, nativeSessions } = this.#units;
     const { sessionId, settings } = options;
     const session = await this.requireSession(projectPath, sessionId);
     await turns.finished(sessionId);
@@ -183,8 +184,11 @@ export class PiDriver extends SessionDriver {
         steps.step('attachments', composePiPrompt(options, projectPath, this.#host.elsewhere)),
         steps.step('handoffFiles', tdlFiles.publishTurn(options)),
       ]);
+      if (nativeSessions.forgotten.has(sessionId) && !options.historyRecap)
+        await tdlFiles.publishTurn({ ...options, historyRecap: formatHistoryRecap(session.messages) });
       this.appendUserMessage(session, options);
       await steps.step('promptAccepted', this.#promptIntoSession(turn, client, prompt));
+      nativeSessions.forgotten.delete(sessionId);
     });
     // After a crash the record must still know the prompt that the transcript holds.
     this.persistSession(session).catch((error: unknown) => this.log.error('Pi session persistence failed:', error));

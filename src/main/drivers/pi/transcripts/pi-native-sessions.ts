@@ -28,6 +28,8 @@ const FLUSH_POLL_MS = 150;
 
 /** Binds the app's sessions to Pi's transcripts, which are the authority on what a session holds. */
 export class PiNativeSessions {
+  /** Sessions that began anew because Pi could not read their transcript, and have yet to be told of it. */
+  readonly forgotten = new Set<string>();
   readonly #host: PiUnitHost;
   readonly #source: PiNativeTranscriptSource;
 
@@ -44,6 +46,7 @@ export class PiNativeSessions {
   /** What a new client goes on with. One that Pi cannot read is left alone, and the session begins anew. */
   async transcriptToResume(projectPath: string, session: CliSessionRecord): Promise<string | undefined> {
     const transcript = await this.#recoverLostAnswers(projectPath, session);
+    if (transcript && !transcript.isReadable) this.forgotten.add(session.id);
     return transcript?.isReadable ? this.#source.resolve(projectPath, transcript.name) : undefined;
   }
 
