@@ -199,7 +199,7 @@ export class ChangeTrackingService {
     await this.#forgetWhatMayBeGone();
     const last = this.#captures.get(projectRoot);
     const looks = Promise.all([
-      includeGitMetadata ? this.#repositories.metadataOf(projectRoot) : undefined,
+      includeGitMetadata ? this.#repositories.metadataOf(projectRoot, signal) : undefined,
       this.#list(projectRoot, signal),
       // Meanwhile: most files are still there.
       last && this.#readStatuses(projectRoot, last.paths),

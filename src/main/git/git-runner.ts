@@ -24,6 +24,7 @@ export interface GitRunOptions {
   /** Ends the fixed time: every word of git's, such as its progress, begins it anew. */
   onProgress?: () => void;
   maxBytes?: number;
+  signal?: AbortSignal;
   input?: string;
   env?: Readonly<Record<string, string>>;
   /** For this command alone. They travel in the environment, which other users can't read. */
@@ -214,6 +215,7 @@ async function start(directory: string, args: readonly string[], options: GitRun
     timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
     maxBytes: options.maxBytes ?? MAX_OUTPUT_BYTES,
     ...(options.input !== undefined && { input: options.input }),
+    ...(options.signal && { signal: options.signal }),
     ...(options.onProgress && { renewsTime: true, onOutput: options.onProgress }),
   });
 }

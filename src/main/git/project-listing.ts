@@ -184,7 +184,7 @@ export class ProjectRepositories {
   }
 
   /** The commit, what differs from it, and what the ignore rules leave out, each by its path in the project. */
-  async metadataOf(projectRoot: string): Promise<RepositoryState | undefined> {
+  async metadataOf(projectRoot: string, signal?: AbortSignal): Promise<RepositoryState | undefined> {
     const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const prefix = prefixOf(repositoryRoot, projectRoot);
@@ -192,6 +192,7 @@ export class ProjectRepositories {
       projectRoot,
       ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
       STATUS_BYTES,
+      signal,
     ).catch(() => undefined);
     if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: [] };
     const items = status.split('\0');
@@ -269,10 +270,20 @@ export function excludedTest(names: Iterable<string>): (path: string) => boolean
 }
 
 /** Git's standard output. Fails with what git says. */
-async function runGit(folder: string, args: readonly string[], maxBytes?: number): Promise<string> {
-  return (await readGit(folder, args, maxBytes)).toString('utf8');
+async function runGit(
+  folder: string,
+  args: readonly string[],
+  maxBytes?: number,
+  signal?: AbortSignal,
+): Promise<string> {
+  return (await readGit(folder, args, maxBytes, signal)).toString('utf8');
 }
 
-function readGit(folder: string, args: readonly string[], maxBytes = GIT_OUTPUT_BYTES): Promise<Buffer> {
-  return gitOutput(folder, args, { timeoutMs: GIT_TIMEOUT_MS, maxBytes });
+function readGit(
+  folder: string,
+  args: readonly string[],
+  maxBytes = GIT_OUTPUT_BYTES,
+  signal?: AbortSignal,
+): Promise<Buffer> {
+  return gitOutput(folder, args, { timeoutMs: GIT_TIMEOUT_MS, maxBytes, ...(signal && { signal }) });
 }
