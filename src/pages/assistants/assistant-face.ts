@@ -6,7 +6,7 @@ import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../lib/workspace
 import type { WaitingCard } from '../state/cards.ts';
 import type { ShownThread } from '../state/threads.ts';
 import { faceOf, type ThreadFace } from '../threads/thread-face.ts';
-import { atTime, clock, moment } from '../ui/times.ts';
+import { atTime, wait, moment } from '../ui/times.ts';
 import { isTask } from './assistants.ts';
 
 export interface AssistantFace extends ThreadFace {
@@ -32,7 +32,7 @@ interface Sources {
 export function faceOfAssistant(assistant: Assistant, { threads, missed, skipped, now }: Sources): AssistantFace {
   const latest = threads.toSorted((one, other) => other.lastActivity - one.lastActivity);
   const busy = latest.find(({ status }) => isThreadBusyStatus(status));
-  if (busy) return { mark: 'run', label: 'At work', fact: clock(now - busy.statusAt), tone: '' };
+  if (busy) return { mark: 'run', label: 'At work', fact: wait(now - busy.statusAt), tone: '' };
   if (!assistantKnowledgeComplete(assistant))
     return { mark: 'todo', label: 'Not set up yet', fact: 'Set up', tone: 'ended' };
   const news = latest.filter(({ read, status }) => !read && SETTLED_THREAD_STATUSES.includes(status));

@@ -13,7 +13,7 @@ import { count } from '../ui/count.ts';
 import { DetailHeading } from '../ui/patterns/frame.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
-import { clock, dayAndTime } from '../ui/times.ts';
+import { wait, dayAndTime } from '../ui/times.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import { firstLine, missedWords } from '../unattended/run-words.ts';
@@ -146,7 +146,7 @@ function Run({
       <Mark name={face.mark} />
       <span className="when">{dayAndTime(run.createdAt, now)}</span>
       <span className="cut">{words}</span>
-      <span className="fact">{isSettled ? clock(run.lastActivity - run.createdAt) : face.fact}</span>
+      <span className="fact">{isSettled ? wait(run.lastActivity - run.createdAt) : face.fact}</span>
     </button>
   );
 }

@@ -4,7 +4,7 @@ import type { Pause } from '../state/pauses.ts';
 import type { ShownThread } from '../state/threads.ts';
 import { markOfCard, waitingSince } from '../state/waiting.ts';
 import type { MarkName } from '../ui/mark.tsx';
-import { atTime, clock, moment, wait } from '../ui/times.ts';
+import { atTime, moment, wait } from '../ui/times.ts';
 
 /** How a thread looks in a list: its mark, one fact, and whether it calls, is new, has ended or lies behind. */
 export interface ThreadFace {
@@ -18,9 +18,9 @@ export function faceOf(thread: ShownThread, cards: readonly WaitingCard[], now: 
     case 'awaiting_approval':
       return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
     case 'executing':
-      return { mark: 'run', fact: clock(now - thread.statusAt), tone: '' };
+      return { mark: 'run', fact: wait(now - thread.statusAt), tone: '' };
     case 'planning':
-      return { mark: 'plan', fact: clock(now - thread.statusAt), tone: '' };
+      return { mark: 'plan', fact: wait(now - thread.statusAt), tone: '' };
     case 'working-paused':
       return { mark: 'pause', fact: pause?.until && pause.until > now ? until(pause.until, now) : 'Paused', tone: '' };
     case 'spec':

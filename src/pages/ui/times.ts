@@ -18,7 +18,7 @@ export function duration(ms: number): string {
   return ms < MINUTE ? `${Math.round(ms / 1000)} s` : clock(ms);
 }
 
-/** How long somebody has waited: `4 s`, `1 min`, `3 h`, `2 d`. */
+/** How long something has lasted, where times of day stand around it: `4 s`, `1 min`, `3 h`, `2 d`. */
 export function wait(ms: number): string {
   if (ms < MINUTE) return `${Math.max(0, Math.floor(ms / 1000))} s`;
   if (ms < HOUR) return `${Math.floor(ms / MINUTE)} min`;
