@@ -27,7 +27,7 @@ export class VantleConnectionError extends FailureOfKind {
 
   /** Waiting helps until the Vantle is back, and never against a refusal. */
   constructor(issue: string) {
-    super(REFUSALS.has(issue) ? 'unknown' : 'network', issue);
+    super(isRefusal(issue) ? 'unknown' : 'network', issue);
   }
 
   static timedOut(): VantleConnectionError {
@@ -60,11 +60,15 @@ const ISSUES: readonly [RegExp, string][] = [
   [LOST, CONNECTION_LOST],
 ];
 
-/** These last until somebody changes the settings or the Vantle. */
-export const REFUSALS: ReadonlySet<string> = new Set([
+const REFUSALS = [
   ...ISSUES.map(([, sentence]) => sentence).filter((sentence) => sentence !== CONNECTION_LOST),
   HOST_KEY_REFUSED,
-]);
+];
+
+/** Whether this lasts until somebody changes the settings or the Vantle. */
+export function isRefusal(issue: string): boolean {
+  return REFUSALS.some((refusal) => issue.startsWith(refusal));
+}
 
 const UNREACHABLE =
   /Could not resolve hostname|Connection refused|timed out|No route to host|(?:Network|Host) is unreachable|Connection closed|banner exchange/i;

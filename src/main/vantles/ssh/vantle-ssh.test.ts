@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { createServer, connect } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
 import { cleanStaleCredentials } from './credential-folder.ts';
@@ -207,7 +207,16 @@ test('A host out of reach and one with another key each say what to do', async (
 
   await ssh.closeShared('far');
   await machine.rememberOtherHostKey();
-  await expect(ssh.execute('far', 'true')).rejects.toThrow('The SSH host key changed or was revoked.');
+  const fingerprints = ['host_key', 'identity'].map((name) => {
+    const key = join(dirname(machine.identityFile), name);
+    return execFileSync('ssh-keygen', ['-lf', key]).toString().split(' ')[1];
+  });
+  const told = String(await ssh.execute('far', 'true').catch((error: Error) => error.message));
+  expect(told).toContain('The SSH host key changed or was revoked.');
+  expect(told).toContain(`Its key is ${fingerprints[0]} now, and was ${fingerprints[1]}.`);
+  // What it tells to run helps.
+  execFileSync('sh', ['-c', told.slice(told.indexOf('ssh-keygen -R'))], { stdio: 'ignore' });
+  expect(await machine.knownHosts()).toBe('');
   await machine.trustHost();
   expect(await ssh.execute('far', 'echo back')).toBe('back\n');
 });

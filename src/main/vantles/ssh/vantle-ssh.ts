@@ -9,7 +9,8 @@ import type { SshProtection, VantleEntry } from '../../../lib/types/vantle.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { runProgram } from '../../base/run-program.ts';
-import { CLIENT_FAILED, mayLackTrust, VantleConnectionError } from './connection-failure.ts';
+import { changedHostKey } from './changed-host-key.ts';
+import { CLIENT_FAILED, HOST_KEY_CHANGED, mayLackTrust, VantleConnectionError } from './connection-failure.ts';
 import { makeControlFolder, multiplexControlPath } from './control-socket.ts';
 import { cleanStaleCredentials, CredentialFolder } from './credential-folder.ts';
 import { Greeting, marked, withoutGreeting } from './greeting.ts';
@@ -313,6 +314,8 @@ export class VantleSsh {
     }
     if (result.code === 0) return withoutGreeting(result.stdout.toString());
     if (result.code === CLIENT_FAILED) {
+      const changedKey = await changedHostKey(result.stderr.toString(), launch.env);
+      if (changedKey !== undefined) throw new VantleConnectionError(`${HOST_KEY_CHANGED} ${changedKey}`);
       if (mayLackTrust(stderr)) {
         this.#trusted.set(vantleId, false);
         // A host that was too slow to be asked about, or stands on the way to the known one. Nothing has run there yet.

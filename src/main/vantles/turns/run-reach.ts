@@ -2,7 +2,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { serviceNotRunning } from '../client/service-faults.ts';
 import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
-import { REFUSALS } from '../ssh/connection-failure.ts';
+import { isRefusal } from '../ssh/connection-failure.ts';
 
 /** Between two tries to hear of a run whose Vantle is out of reach. */
 export const RECONNECT_MS = 5_000;
@@ -65,7 +65,7 @@ export class RunReach {
   async missed(error: unknown): Promise<void> {
     this.#isLost = true;
     const reason = errorText(error);
-    const isRefused = REFUSALS.has(reason);
+    const isRefused = isRefusal(reason);
     this.#pauseMs = isRefused ? Math.min(2 * this.#pauseMs, LONGEST_PAUSE_MS) : RECONNECT_MS;
     const { asksHere } = this.#parts;
     const name = await this.#parts.name();

@@ -51,7 +51,9 @@ test('A plan holds what the machine lacks, in an order that works, and says why 
   ]);
   // A login without rights still gets Node.js, for itself.
   const humble = buildSetupPlan({ ...ASSESSMENT, privilege: 'none' }, CONFIGURATION, 'UTC').steps;
-  expect(humble.find(({ id }) => id === 'packages')?.skippedReason).toMatch(/^This login may not/);
+  expect(humble.find(({ id }) => id === 'packages')?.skippedReason).toMatch(
+    /^This login may not install curl, .*: sudo apt-get install -y curl$/,
+  );
   expect(humble.find(({ id }) => id === 'node')?.detail).toMatch(/through nvm/);
   const mac = { ...ASSESSMENT, platform: 'darwin', packageManager: 'unknown' } as const;
   expect(buildSetupPlan(mac, CONFIGURATION, 'UTC').blockers[0]).toMatch(/^This Vantle has no package manager/);

@@ -149,7 +149,8 @@ function packagesStep(assessment: PreflightAssessment, upgrades: boolean): Plann
     ...(detail !== '' && { detail }),
     ...(privilege === 'none' &&
       commands.some(({ elevated }) => elevated) && {
-        skippedReason: 'This login may not change the packages of the Vantle. Install what is missing there yourself.',
+        skippedReason:
+          installs.length > 0 ? forAdministrator(missing, installs) : 'This login may not upgrade the packages there.',
       }),
     ...(commands.length === 0 && {
       skippedReason:
@@ -162,12 +163,19 @@ function packagesStep(assessment: PreflightAssessment, upgrades: boolean): Plann
   };
 }
 
+function forAdministrator(missing: readonly string[], commands: readonly PlannedCommand[]): string {
+  const lines = commands.map(({ command, args }) => ['sudo', command, ...args].join(' '));
+  return `This login may not install ${missing.join(' and ')}, which this Vantle lacks. Somebody who may can run there: ${lines.join(' && ')}`;
+}
+
 function nodeStep(assessment: PreflightAssessment): PlannedStep {
   const { platform, architecture, packageManager, privilege, nodeVersion } = assessment;
   const hasNpm = !hasIssue(assessment, 'npm-missing');
   const step = { id: 'node', name: 'Install Node.js', phase: 'prerequisites' } as const;
   if (nodeSatisfiesServiceRequirement(nodeVersion)) {
     const commands = hasNpm ? [] : npmInstallCommands(packageManager, privilege);
+    if (privilege === 'none' && commands.some(({ elevated }) => elevated))
+      return { ...step, commands, requiresElevation: false, skippedReason: forAdministrator(['npm'], commands) };
     return {
       ...step,
       commands,
