@@ -58,9 +58,8 @@ test('a folder becomes a repository, whose changes are staged, committed, pushed
   await page.getByRole('textbox', { name: 'Email' }).fill('ada@example.invalid');
   await answer(page, 'Save');
   await page.getByText('The app added .tdl/').waitFor();
-  await press(page, 'Stage all');
   await message.fill('vantle: app/page');
-  await press(page, /^Commit 5 files/);
+  await press(page, /^Commit all 5 files/);
   await page.getByText('Nothing to commit.').waitFor();
 
   const remote = new TestRepository(join(home.folder, 'remote.git'));

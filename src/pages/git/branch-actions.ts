@@ -105,6 +105,15 @@ export function deleteBranch(checkout: Checkout, branch: GitBranch): void {
   );
 }
 
+/** The remote's side of a local branch. Git goes on naming an upstream that was deleted, as after a merged pull request. */
+export function publishedAs(
+  { name, upstream }: { name: string | null; upstream: string | null },
+  branches: readonly GitBranch[],
+): GitBranch | undefined {
+  const remote = branches.filter(({ kind }) => kind === 'remote');
+  return remote.find(({ ref }) => ref === upstream) ?? remote.find((branch) => branch.name === name);
+}
+
 export function driftOf({ ahead, behind }: { ahead: number; behind: number }): string {
   return [ahead > 0 && `${ahead} to push`, behind > 0 && `${behind} to pull`].filter(Boolean).join(', ');
 }

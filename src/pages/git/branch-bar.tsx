@@ -3,7 +3,7 @@ import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { driftOf, switchTo } from './branch-actions.ts';
+import { driftOf, publishedAs, switchTo } from './branch-actions.ts';
 import { discard, groupOf } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 import { openGit } from './git-subject.ts';
@@ -16,8 +16,7 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
   const { status, recent, branches } = snapshot;
   const busy = useStore(checkout.busy);
   const isSettled = !busy && !status.detached && status.conflictState === 'none' && !status.prResolveSession;
-  // Git goes on naming an upstream that was deleted, as after a merged pull request.
-  const isPublished = branches.some(({ ref }) => ref === status.upstream);
+  const isPublished = publishedAs({ name: status.branch, upstream: status.upstream }, branches) !== undefined;
   const drift = isPublished || status.detached || recent.length === 0 ? driftOf(status) : 'not published';
   return (
     <>

@@ -5,7 +5,7 @@ import { Detail } from '../ui/patterns/frame.tsx';
 import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { deleteBranch, driftOf, fetchBranch, integrate, switchTo } from './branch-actions.ts';
+import { deleteBranch, driftOf, fetchBranch, integrate, publishedAs, switchTo } from './branch-actions.ts';
 import type { GitProps } from './checkout.ts';
 import type { ViewProps } from './git-page.tsx';
 
@@ -52,7 +52,7 @@ export function BranchesView({ checkout, snapshot, chosen, onChoose, above, bar 
   );
 }
 
-function BranchSheet({ checkout, snapshot: { status }, branch }: GitProps & { branch: GitBranch }) {
+function BranchSheet({ checkout, snapshot: { status, branches }, branch }: GitProps & { branch: GitBranch }) {
   const { kind, name, ref, current, remote, upstream, worktreePath } = branch;
   const isBusy = useStore(checkout.busy) !== null || status.conflictState !== 'none';
   const here = status.detached ? 'this commit' : status.branch;
@@ -61,10 +61,13 @@ function BranchSheet({ checkout, snapshot: { status }, branch }: GitProps & { br
       {label}
     </button>
   );
+  const published = publishedAs(branch, branches);
   const facts = [
     kind === 'remote' ? `As the last fetch found it on ${remote}.` : current && 'This checkout is on it.',
     kind === 'local' &&
-      (upstream ? `It tracks ${upstream}${driftOf(branch) && `: ${driftOf(branch)}`}.` : 'It is not published.'),
+      (published
+        ? `It ${published.ref === upstream ? 'tracks' : 'is also'} ${published.ref}${driftOf(branch) && `: ${driftOf(branch)}`}.`
+        : 'It is not published.'),
     !current && worktreePath && `It is checked out in ${worktreePath}.`,
   ];
   return (

@@ -31,24 +31,30 @@ export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
 /** A repository inside this one, of which git looks at nothing. */
 export const isRepository = ({ path, status }: GitFileChange): boolean => status === 'untracked' && path.endsWith('/');
 
-/** Without a list, all that is there by now. */
+/** Stages files, without a list all that there are by now, and answers the repositories that it left out. */
+export async function stageFiles(
+  { api, projectId, scope }: Checkout,
+  changes?: readonly GitFileChange[],
+): Promise<string[]> {
+  const now = async () => (await api.invoke('git:status', projectId, scope)).changes;
+  const wanted = changes ?? (await now()).filter((change) => groupOf(change) === 'working');
+  const files = wanted.filter((change) => !isRepository(change));
+  if (files.length > 0) await api.invoke('git:stage', projectId, pathsOf(files), scope);
+  return pathsOf(wanted.filter(isRepository));
+}
+
 export async function stage(checkout: Checkout, changes?: readonly GitFileChange[]): Promise<void> {
   const { api, projectId, scope } = checkout;
   let repositories: string[] = [];
-  const add = (paths: string[]) => api.invoke('git:stage', projectId, paths, scope);
   await checkout.act('Staging', async () => {
-    const now = async () => (await api.invoke('git:status', projectId, scope)).changes;
-    const wanted = changes ?? (await now()).filter((change) => groupOf(change) === 'working');
-    repositories = pathsOf(wanted.filter(isRepository));
-    const files = wanted.filter((change) => !isRepository(change));
-    if (files.length > 0) await add(pathsOf(files));
+    repositories = await stageFiles(checkout, changes);
   });
   if (repositories.length === 0) return;
   checkout.askThen(
     `Stage ${someOf(repositories)} without the files?`,
     'It is a repository of its own. Git would only note its commit here, and whoever clones this repository gets an empty folder.',
     'Stage the note',
-    () => checkout.act('Staging', () => add(repositories)),
+    () => checkout.act('Staging', () => api.invoke('git:stage', projectId, repositories, scope)),
   );
 }
 

@@ -4,6 +4,7 @@ import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
+import { groupOf, isRepository, stageFiles } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 /** The message stays until its commit is made. */
@@ -20,17 +21,24 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const amended = canAmend ? chosen : undefined;
   const amends = amended !== undefined;
   const message = typed ?? (amended ? `${amended.message}\n\n${amended.body}`.trim() : (status.mergeMessage ?? ''));
-  const hasContent = amends || isMerge || status.stagedChanges > 0;
+  const hasOwnContent = amends || isMerge || status.stagedChanges > 0;
+  // With nothing staged, a commit takes it all. In the middle of a rebase that may be meant for a later one.
+  const all =
+    hasOwnContent || status.conflictState !== 'none'
+      ? []
+      : status.changes.filter((change) => groupOf(change) === 'working' && !isRepository(change));
+  const hasContent = hasOwnContent || all.length > 0;
   const isReady = status.conflicted.length === 0 && hasContent && message.trim() !== '' && !isCommitting;
 
   const commit = async () => {
     const { api, projectId, scope } = checkout;
     setIsCommitting(true);
-    const isMade = await checkout.act('Committing', () =>
-      amended
+    const isMade = await checkout.act('Committing', async () => {
+      if (all.length > 0) await stageFiles(checkout);
+      return amended
         ? api.invoke('git:amend', projectId, message, amended.hash, scope)
-        : api.invoke('git:commit', projectId, message, scope),
-    );
+        : api.invoke('git:commit', projectId, message, scope);
+    });
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
     if (!isMade) return;
@@ -51,6 +59,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const name = () => {
     if (amends) return 'Amend';
     if (isMerge) return status.conflicted.length > 0 ? 'Commit' : 'Commit the merge';
+    if (all.length > 0) return all.length === 1 ? 'Commit 1 file' : `Commit all ${count(all.length, 'file')}`;
     return status.stagedChanges > 0 ? `Commit ${count(status.stagedChanges, 'file')}` : 'Commit';
   };
   return (
@@ -82,7 +91,10 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
         {status.conflicted.length > 0 ? (
           <span className="fact">when no conflict is left</span>
         ) : (
-          !hasContent && message.trim() !== '' && <span className="fact">when something is staged</span>
+          !hasContent &&
+          message.trim() !== '' && (
+            <span className="fact">{status.clean ? 'when something has changed' : 'when something is staged'}</span>
+          )
         )}
         {canAmend && (
           <button

@@ -13,7 +13,6 @@ import { GitDialogs } from './git-dialogs.tsx';
 import { openGit } from './git-subject.ts';
 import { IntegrationBar } from './integration-bar.tsx';
 import { NoStatus } from './no-status.tsx';
-import { unpushedOf } from './unpushed.ts';
 import './git.css';
 
 /** The checkout that a thread works in: stage, commit, push. */
@@ -49,10 +48,9 @@ export function GitPanel({ thread }: DockProps) {
   );
 }
 
-function RecentCommits({ checkout: { workspace, place }, snapshot: { status, recent } }: GitProps) {
+function RecentCommits({ checkout: { workspace, place }, snapshot: { recent } }: GitProps) {
   const now = useNow(60_000);
   if (recent.length === 0) return null;
-  const unpushed = unpushedOf(recent, status);
   return (
     <div role="group" aria-label="Commits">
       <div className="label">
@@ -62,18 +60,18 @@ function RecentCommits({ checkout: { workspace, place }, snapshot: { status, rec
           History
         </button>
       </div>
-      {recent.map(({ hash, message, date }, index) => (
+      {recent.map(({ hash, message, date, unpushed }, index) => (
         <button
           key={hash}
           type="button"
-          className={unpushed.has(hash) ? 'item' : 'item past'}
+          className={unpushed ? 'item' : 'item past'}
           title={message}
           tabIndex={index === 0 ? 0 : -1}
           onClick={() => openGit(workspace, place, 'history', hash)}
         >
-          <Mark name={unpushed.has(hash) ? 'fresh' : 'done'} label="Commit" />
+          <Mark name={unpushed ? 'fresh' : 'done'} label="Commit" />
           <span className="name">{message}</span>
-          <span className="fact">{unpushed.has(hash) ? 'not pushed' : moment(date, now)}</span>
+          <span className="fact">{unpushed ? 'not pushed' : moment(date, now)}</span>
         </button>
       ))}
     </div>

@@ -12,7 +12,6 @@ import type { Checkout } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import type { ViewProps } from './git-page.tsx';
 import { RevisionSheet } from './revision-sheet.tsx';
-import { unpushedOf } from './unpushed.ts';
 
 const PAGE = 50;
 const LARGEST_PAGE = 200;
@@ -83,10 +82,9 @@ async function readHistory({ api, projectId, scope }: Checkout, wanted: number, 
 
 /** Under the moment at which they reached the upstream, as far as this clone knows. */
 function byPush(commits: readonly GitCommit[], status: GitStatus, updates: readonly GitRemoteUpdate[], now: number) {
-  const unpushed = unpushedOf(commits, status);
   let since = status.upstream ? `On ${status.upstream}` : '';
-  return Map.groupBy(commits, ({ hash }) => {
-    if (unpushed.has(hash)) return 'Not pushed';
+  return Map.groupBy(commits, ({ hash, unpushed }) => {
+    if (unpushed) return 'Not pushed';
     const update = updates.findLast(({ sha }) => sha === hash);
     if (update) since = `${update.kind === 'push' ? 'Pushed' : 'Fetched'} ${dayAndTime(update.at, now)}`;
     return since;

@@ -96,6 +96,8 @@ export interface GitCommit {
   body: string;
   parents: string[];
   refs: GitCommitRef[];
+  /** There are remotes, and none has it as far as this clone knows; a search doesn't tell. */
+  unpushed?: boolean;
 }
 
 export interface GitBranch {

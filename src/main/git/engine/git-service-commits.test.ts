@@ -38,6 +38,21 @@ test('the log is paged and searched, and finds a commit by its hash', async () =
   }
 });
 
+test('commits that are on no remote are told apart, also on a branch without an upstream', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1' });
+  const unpushed = async () => (await git.log(repo.path)).map((commit) => commit.unpushed ?? false);
+  expect(await unpushed()).toEqual([false]);
+  repo.git('init', '-q', '--bare', place.at('remote'));
+  repo.git('remote', 'add', 'origin', place.at('remote'));
+  expect(await unpushed()).toEqual([true]);
+  repo.git('push', '-q', 'origin', 'main');
+  repo.git('checkout', '-q', '-b', 'topic');
+  repo.commit('More', { a: '2' });
+  expect(await unpushed()).toEqual([true, false]);
+});
+
 test('files leave an old commit and stay in the working tree; all else is as it was', async () => {
   using place = repositories();
   const { repo } = place;

@@ -21,6 +21,13 @@ const MAX_PAGE = 200;
 const MAX_QUERY_LENGTH = 256;
 const LOG = ['log', '-z', '--decorate=short', '--encoding=UTF-8', COMMIT_FORMAT];
 
+/** Of the newest commits, those that are on no remote. Without a remote there is nowhere to push them. */
+async function unpushedAmong(git: GitClient, newest: number): Promise<ReadonlySet<string>> {
+  if ((await git.ask('remote')) === '') return new Set();
+  const hashes = await git.ask('rev-list', `--max-count=${newest}`, 'HEAD', '--not', '--remotes');
+  return new Set(hashes.split('\n'));
+}
+
 /** Reading and changing the history of the current branch. */
 export class GitServiceCommits {
   readonly #core: GitServiceCore;
@@ -37,9 +44,11 @@ export class GitServiceCommits {
         throw new Error(`Commit search query must be at most ${MAX_QUERY_LENGTH} characters`);
       const size = Math.min(Math.max(limit, 1), MAX_PAGE);
       const search = words === '' ? [] : ['--fixed-strings', `--grep=${words}`, '--regexp-ignore-case'];
-      const page = await git
-        .read(...LOG, `--max-count=${size}`, `--skip=${offset}`, ...search)
-        .then(parseCommits, noneOnUnbornBranch);
+      const [found, unpushed] = await Promise.all([
+        git.read(...LOG, `--max-count=${size}`, `--skip=${offset}`, ...search).then(parseCommits, noneOnUnbornBranch),
+        words === '' ? unpushedAmong(git, offset + size) : new Set<string>(),
+      ]);
+      const page = found.map((commit) => (unpushed.has(commit.hash) ? { ...commit, unpushed: true } : commit));
       const named = /^[0-9a-f]{4,40}$/i.test(words) ? await commitForHash(git, words) : undefined;
       return named ? [named, ...page.filter(({ hash }) => hash !== named.hash)].slice(0, size) : page;
     });
