@@ -1,5 +1,4 @@
 import { isWorkDone } from '../../../../lib/workspace/thread-needs.ts';
-import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
@@ -63,7 +62,7 @@ export async function stopTurn(
     await note(() => threadManager.markStoppedByUser(projectId, threadId));
     // The work of an instance that is gone is written down, and does not go on.
     await units['turns-send-prompt'].takenOver(threadId);
-    if (isUnderWay(thread.status) && !units['turns-send-prompt'].isKeptBack(threadId))
+    if (!isWorkDone(thread) && !units['turns-send-prompt'].isKeptBack(threadId))
       await note(() => threadManager.setStatus(projectId, threadId, 'interrupted', { read: true }));
     await host.threadStopped.run(projectId, threadId);
   }

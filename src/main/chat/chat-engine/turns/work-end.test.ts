@@ -57,6 +57,15 @@ test('work is done once nobody works for the thread any more, also when the app 
   await expect.poll(() => done.splice(2)).toEqual(['helper', 'lead']);
   expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
 
+  // The user stops it while only its helper is at work.
+  await threadManager.markRead(TEST_PROJECT, 'lead');
+  const stops = await handOn();
+  await engine.abort(TEST_PROJECT, 'lead');
+  await engine.abort(TEST_PROJECT, 'helper');
+  await expect.poll(() => done.splice(2)).toEqual(['helper', 'lead']);
+  expect(lead()).toEqual({ status: 'interrupted', read: true, waitsFor: undefined });
+  stops();
+
   // As the next process finds them.
   await threadManager.markRead(TEST_PROJECT, 'lead');
   await handOn();
