@@ -516,9 +516,6 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.keyboard.press('Enter');
   const aside = page.getByRole('region', { name: 'Side chat' });
   await aside.getByText('The sender treats it as delivered.').waitFor();
-  expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[0]?.[7]).toContain(
-    'Fix it, and keep the schedule for real failures as it is.',
-  );
   // Another model answers, and asks back.
   await page.locator('.dock').getByRole('combobox', { name: 'Thinking' }).click();
   await page.getByRole('option', { name: 'Low' }).click();

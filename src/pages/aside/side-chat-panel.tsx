@@ -19,7 +19,7 @@ import { sideChatsOf } from './side-chats.ts';
 import './aside.css';
 
 /** A quick question in the dock, while the thread goes on. */
-export function AsidePanel({ thread, open }: DockProps) {
+export function AsidePanel({ thread }: DockProps) {
   const workspace = useWorkspace();
   const sideChats = sideChatsOf(workspace);
   const chat = useStore(sideChats.all).get(thread.id);
@@ -33,10 +33,10 @@ export function AsidePanel({ thread, open }: DockProps) {
       if (news.temporaryChatId === chat.id) void inbox.dismissSideChat(chat.id);
     });
   }, [workspace, chat]);
-  return chat ? <SideChatPanel key={chat.id} thread={thread} open={open} chat={chat} /> : null;
+  return chat ? <SideChatPanel key={chat.id} thread={thread} chat={chat} /> : null;
 }
 
-function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
+function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: SideChat }) {
   const workspace = useWorkspace();
   const { threads, navigation, notices } = workspace;
   const sideChats = sideChatsOf(workspace);
@@ -60,7 +60,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
     const question = text.trim();
     if (!question || busy) return;
     chat.typed.set('');
-    void chat.send(question, open.conversation.shown.get().messages).then((sent) => {
+    void chat.send(question).then((sent) => {
       if (!sent) chat.typed.update((now) => now || question);
     });
   };
@@ -110,7 +110,7 @@ function SideChatPanel({ thread, open, chat }: DockProps & { chat: SideChat }) {
           {!turns.length && (
             <div className="dock-state">
               <StateLine mark="todo">
-                Ask something without disturbing the thread. The agent knows what was said last.
+                Ask something without disturbing the thread. The agent is told the newest part of it.
               </StateLine>
             </div>
           )}

@@ -1,7 +1,6 @@
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { EngineEvent } from '../../lib/types/agent-event.ts';
-import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isEngineEvent, readPermissions, readQuestionCards, type WaitingCard } from '../state/cards.ts';
 import { mergeMessages, withDelta, withPart, type LiveMessages, type Messages } from '../state/live-messages.ts';
@@ -11,7 +10,6 @@ import { Store } from '../state/store.ts';
 const LOOK_MS = 150;
 const LOOK_AGAIN_MS = 1_000;
 const MOST_UNCLAIMED = 2_000;
-const MOST_CONTEXT = 12_000;
 /** The engine ends one that nobody has looked at for an hour. */
 const TOUCH_MS = 20 * 60_000;
 const CARD_EVENTS: ReadonlySet<string> = new Set([
@@ -58,11 +56,10 @@ export class SideChat {
     });
   }
 
-  async send(text: string, beside: readonly AgentMessage[]): Promise<boolean> {
+  async send(text: string): Promise<boolean> {
     const thread = this.#thread();
     if (!thread || this.busy.get()) return false;
     const id = messageId();
-    const context = this.#kept.length ? undefined : contextOf(thread, beside);
     this.#live = new Map(this.#live).set(id, {
       id,
       role: 'user',
@@ -84,7 +81,7 @@ export class SideChat {
         text,
         [],
         [],
-        context,
+        undefined,
         id,
       ),
     );
@@ -199,21 +196,4 @@ export class SideChat {
     this.#frame = 0;
     this.messages.set(mergeMessages(this.#kept, this.#live));
   }
-}
-
-/** What the thread spoke of last, so that "it" and "that" can be asked about. */
-function contextOf(thread: Thread, messages: readonly AgentMessage[]): string | undefined {
-  const asked = messages.findLastIndex((message) => message.role === 'user' && message.origin === 'user');
-  const lines = messages
-    .slice(Math.max(asked, 0))
-    .flatMap((message) =>
-      message.parts.flatMap((part) =>
-        part.type === 'text' && part.text.trim()
-          ? [`${message.role === 'user' ? 'User' : 'Agent'}: ${part.text.trim()}`]
-          : [],
-      ),
-    );
-  return lines.length
-    ? `This is a side question beside the conversation "${thread.title}". It spoke of this last:\n\n${lines.join('\n\n').slice(-MOST_CONTEXT)}`
-    : undefined;
 }

@@ -1,4 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
+import { formatHistoryRecap } from '../../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
@@ -20,6 +21,9 @@ import { waitForSessionCompletion } from '../sessions/session-completion.ts';
 import { setSessionStatus } from '../sessions/shown-status.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
+
+/** A quick question is told no more of the conversation that it stands beside. */
+const MOST_TOLD_TOKENS = 20_000;
 
 /** The user stopped the turn or closed the side chat, which is no failure. */
 export class TemporaryChatCancelledError extends Error {
@@ -58,7 +62,10 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
 
   const userMessageId = prompt.userMessageId ?? messageId();
   const isNew = chat !== known;
-  const historyRecap = state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
+  const said = isNew ? await units['messages-load'].loadMessages(projectId, threadId) : [];
+  const thread = formatHistoryRecap(said, { maxInputTokens: MOST_TOLD_TOKENS });
+  const earlier = state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
+  const historyRecap = [thread, earlier].filter(Boolean).join('\n\n');
   const behaviorPrompt = await getBehaviorPrompt(host, {
     projectId,
     threadId,
@@ -81,7 +88,8 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     !isNew && isStopped(host, sessionId)
       ? unfinishedAnswer(driverId, await units['temporary-chats'].loadTemporaryConversation(chatId))
       : '';
-  const sent = [unfinished, context, text].filter(Boolean).join('\n\n');
+  const place = thread && 'This is a side question beside the thread told above, which goes on without it.';
+  const sent = [unfinished, place, context, text].filter(Boolean).join('\n\n');
 
   units['temporary-chats'].recordTemporaryDisplayMessage(
     chatId,

@@ -74,6 +74,21 @@ test('a side chat answers beside its thread and shows what the user wrote, not w
   expect(chats.touchTemporaryChat('other')).toEqual({ active: false });
 });
 
+test('a side chat is told once of the thread that it stands beside', async () => {
+  await using running = await start();
+  const { engine, driver, ask } = running;
+  driver.play(answer('The house is blue.'), answer('Blue.'), answer('Yes.'));
+  await engine.sendPrompt(TEST_PROJECT, 't', SETTINGS, 'Paint the house');
+  await vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('completed'));
+  await ask('Which colour?');
+  await ask('Really?');
+  const [, first, second] = driver.prompts;
+  expect(first?.historyRecap).toMatch(/USER: Paint the house\n\nASSISTANT: The house is blue\./);
+  expect(first?.text).toMatch(/^This is a side question[^]*Which colour\?$/);
+  expect(second).toMatchObject({ text: 'Really?' });
+  expect(second).not.toHaveProperty('historyRecap');
+});
+
 test('another model, and a shortened conversation, go on in a new session that is told what was said', async () => {
   await using running = await start();
   const { driver, chats, ask, conversation, deleted } = running;
