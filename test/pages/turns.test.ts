@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { untoldRefusal } from '../../src/lib/vantles/service-refusals.ts';
+import type { ThreadStatus } from '../../src/lib/workspace/thread-status.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon } from './steps.ts';
 
@@ -94,6 +95,26 @@ test('what an agent has not read says so, and can be sent after all', async () =
   await said.getByText('Not read: stopped before').waitFor();
   await said.getByRole('button', { name: 'Send it now' }).click();
   await soon(() => callsOf(page, 'agent:sendUnread')).toHaveLength(1);
+});
+
+test('who hears the window is told once that the agent asks, was stopped or has finished', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  const spoken = page.locator('.spoken');
+  await message(page).waitFor();
+  const becomes = (status: ThreadStatus) =>
+    page.evaluate((next) => void standIn.changeThread('fastify', { status: next, statusAt: Date.now() }), status);
+  await spoken.waitFor({ state: 'attached' });
+  expect(await spoken.textContent()).toBe('');
+  for (const [status, words] of [
+    ['awaiting_approval', 'The agent asks you something.'],
+    ['executing', ''],
+    ['interrupted', 'The turn was stopped.'],
+    ['completed', 'The agent has finished with 1 changed file.'],
+  ] as const) {
+    await becomes(status);
+    await soon(() => spoken.textContent()).toBe(words);
+  }
 });
 
 test('a message for the next turn leaves the composer free, and comes back when the running turn breaks off', async () => {

@@ -25,6 +25,7 @@ import { ForeignRunLine, useForeignRun } from './foreign-run.tsx';
 import { JumpList } from './jump-list.tsx';
 import { Markdown } from './markdown/markdown.tsx';
 import { RunningLine } from './running-line.tsx';
+import { SpokenLine } from './spoken-line.tsx';
 import { TurnList } from './turn-list.tsx';
 import { AnswerWords } from './turn-view.tsx';
 import { makeTurnReader } from './turns.ts';
@@ -176,6 +177,7 @@ function Open({
         </>
       )}
       <NextMessages thread={thread} conversation={conversation} />
+      <SpokenLine thread={thread} changes={changes} turn={current} />
     </>
   );
 }

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import type { Thread } from '../../lib/types/thread.ts';
+import { brokeOff } from '../../lib/workspace/thread-needs.ts';
+import type { Changes } from '../changes/changes.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
+import { useLate } from '../ui/state-line.tsx';
+import type { Turn } from './turns.ts';
+
+/** For those who hear the window: one line when the agent asks or comes to rest. The line in view changes all the time. */
+export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes: Changes; turn: Turn | undefined }) {
+  const messageId = turn?.ask?.message.id;
+  const files = useSelected(
+    changes.turns,
+    (turns) => turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0,
+  );
+  const words = wordsFor(useWorkspace().threads.withTurn(thread), files);
+  // What stood there when the thread was opened is no news.
+  const [openedAt] = useState(thread.statusAt);
+  return (
+    <p className="spoken" role="status">
+      {thread.statusAt !== openedAt && words && <Settled key={words}>{words}</Settled>}
+    </p>
+  );
+}
+
+/** The files of a turn are known a moment after its end. */
+const Settled = ({ children }: { children: string }) => useLate() && children;
+
+function wordsFor(thread: Thread, files: number): string {
+  switch (thread.status) {
+    case 'awaiting_approval':
+      return 'The agent asks you something.';
+    case 'spec':
+      return 'The agent has something for you to review.';
+    case 'completed':
+      return thread.waitsFor && thread.waitsFor !== 'user'
+        ? ''
+        : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}.`;
+    case 'working-paused':
+      return 'The turn is paused.';
+    case 'interrupted':
+      return brokeOff(thread) ? 'The turn broke off.' : 'The turn was stopped.';
+    case 'failed':
+      return 'The turn failed.';
+    default:
+      return '';
+  }
+}
