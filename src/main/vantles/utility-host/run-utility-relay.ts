@@ -128,7 +128,7 @@ class Relay {
     const turnId = this.#turnId;
     this.#turnId = undefined;
     if (turnId === undefined) return;
-    await this.#askHost('DELETE', HOST_TURN, { turnId }).catch((error: unknown) =>
+    await this.#askHost('DELETE', HOST_TURN, { turnId, relayUrl: this.#url }).catch((error: unknown) =>
       Logger.dev('A Vantle utility relay could not retire its turn:', error),
     );
   }

@@ -204,6 +204,21 @@ test('a relay carries the calls of its own turn alone', async () => {
   expect(await ask('/search', {}, 'token-of-second')).toMatchObject({ status: 401 });
 });
 
+test('a relay that ends late leaves the turn to the one that came after it', async () => {
+  const [before, after] = [new TestRelay(), new TestRelay()];
+  await Promise.all([before.next(), after.next()]);
+  before.send({ kind: 'start', turn: turnOf('kept') });
+  await registered('kept');
+  after.send({ kind: 'start', turn: turnOf('kept') });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  before.send({ kind: 'stop' });
+  await once(before.child, 'exit');
+  expect(await ask('/search', {}, 'token-of-kept')).toMatchObject({ status: 200 });
+  after.send({ kind: 'stop' });
+  await once(after.child, 'exit');
+  expect(await ask('/search', {}, 'token-of-kept')).toMatchObject({ status: 401 });
+});
+
 test('the host refuses what it was not asked properly', async () => {
   const turn = turnOf('alone', { threadId: 'thread' });
   const register = (fields: object) => ask('/host/turn', { ...turn, ...fields }, hostToken);

@@ -163,10 +163,10 @@ export class VantleUtilityHost {
         return { turnId, kept: this.#turns.keep(String(turnId), Date.now()) };
       }
       case `DELETE ${HOST_TURN}`: {
-        const { turnId } = await bodyOf();
+        const { turnId, relayUrl } = await bodyOf();
         if (typeof turnId !== 'string' || turnId === '')
           throw new VantleUtilityHttpError(400, 'Retiring a turn needs its turnId.');
-        return { turnId, retired: this.#turns.retire(turnId) };
+        return { turnId, retired: this.#turns.retire(turnId, typeof relayUrl === 'string' ? relayUrl : undefined) };
       }
       case `GET ${HOST_SECRETS}`:
         return secrets.status();

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { VantleUtilityTurn } from '../../../lib/vantles/utility-turn.ts';
 import { parseRelayEvent } from './relay-events.ts';
@@ -66,6 +67,25 @@ test('a turn has one relay, which answers its calls with the gateway', async () 
   endpoint.close();
   expect(disposed).toHaveBeenCalledOnce();
 });
+
+test('a turn has its tools back after a lost connection, until it ends', async () => {
+  const endpoint = await relays.endpoint('desk', turnOf('talk'));
+  callRouteForTurn.mockResolvedValue({});
+  const { child } = await duplex.mock.results[0]!.value;
+  const registered = vi.fn<(frame: string) => void>();
+  duplex.mockImplementationOnce(async () => {
+    throw new Error('Still out of reach');
+  });
+  child.kill('SIGKILL');
+  await vi.waitFor(() => expect(duplex).toHaveBeenCalledTimes(3), { timeout: 10_000 });
+  const { child: next } = await duplex.mock.results[2]!.value;
+  next.stdout.on('data', (chunk: Buffer) => registered(String(chunk)));
+  await vi.waitFor(() => expect(registered).toHaveBeenCalledWith(expect.stringContaining('"ready"')));
+  endpoint.close();
+  await once(next, 'exit');
+  expect(await relays.endpoint('desk', turnOf('talk'))).not.toBe(endpoint);
+  expect(duplex).toHaveBeenCalledTimes(4);
+}, 20_000);
 
 test('a call for another turn never reaches the gateway', async () => {
   const heard = Promise.withResolvers<unknown>();

@@ -12,6 +12,9 @@ const MAX_FRAME_BYTES = 8_388_608;
 /** The relay itself waits ten seconds for its host. */
 const READY_TIMEOUT_MS = 60_000;
 const ERROR_TAIL_LENGTH = 1_000;
+/** Before a lost connection is opened again; each further try waits twice as long. */
+const REOPEN_MS = 1_000;
+const LONGEST_PAUSE_MS = 30_000;
 
 /** Where a turn's harness finds the gateway, as the machine sees it. */
 export interface VantleGatewayEndpoint {
@@ -68,9 +71,12 @@ export class VantleUtilityRelays {
   #start(vantleId: string, turn: VantleUtilityTurn, note?: ProgressNote): Relay {
     const { ssh, gateway, ensureHost } = this.#services;
     const { turnId } = turn;
+    let isFirst = true;
     const open = async (): Promise<DuplexChannel> => {
-      note?.("Starting the Vantle's capability host…");
-      await ensureHost(vantleId, note);
+      const told = isFirst ? note : undefined;
+      isFirst = false;
+      told?.("Starting the Vantle's capability host…");
+      await ensureHost(vantleId, told);
       return ssh.duplex(vantleId, ['utility-relay']);
     };
     const relay = new Relay(vantleId, turn, {
@@ -100,24 +106,32 @@ interface RelayOwner {
   ended(): void;
 }
 
-/** One channel to a machine, for one turn. */
+/** The channel to a machine for one turn, which has it back with every lost connection. */
 class Relay {
   readonly vantleId: string;
-  readonly turnId: string;
+  readonly #turn: VantleUtilityTurn;
   readonly #owner: RelayOwner;
-  readonly #lines = new LineReader({ maxBytes: MAX_FRAME_BYTES });
   readonly #ready = Promise.withResolvers<number>();
+  #lines = new LineReader({ maxBytes: MAX_FRAME_BYTES });
   #channel: DuplexChannel | undefined;
+  #late: NodeJS.Timeout | undefined;
+  #wasReady = false;
   #isRetired = false;
+  #pauseMs = REOPEN_MS;
+  #openedAt = 0;
   #errors = '';
 
   constructor(vantleId: string, turn: VantleUtilityTurn, owner: RelayOwner) {
     this.vantleId = vantleId;
-    this.turnId = turn.turnId;
+    this.#turn = turn;
     this.#owner = owner;
     // Whoever waits for it hears of the failure; a retired relay may have nobody left.
     this.#ready.promise.catch(() => undefined);
-    this.#open(turn).catch((error: unknown) => this.retire(error));
+    this.#open().catch((error: unknown) => this.retire(error));
+  }
+
+  get turnId(): string {
+    return this.#turn.turnId;
   }
 
   /** The port of the machine's utility host. */
@@ -134,31 +148,52 @@ class Relay {
     void this.#dispose();
   }
 
-  async #open(turn: VantleUtilityTurn): Promise<void> {
+  /** The turn goes on there without the connection, and needs its tools when that is back. */
+  #lose(reason: Error): void {
+    if (!this.#wasReady) return this.retire(reason);
+    if (this.#isRetired) return;
+    Logger.dev('Opening a Vantle utility relay again', { vantleId: this.vantleId, reason: reason.message });
+    void this.#dispose();
+    if (Date.now() - this.#openedAt > LONGEST_PAUSE_MS) this.#pauseMs = REOPEN_MS;
+    const reopen = (): void => {
+      if (!this.#isRetired) this.#open().catch((error: unknown) => this.#lose(new Error(errorText(error))));
+    };
+    setTimeout(reopen, this.#pauseMs).unref();
+    this.#pauseMs = Math.min(2 * this.#pauseMs, LONGEST_PAUSE_MS);
+  }
+
+  async #open(): Promise<void> {
     const channel = await this.#owner.open();
     this.#channel = channel;
     if (this.#isRetired) return this.#dispose();
+    this.#lines = new LineReader({ maxBytes: MAX_FRAME_BYTES });
+    this.#errors = '';
+    this.#openedAt = Date.now();
     const { child } = channel;
-    child.stdout.on('data', (chunk: Buffer) => this.#receive(chunk));
+    child.stdout.on('data', (chunk: Buffer) => {
+      if (this.#channel === channel) this.#receive(chunk);
+    });
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#errors = lastText(this.#errors + text, ERROR_TAIL_LENGTH);
     });
     child.on('close', () => {
       const detail = this.#errors.trim();
-      this.retire(new Error(`The Vantle's utility relay ended${detail && `: ${detail}`}`));
+      if (this.#channel === channel)
+        this.#lose(new Error(`The Vantle's utility relay ended${detail && `: ${detail}`}`));
     });
-    const late = setTimeout(
-      () => this.retire(new Error("The Vantle's utility relay did not answer in time.")),
+    this.#late = setTimeout(
+      () => this.#lose(new Error("The Vantle's utility relay did not answer in time.")),
       READY_TIMEOUT_MS,
     );
-    const stopWaiting = (): void => clearTimeout(late);
-    this.ready.then(stopWaiting, stopWaiting);
-    this.#send({ kind: 'start', turn });
+    this.#send({ kind: 'start', turn: this.#turn });
     Logger.dev('Started a Vantle utility relay', { vantleId: this.vantleId, turnId: this.turnId });
   }
 
   async #dispose(): Promise<void> {
-    await this.#channel
+    clearTimeout(this.#late);
+    const channel = this.#channel;
+    this.#channel = undefined;
+    await channel
       ?.dispose()
       .catch((error: unknown) => Logger.error('Could not clean up after a Vantle utility relay:', error));
   }
@@ -175,8 +210,11 @@ class Relay {
   }
 
   #handle(event: RelayEvent): void {
-    if (event.kind === 'ready') this.#ready.resolve(event.port);
-    else if (event.kind === 'failed') this.retire(new Error(event.error));
+    if (event.kind === 'ready') {
+      clearTimeout(this.#late);
+      this.#wasReady = true;
+      this.#ready.resolve(event.port);
+    } else if (event.kind === 'failed') this.#lose(new Error(event.error));
     else void this.#answer(event);
   }
 

@@ -49,8 +49,9 @@ export class VantleUtilityTurns {
     return record !== undefined;
   }
 
-  /** False for an unknown turn. */
-  retire(turnId: string): boolean {
+  /** False for an unknown turn, and for one that has another relay by now. */
+  retire(turnId: string, relayUrl?: string): boolean {
+    if (relayUrl !== undefined && this.#turns.get(turnId)?.turn.relayUrl !== relayUrl) return false;
     const existed = this.#turns.delete(turnId);
     if (existed) this.#onRetired(turnId);
     return existed;
