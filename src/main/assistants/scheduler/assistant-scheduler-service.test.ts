@@ -252,6 +252,24 @@ test('a run that takes longer than its interval passes slots over, and the lates
   expect(scheduler.listMissedRuns()).toEqual([]);
 });
 
+test('what the user asks in the thread of a run that is done holds up no later one', async () => {
+  const { taskId } = await addTask('Digest');
+  const { scheduler } = instance();
+  await scheduler.start();
+  clock = NINE - DAY;
+  await scheduler.evaluate();
+  await dispatched(1);
+  const run = (await threads.listAllThreads()).find(({ status }) => status === 'executing')!;
+  database.run('UPDATE threads SET created_at = ? WHERE id = ?', clock, run.id);
+  scheduler.settleRun(await threads.setStatus('assistant', run.id, 'completed'));
+  await expect.poll(() => manager.findThread(taskId)?.lastSuccessAt).toBe(clock);
+  await threads.setStatus('assistant', run.id, 'executing');
+  clock = NINE;
+  await scheduler.evaluate();
+  expect(scheduler.listMissedRuns()).toEqual([]);
+  await dispatched(2);
+});
+
 test('a restart at the time of a run costs nothing, and a run that ends well makes up for those that were missed', async () => {
   const { taskId } = await addTask('Digest');
   clock = NINE - DAY + HOUR;

@@ -277,11 +277,14 @@ export class AssistantSchedulerService {
     if (isLeft && (await runsMissedByItself())) await this.runPendingMisses();
   }
 
-  /** Also those whose run is only about to begin. */
+  /** Also those whose run is only about to begin, or was overtaken by another. */
   async #tasksAtWork(): Promise<Set<string>> {
     const { tasks, assistants } = this.#with;
-    const beginning = [...this.#inFlight].filter(([run]) => assistants.findThread(run)?.status === 'created');
-    return (await tasks.atWorkViaWorker()).union(new Set(beginning.map(([, taskId]) => taskId)));
+    const going = [...this.#inFlight].filter(([id]) => {
+      const run = assistants.findThread(id);
+      return run && (run.status === 'created' || !isWorkDone(run));
+    });
+    return (await tasks.atWorkViaWorker()).union(new Set(going.map(([, taskId]) => taskId)));
   }
 
   #record(runThreadId: string, work: Promise<unknown>): void {

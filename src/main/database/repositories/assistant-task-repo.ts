@@ -60,9 +60,10 @@ const PASS_SQL = `UPDATE threads SET last_run_at = slot.due_at
   FROM (SELECT value ->> 'taskId' AS task_id, value ->> 'dueAt' AS due_at FROM json_each(?)) AS slot
   WHERE threads.id = slot.task_id AND coalesce(threads.last_run_at, 0) < slot.due_at`;
 
-const AT_WORK_SQL = `SELECT DISTINCT assistant_task_id AS id FROM threads AS run WHERE run.project_id = '${ASSISTANT_SPACE_ID}'
-  AND run.assistant_task_id IS NOT NULL AND ${unarchivedThreadSql('run')}
-  AND (run.waits_for IS NOT NULL OR run.status IN (${UNDER_WAY_STATUSES.map((status) => `'${status}'`).join(', ')}))`;
+/** In the thread of a run that has ended well, the user asks for more: that is no run. */
+const AT_WORK_SQL = `SELECT DISTINCT task.id FROM threads AS run JOIN threads AS task ON task.id = run.assistant_task_id
+  WHERE run.project_id = '${ASSISTANT_SPACE_ID}' AND ${unarchivedThreadSql('run')}
+  AND coalesce(task.last_success_at, 0) < run.created_at AND (run.waits_for IS NOT NULL OR run.status IN (${UNDER_WAY_STATUSES.map((status) => `'${status}'`).join(', ')}))`;
 
 type TaskDatabase = Pick<Database, 'get' | 'all' | 'run' | 'transaction' | 'queryViaWorker' | 'executeViaWorker'>;
 
@@ -110,7 +111,7 @@ export class AssistantTaskRepo {
     return (await readRows(this.#database.queryViaWorker(CLOCKS_SQL), "The assistants' schedules")).map(toClock);
   }
 
-  /** Those whose latest run is not done yet, be it that it waits for an answer or its provider. */
+  /** Those with a run since their last success that is not done yet, be it that it waits for an answer or its provider. */
   async atWorkViaWorker(): Promise<Set<string>> {
     const rows = await readRows(this.#database.queryViaWorker<{ id: string }>(AT_WORK_SQL), 'The runs at work');
     return new Set(rows.map(({ id }) => id));
