@@ -111,6 +111,8 @@ export interface CheapModelRequest<T = unknown> {
   preparePrompt?(candidate: ModelCandidate): string;
   validateResponse?(text: string): T | null;
   parentSessionId?: string;
+  /** Nothing is sent any more once it is aborted. */
+  signal?: AbortSignal;
 }
 
 export interface CheapModelAttempt extends ModelCandidate {
@@ -129,6 +131,8 @@ export interface TitleRequest {
   message: string;
   candidates?: ModelCandidate[];
   parentSessionId?: string;
+  /** Nothing is sent any more once it is aborted. */
+  signal?: AbortSignal;
 }
 
 export interface TitleAttempt extends ModelCandidate {

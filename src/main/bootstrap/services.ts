@@ -84,6 +84,7 @@ import { readFilesAhead } from '../chat/chat-engine/threads/thread-paths.ts';
 import { agentWork } from '../chat/chat-engine/sessions/agent-work.ts';
 import { hasForeignTurn } from '../chat/chat-engine/turns/foreign-turns.ts';
 import { followWork } from '../chat/chat-engine/turns/work-end.ts';
+import { endAsides } from '../chat/chat-engine/threads/asides.ts';
 import { tearDownThread } from '../chat/chat-engine/threads/thread-teardown.ts';
 import { loadTurnStreamParts } from '../chat/chat-engine/events/working-trace.ts';
 
@@ -455,6 +456,7 @@ export function createServices({
     threadCreation,
     threadDeletion,
     cancelThreadFollowUps: (threadId) => void state.followUpService?.cancelThread(threadId),
+    endAsides: (threadId) => endAsides(chatEngine, threadId),
     threadSearch,
     readFilesAhead: (thread) => readFilesAhead(chatEngine, thread),
     threadBranches: new ThreadBranchSettler({

@@ -102,6 +102,20 @@ test('the first usable answer wins, and every try is on record', async () => {
   expect(asked[3]?.settings).toEqual({ ...chosen, permissionLevel: 'auto_review' });
 });
 
+test('a question that is called off ends with its session, and no other model is asked', async () => {
+  const { host, asked, left } = hostWith({ own: { text: 'A title' } });
+  const off = new AbortController();
+  host.sendPrompt = async (_path, options) => {
+    asked.push(options);
+    off.abort();
+  };
+  const options = { settings, signal: off.signal };
+  const run = () => runOneShotWithCandidates(host, '/p', options, [cheap], 'Title?', sanitizeGeneratedTitle);
+  await expect(run()).rejects.toThrow('aborted');
+  await expect(run()).rejects.toThrow('aborted');
+  expect([asked.length, left.length]).toEqual([1, 1]);
+});
+
 test("a rejected account retires its provider, a limit its model, but never the thread's own", async () => {
   const { run, asked, blocks } = hostWith({
     cheap: { issue: { kind: 'authentication', message: 'Sign in again' } },

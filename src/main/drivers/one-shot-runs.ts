@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { textOfParts } from '../../lib/conversation/text-of-parts.ts';
+import { untilAborted } from '../../lib/async/timing.ts';
 import { errorText } from '../../lib/error-text.ts';
 import {
   classifyProviderIssue,
@@ -69,6 +70,8 @@ export interface OneShotOptions {
   settings: ThreadSettings;
   /** Think and run as the settings say; otherwise as little as possible. */
   keepsEffort?: boolean;
+  /** Ends what runs, and begins nothing more. */
+  signal?: AbortSignal;
 }
 
 /** What a failure says about later attempts. */
@@ -85,7 +88,7 @@ export interface HardFailureBlock {
 export async function runOneShotWithCandidates<T>(
   host: OneShotHost,
   projectPath: string,
-  { settings, keepsEffort = false }: OneShotOptions,
+  { settings, keepsEffort = false, signal }: OneShotOptions,
   candidates: readonly Partial<ModelCandidate>[],
   promptText: string,
   validate: (text: string) => T | null,
@@ -101,6 +104,7 @@ export async function runOneShotWithCandidates<T>(
   await host.quotaBlocks.ready?.();
 
   for (const [index, candidate] of list.entries()) {
+    signal?.throwIfAborted();
     const key = candidateKey(candidate);
     const record = (reason: string | null, response?: AgentMessage) =>
       attempts.push(buildTitleAttempt(index + 1, candidate, reason === null, reason, response));
@@ -130,7 +134,8 @@ export async function runOneShotWithCandidates<T>(
     };
 
     try {
-      const response = await askOnce(host, projectPath, { ...settings, ...candidate, ...effort }, prompt, timeoutMs);
+      const own = { ...settings, ...candidate, ...effort };
+      const response = await askOnce(host, projectPath, own, prompt, timeoutMs, signal);
       if (response?.error !== undefined) {
         log.dev(`${label} failed: ${response.error}`);
         if (!retire(response.error) && key !== fallbackKey) {
@@ -152,6 +157,7 @@ export async function runOneShotWithCandidates<T>(
       log.dev(`${label} produced no usable response`, { characters: text.length });
       record('No usable response produced', response);
     } catch (error) {
+      signal?.throwIfAborted();
       const issue = error instanceof TitleTurnProviderIssueError ? error.issue : undefined;
       retire(issue?.message ?? errorText(error), issue);
       rememberQuotaBlock(host, key, issue);
@@ -308,11 +314,13 @@ async function askOnce(
   settings: ThreadSettings,
   text: string,
   timeoutMs: number,
+  signal = new AbortController().signal,
 ): Promise<AgentMessage | undefined> {
   const sessionId = await host.createSession(projectPath, 'Auxiliary one-shot');
   host.titleTurns.register(sessionId);
   const completion = host.titleTurns.wait(sessionId, host.driverName, timeoutMs);
   try {
+    signal.throwIfAborted();
     const sent = host.sendPrompt(projectPath, {
       sessionId,
       text,
@@ -322,7 +330,7 @@ async function askOnce(
       minimalContext: true,
       settings: { ...settings, permissionLevel: 'auto_review' },
     });
-    await Promise.all([sent, completion.promise]);
+    await untilAborted(Promise.all([sent, completion.promise]), signal);
     const { messages } = await host.requireSession(projectPath, sessionId);
     return messages.findLast(({ role }) => role === 'assistant');
   } finally {

@@ -348,11 +348,11 @@ export abstract class SessionDriver implements AgentDriver {
   }
 
   async provideCheapModel(projectPath: string, request: CheapModelRequest): Promise<CheapModelResult> {
-    const { settings, parentSessionId } = request;
+    const { settings, parentSessionId, signal } = request;
     const candidates = request.candidates?.length
       ? request.candidates
       : await this.cheapCandidateModels(projectPath, settings);
-    const options = { settings, ...(parentSessionId && { parentSessionId }) };
+    const options = { settings, ...(parentSessionId && { parentSessionId }), ...(signal && { signal }) };
     return askCheapModel(request, (...run) => this.oneShotWithCandidates(projectPath, options, candidates, ...run));
   }
 

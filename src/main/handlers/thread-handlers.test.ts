@@ -75,6 +75,7 @@ async function app() {
     log,
     threadDeletion: new ThreadDeletionCoordinator(log, new DeletionNotes(configRoot, log), database),
     cancelThreadFollowUps: () => {},
+    endAsides: async () => {},
     readFilesAhead: async ({ id }: Thread) => void readAhead.push(id),
     threadBranches: new ThreadBranchSettler({
       ...repositoryService,

@@ -66,6 +66,8 @@ interface ThreadHandlerContext extends ThreadReadContext {
   ) => string;
   /** Nothing wakes a thread while it is being deleted. */
   cancelThreadFollowUps: (threadId: string) => void;
+  /** Nothing of it goes to a model from then on. */
+  endAsides: (threadId: string) => Promise<void>;
   threadSearch: ThreadIntentSearch;
   /** Never rejects. */
   readFilesAhead: (thread: Thread) => Promise<void>;
@@ -83,14 +85,14 @@ export function registerThreadHandlers(context: ThreadHandlerContext): void {
 }
 
 function registerLifeHandlers(context: ThreadHandlerContext): void {
-  const { ipc, threadManager, threadCreation, threadDeletion, threadBroadcast, cancelThreadFollowUps } = context;
+  const { ipc, threadManager, threadCreation, threadDeletion, threadBroadcast } = context;
 
   ipc.handle('thread:create', (_event, value) => createThread(context, validateCreateThreadInput(value)));
 
   // Answers before the work is done; windows hear how it went.
   ipc.handle('thread:delete', async (_event, ...args) => {
     const [projectId, threadId] = threadIds(...args);
-    cancelThreadFollowUps(threadId);
+    context.cancelThreadFollowUps(threadId);
     await threadDeletion.begin(
       projectId,
       threadId,
@@ -113,6 +115,7 @@ function registerLifeHandlers(context: ThreadHandlerContext): void {
         }
       },
     );
+    await context.endAsides(threadId);
     // The news of a thread that is just being made would show it again.
     await threadCreation.awaitReady(threadId);
   });

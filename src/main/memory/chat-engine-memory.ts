@@ -22,6 +22,7 @@ import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../chat/chat-engine/chat-engine.ts';
 import { EngineUnit } from '../chat/chat-engine/engine-unit.ts';
 import { composeMemoryUserInput } from '../chat/chat-engine/pure/document-repair.ts';
+import { askAside } from '../chat/chat-engine/threads/asides.ts';
 import { resolveAuxiliaryRoute } from '../chat/chat-engine/providers/assigned-route.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
 import type { AuxiliaryUsage } from './auxiliary-usage.ts';
@@ -138,7 +139,7 @@ export class ChatEngineMemory extends EngineUnit {
       projectId,
       threadId,
     };
-    let decision: MemoryDecision;
+    let decision: MemoryDecision | undefined;
     try {
       decision = await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker);
     } catch (error) {
@@ -151,14 +152,20 @@ export class ChatEngineMemory extends EngineUnit {
         .catch((cause: unknown) => this.host.log.error('Failed to queue deferred memory extraction', cause));
       return;
     }
+    if (!decision) return;
     await this.#submitDecision(decision, turn, asker);
     // Whoever answered now may also answer what had to wait.
     await this.#drainDeferredMemoryExtractions(asker, projectId);
   }
 
-  /** Rejects when nobody could decide. */
-  async #generateMemoryProposal(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision> {
-    return (await this.#decideMemoryWithVerdane(turn)) ?? this.#decideWithCheapModel(turn, asker);
+  /** Rejects when nobody could decide. Nothing is decided for a thread that is deleted. */
+  #generateMemoryProposal(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision | undefined> {
+    return askAside(
+      this.host,
+      turn,
+      async (signal) =>
+        (await this.#decideMemoryWithVerdane(turn)) ?? this.#decideWithCheapModel(turn, { ...asker, signal }),
+    );
   }
 
   /** Null when the decision service gave no usable answer, whatever the reason. */
@@ -196,7 +203,9 @@ export class ChatEngineMemory extends EngineUnit {
       const turn = { ...deferred, projectId, threadId };
       try {
         const parentTurnId = `deferred-${deferred.createdAt}`;
-        await this.#submitDecision(await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker), turn, asker);
+        const decision = await this.#generateMemoryProposal({ ...turn, parentTurnId }, asker);
+        if (!decision) continue;
+        await this.#submitDecision(decision, turn, asker);
         await extraction.removeDeferredExtraction(deferred.id, projectId);
       } catch (error) {
         const reason = errorText(error);
@@ -285,7 +294,10 @@ export class ChatEngineMemory extends EngineUnit {
   }
 
   /** The model that the user assigned to such work goes first, those of the thread's harness after it. */
-  async #decideWithCheapModel(turn: DecidedTurn, asker: Asker): Promise<MemoryDecision> {
+  async #decideWithCheapModel(
+    turn: DecidedTurn,
+    { signal, ...asker }: Asker & { signal: AbortSignal },
+  ): Promise<MemoryDecision> {
     const { projectId, threadId } = turn;
     const { meanings, allowed } = decisionPlaces(projectId);
     const prompt = memoryDecisionPrompt(turn, meanings);
@@ -297,12 +309,14 @@ export class ChatEngineMemory extends EngineUnit {
       ...(route ? [route] : []),
       { ...asker, candidates: undefined },
     ]) {
+      signal.throwIfAborted();
       try {
         const { text, attempts } = await driver.provideCheapModel(projectPath, {
           settings,
           purpose: 'Memory decision',
           prompt,
           timeoutMs: CHEAP_MODEL_TIMEOUT_MS,
+          signal,
           validateResponse: (answer) => (isReadable(read, answer) ? answer : null),
           ...(candidates && { candidates }),
         });

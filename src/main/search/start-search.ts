@@ -9,6 +9,7 @@ import { registerSearchHandlers } from './search-handlers.ts';
 import { SearchService } from './search-service.ts';
 import { SearchRecords } from './search-settings.ts';
 import { budgetSearchSummaryPrompt, validateSearchSummary } from './summaries/search-summary-prompt.ts';
+import { askAside } from '../chat/chat-engine/threads/asides.ts';
 import { summarizeSearchThread } from '../chat/chat-engine/messages/search-summary.ts';
 
 const DEFAULT_LIMIT = 20;
@@ -28,12 +29,18 @@ export async function startSearch(core: Core, { llama, runtimes }: LocalAi): Pro
       servers: runtimes,
       serverStarted: (pid) => core.agentProcesses.watchProcess(undefined, pid, 'llama-server', core.configRoot),
       subscribeCorpus: (listener) => threadBroadcast.subscribeThreadCorpus(listener),
-      summarizeThread: (request) =>
-        summarizeSearchThread(chatEngine, {
-          ...request,
-          fitPrompt: budgetSearchSummaryPrompt,
-          validateSummary: validateSearchSummary,
-        }),
+      summarizeThread: async (request) => {
+        const summary = await askAside(chatEngine, request, (ended) =>
+          summarizeSearchThread(chatEngine, {
+            ...request,
+            signal: AbortSignal.any([request.signal, ended]),
+            fitPrompt: budgetSearchSummaryPrompt,
+            validateSummary: validateSearchSummary,
+          }),
+        );
+        if (summary === undefined) throw new Error('The thread is there no more.');
+        return summary;
+      },
     },
     log: Logger,
   });

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { untilAborted } from '../../../lib/async/timing.ts';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { PermissionRequestGoneError } from '../../../lib/driver-errors.ts';
 import { JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
@@ -28,7 +29,7 @@ import type { Log } from '../../base/logger.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import type { CliSessionRecord, EstimateModelCost } from '../cli-session.ts';
 import { resolveExecutablePathAsync } from '../../base/executable-path.ts';
-import { buildTitleAttempt, type OneShotOutcome } from '../one-shot-runs.ts';
+import { buildTitleAttempt, type OneShotOptions, type OneShotOutcome } from '../one-shot-runs.ts';
 import type { DriverStorage } from '../cli-session-store.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { SessionDriver } from '../session-driver.ts';
@@ -369,9 +370,11 @@ export class AcpDriver extends SessionDriver {
     projectPath: string,
     prompt: string,
     { modelId }: Pick<ThreadSettings, 'modelId'>,
+    signal = new AbortController().signal,
   ): Promise<string | null> {
-    for (const limit = Date.now() + AUXILIARY_TURN_WAIT_MS; this.#isFolderBusy(projectPath) && Date.now() < limit;)
-      await sleep(POLL_MS);
+    const limit = Date.now() + AUXILIARY_TURN_WAIT_MS;
+    while (this.#isFolderBusy(projectPath) && Date.now() < limit && !signal.aborted) await sleep(POLL_MS);
+    signal.throwIfAborted();
     const sessionId = await this.createSession(projectPath, 'ACP one-shot');
     let process: AcpProcess | undefined;
     let acpSessionId: string | undefined;
@@ -380,14 +383,17 @@ export class AcpDriver extends SessionDriver {
       acpSessionId = (await process.transport.newSession()).sessionId;
       process.sessions.set(acpSessionId, sessionId);
       if (isSelectableModel(modelId)) await process.transport.setModel(acpSessionId, modelId).catch(() => undefined);
+      signal.throwIfAborted();
       const { fold } = this.#startTurn(projectPath, sessionId, 1, true);
-      await process.transport.prompt(acpSessionId, [{ type: 'text', text: prompt }], AUXILIARY_TIMEOUT_MS);
+      const answer = process.transport.prompt(acpSessionId, [{ type: 'text', text: prompt }], AUXILIARY_TIMEOUT_MS);
+      await untilAborted(answer, signal);
       return fold.text.trim() || null;
     } catch (error) {
       this.log.dev('ACP auxiliary run failed', error);
       return null;
     } finally {
       this.#turns.delete(sessionId);
+      if (signal.aborted && acpSessionId !== undefined) process?.transport.cancel(acpSessionId);
       if (process && acpSessionId !== undefined) this.#processes.discard(process, acpSessionId);
       await this.deleteSession(projectPath, sessionId).catch(() => undefined);
     }
@@ -395,7 +401,7 @@ export class AcpDriver extends SessionDriver {
 
   protected override async oneShotWithCandidates<T>(
     projectPath: string,
-    { settings }: { settings: ThreadSettings },
+    { settings, signal }: OneShotOptions,
     candidates: readonly ModelCandidate[],
     promptText: string,
     validate: (text: string) => T | null,
@@ -409,7 +415,8 @@ export class AcpDriver extends SessionDriver {
       own,
     ];
     for (const [index, candidate] of models.entries()) {
-      const text = await this.oneShot(projectPath, preparePrompt?.(candidate) ?? promptText, candidate);
+      signal?.throwIfAborted();
+      const text = await this.oneShot(projectPath, preparePrompt?.(candidate) ?? promptText, candidate, signal);
       const value = text === null ? null : validate(text);
       attempts.push(
         buildTitleAttempt(index + 1, candidate, value !== null, value === null ? 'No usable response produced' : null),

@@ -82,7 +82,7 @@ export async function summarizeSearchThread(host: ChatEngine, request: SearchSum
 
 function cheapModelRequest(
   host: ChatEngine,
-  { projectId, prompt, fitPrompt, validateSummary }: SearchSummaryRequest,
+  { projectId, prompt, signal, fitPrompt, validateSummary }: SearchSummaryRequest,
   settings: ThreadSettings,
   candidates: ModelCandidate[] | undefined,
 ): CheapModelRequest {
@@ -91,6 +91,7 @@ function cheapModelRequest(
     purpose: 'Thread search summary',
     prompt,
     timeoutMs: TIMEOUT_MS,
+    signal,
     validateResponse: validateSummary,
     ...(candidates && { candidates }),
     preparePrompt: ({ providerId, modelId }) => {

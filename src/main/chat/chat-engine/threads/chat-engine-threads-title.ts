@@ -7,6 +7,7 @@ import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import type { TransferPreflight } from '../../../../lib/types/thread-transfer.ts';
 import type { UsageEvent } from '../../../../lib/types/usage.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { askAside } from './asides.ts';
 import { shouldRequestModelTitle } from './auto-title.ts';
 import { resolveAuxiliaryRoute } from '../providers/assigned-route.ts';
 import type { AssignedRoute } from '../providers/assigned-route.ts';
@@ -56,7 +57,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
         return;
       }
       log.dev('Thread auto-title generation started', ids);
-      const title = await this.#generateTitle(request);
+      const title = await askAside(this.host, request, (signal) => this.#generateTitle(request, signal));
       if (!title) {
         log.dev('Thread auto-title generation returned no usable title', ids);
         return;
@@ -70,11 +71,12 @@ export class ChatEngineThreadsTitle extends EngineUnit {
   }
 
   /** The model assigned to such work goes first, the thread's own harness after it. */
-  async #generateTitle(request: TitleRequest): Promise<string | null> {
+  async #generateTitle(request: TitleRequest, signal: AbortSignal): Promise<string | null> {
     const { projectId, threadId, harnessId, settings, message, parentTurnId, parentSessionId } = request;
     const route = await resolveAuxiliaryRoute(this.host, { harnessId, projectId, threadId });
-    const auxiliaryTitle = route && (await this.#titleOnAuxiliaryRoute(route, request));
+    const auxiliaryTitle = route && (await this.#titleOnAuxiliaryRoute(route, request, signal));
     if (auxiliaryTitle) return auxiliaryTitle;
+    signal.throwIfAborted();
     const { driver, projectPath } = await this.host.units.turns.resolve(
       projectId,
       harnessId,
@@ -90,6 +92,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
         driver.generateTitle(projectPath, {
           settings,
           message,
+          signal,
           ...(parentSessionId !== undefined && { parentSessionId }),
         }),
     );
@@ -98,6 +101,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
   async #titleOnAuxiliaryRoute(
     route: AssignedRoute,
     { message, threadId, parentTurnId }: TitleRequest,
+    signal: AbortSignal,
   ): Promise<string | null> {
     const { driver, projectPath, settings, candidates, harnessId, providerId, modelId } = route;
     try {
@@ -105,7 +109,7 @@ export class ChatEngineThreadsTitle extends EngineUnit {
         driver,
         message,
         { idPrefix: 'aux', harnessId, providerId, modelId, threadId, parentTurnId },
-        () => driver.generateTitle(projectPath, { settings, message, candidates }),
+        () => driver.generateTitle(projectPath, { settings, message, candidates, signal }),
       );
     } catch (error) {
       this.host.log.dev('Auxiliary agent could not title the thread; using the thread model:', {

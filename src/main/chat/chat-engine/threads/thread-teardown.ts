@@ -9,6 +9,7 @@ import { forget } from '../engine-state.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
+import { endAsides } from './asides.ts';
 import { resolveTeardownPath } from './thread-paths.ts';
 
 /** A thread that another instance has deleted is known by its names alone. */
@@ -22,6 +23,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   await attempt('keep its changes apart', () => keepForeignClaims(host, thread));
   // Sessions of features that write something for the thread.
   await host.threadStopped.run(projectId, threadId);
+  await endAsides(host, threadId);
 
   const sessions = [...sessionRegistry.values()]
     .filter((record) => record.threadId === threadId && !record.ephemeral)

@@ -1,0 +1,40 @@
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** What a model is asked about a thread beside its turns, such as for its title. */
+export interface Aside {
+  threadId: string;
+  stop: AbortController;
+  over: Promise<void>;
+}
+
+/** Answers nothing for a thread that is deleted: then nobody is asked, or no more. `ask` ends with its signal. */
+export async function askAside<T>(
+  { state: { asides }, threadManager }: ChatEngine,
+  { projectId, threadId }: { projectId: string; threadId: string },
+  ask: (signal: AbortSignal) => Promise<T>,
+): Promise<T | undefined> {
+  const stop = new AbortController();
+  const { signal } = stop;
+  const { promise: over, resolve } = Promise.withResolvers<void>();
+  const aside = { threadId, stop, over };
+  // Whoever deletes the thread hides it first and then ends these, so that one of both is seen.
+  asides.add(aside);
+  try {
+    if (!(await threadManager.getVisibleThread(projectId, threadId)) || signal.aborted) return undefined;
+    const answer = await ask(signal);
+    return signal.aborted ? undefined : answer;
+  } catch (error) {
+    if (signal.aborted) return undefined;
+    throw error;
+  } finally {
+    asides.delete(aside);
+    resolve();
+  }
+}
+
+/** Settles once nothing of the thread goes to a model any more. */
+export async function endAsides({ state: { asides } }: ChatEngine, threadId: string): Promise<void> {
+  const own = [...asides].filter((aside) => aside.threadId === threadId);
+  for (const { stop } of own) stop.abort();
+  await Promise.all(own.map(({ over }) => over));
+}
