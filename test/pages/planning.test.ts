@@ -95,6 +95,19 @@ test('an Assignment whose workers all rest says so wherever it is shown, and who
   await soon(() => tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);
 });
 
+test('a plan tells which model its workers get, and who waits for a limit', async () => {
+  const page = await plan('Rotate certificates');
+  const tasks = page.getByRole('group', { name: 'Tasks' });
+  await page.evaluate(() => {
+    const { config } = standIn;
+    const worker = { harnessId: 'codex', providerId: 'openai', modelId: 'gpt' };
+    standIn.emit('config:changed', { ...config, agentDefaults: { ...config.agentDefaults, worker } });
+    standIn.changeThread('worker-j', { status: 'working-paused' });
+  });
+  await tasks.getByText('GPT-5.2 Codex').waitFor();
+  await tasks.getByRole('button', { name: 'Report the days left' }).getByText('paused').waitFor();
+});
+
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {
   const page = await host.open({ scenario: 'planned' });
   await open(page, 'wrk-maple');
@@ -102,6 +115,13 @@ test('a worker that waits stands below its lead, and what waits for the reader i
   await soon(() => threads(page).getByRole('button', { name: 'wrk-larch' }).count()).toBe(0);
 
   await page.getByTitle('What needs you, rests or is at work').click();
+  await page.evaluate(() => {
+    const entries = [{ prompt: 'cargo publish', options: [], picked: 'Reject' }];
+    const answer = { id: '1', kind: 'permission', outcome: 'expired', threadId: 'worker-j', entries } as const;
+    standIn.emit('assistant:autoAnswersChanged', [{ ...answer, projectId: 'edge-proxy', at: Date.now() }]);
+  });
+  const ranOut = page.getByRole('region', { name: 'Answered for you' }).getByTitle('cargo publish');
+  await ranOut.getByText('wrk-spruce').waitFor();
   const review = page
     .getByRole('complementary', { name: 'Needs you' })
     .getByRole('region', { name: 'Keep connections' });

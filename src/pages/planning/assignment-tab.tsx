@@ -11,14 +11,14 @@ import { Segments } from '../ui/segments.tsx';
 import { useKept } from '../ui/use-kept.ts';
 import { useNow, useWhen } from '../ui/use-now.ts';
 import { AssignmentDocument } from './assignment-document.tsx';
-import { useWhoWorks } from './crew.ts';
+import { useWhoWorks, useWorkersModel } from './crew.ts';
 import { decisionOn } from './decisions.ts';
 import { DocumentActions, DocumentBar } from './document-tab.tsx';
 import type { Planned } from './planned.ts';
 import { PlanWork } from './plan-work.ts';
 import { isWriting } from './stages.ts';
 import { AssignmentSide, TaskSide } from './task-side.tsx';
-import { faceOfTask, scopeInWords, whoDoes } from './tasks.ts';
+import { faceOfTask, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName, useVersions } from './use-versions.ts';
 
 const VIEWS = [
@@ -141,9 +141,10 @@ function TaskBoard({
   const isRunning = plan.content.tasks.some(({ status }) => status === 'running');
   const now = useNow(isRunning ? 1_000 : null);
   const nameOf = useModelName();
+  const forWorkers = useWorkersModel();
   const { title, summary, phases, tasks, workerScope } = plan.content;
   const factsOf = (phase: AssignmentPhase): string => {
-    const model = nameOf(phase.defaultModel ?? lead.settings ?? {});
+    const model = nameOf(modelOfTask({ owner: 'worker' }, phase, lead, forWorkers));
     const where = scopeInWords(phase.workerScope, scopeBoard) || scopeInWords(workerScope, scopeBoard);
     return [model, where].filter(Boolean).join(', ');
   };

@@ -1,4 +1,5 @@
 import { isGivenUp } from '../../lib/assignment/assignment-status.ts';
+import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
@@ -29,6 +30,10 @@ export function useCrewState(plan: AssignmentPlan | null | undefined): CrewState
     return workers.some(({ settings }) => settings?.stoppedByUserAt !== undefined) ? 'stopped' : 'broke-off';
   });
 }
+
+/** The model in the settings for workers whose plan names none. */
+export const useWorkersModel = (): AgentModelSelection | undefined =>
+  useSelected(useWorkspace().settings.config, (config) => config?.agentDefaults.worker);
 
 /** Who is at it now, for the bar of its page and the line in its conversation. */
 export function useWhoWorks(plan: AssignmentPlan): string {

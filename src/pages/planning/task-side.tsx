@@ -20,6 +20,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { useWhen } from '../ui/use-now.ts';
+import { useWorkersModel } from './crew.ts';
 import type { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
@@ -82,6 +83,8 @@ export function AssignmentSide(props: SideProps) {
   const { phases, tasks, workerScope } = plan.content;
   const choices = useChoices(props);
   const nameOf = useModelName();
+  const forWorkers = useWorkersModel();
+  const leftOpen = forWorkers ? nameOf(forWorkers) : 'The Sr. Engineer’s model';
   return (
     <>
       <section>
@@ -115,12 +118,12 @@ export function AssignmentSide(props: SideProps) {
               {begun && <span className="fact">begun</span>}
             </h2>
             {isFixed ? (
-              <p>{phase.defaultModel ? nameOf(phase.defaultModel) : 'The Sr. Engineer’s model'}</p>
+              <p>{phase.defaultModel ? nameOf(phase.defaultModel) : leftOpen}</p>
             ) : (
               <div className="side-choice">
                 <ModelChoice
                   label={`Model of ${phase.title}`}
-                  none="The Sr. Engineer’s model"
+                  none={leftOpen}
                   value={phase.defaultModel}
                   onChange={(model) => choices.phaseModel(phase, model)}
                 />
@@ -155,13 +158,14 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
   const worker = useSelected(threads.all, (all) => (task.threadId ? all.get(task.threadId) : undefined));
   const choices = useChoices(props);
   const nameOf = useModelName();
+  const forWorkers = useWorkersModel();
   const board = useSelected(workspace.scopes.boards, (boards) => boards.get(plan.projectId));
   const [editing, setEditing] = useState(false);
   const phase = plan.content.phases.find(({ id }) => id === task.phaseId);
   const isWorkers = task.owner === 'worker';
   const canChoose = !isOld && isWorkers && !hasBegun(task);
   const { report, review, expectedFiles, dependsOn } = task;
-  const model = worker?.settings ?? modelOfTask(task, phase, lead);
+  const model = worker?.settings ?? modelOfTask(task, phase, lead, forWorkers);
   const place = worker
     ? board?.buckets.find(({ id }) => id === (worker.scopeBucketId ?? 'default'))?.name
     : scopeInWords(task.workerScope, board) ||

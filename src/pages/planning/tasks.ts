@@ -1,4 +1,5 @@
 import { isGivenUp } from '../../lib/assignment/assignment-status.ts';
+import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type {
   AssignmentPhase,
   AssignmentPlan,
@@ -45,6 +46,7 @@ export function faceOfTask(
   if (worker?.status === 'awaiting_approval' && task.status !== 'completed')
     return { mark: markOfCard(cards.get(worker.id)?.[0]), word: 'needs you' };
   if (worker?.status === 'interrupted' && task.status === 'running') return FACES.stopped;
+  if (worker?.status === 'working-paused' && task.status === 'running') return { mark: 'pause', word: 'paused' };
   // Nobody has said that something is in the way.
   if (task.status === 'attention' && !task.report) return FACES.stopped;
   if (isGivenUp(task)) return { mark: 'fail', word: `failed ${task.failedRuns} times` };
@@ -79,9 +81,15 @@ export function scopeInWords(scope: AssignmentWorkerScope | undefined, board: Sc
   return '';
 }
 
-/** The model that a worker gets: its task's, its phase's, or the lead's. */
-export function modelOfTask(task: AssignmentTask, phase: AssignmentPhase | undefined, lead: Thread) {
-  return task.model ?? phase?.defaultModel ?? lead.settings ?? {};
+/** The lead's for what it does itself. A worker gets its task's, its phase's, the workers' from the settings, or the lead's. */
+export function modelOfTask(
+  task: Pick<AssignmentTask, 'owner' | 'model'>,
+  phase: AssignmentPhase | undefined,
+  lead: Thread,
+  forWorkers: AgentModelSelection | undefined,
+) {
+  const chosen = task.owner === 'worker' && (task.model ?? phase?.defaultModel ?? forWorkers);
+  return chosen || (lead.settings ?? {});
 }
 
 /** A model can be chosen while no worker has begun. */

@@ -4,6 +4,7 @@ import type { BackgroundRun, MissedRun } from '../../lib/types/assistant.ts';
 import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
 import type { FollowUpNotice } from '../../lib/types/follow-up.ts';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
+import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
@@ -188,6 +189,8 @@ function Answered({ answer, times }: { answer: AutoAnswer; times: number }) {
   const unattended = unattendedOf(workspace);
   const [first] = answer.entries;
   const name = first?.prompt ?? 'A question';
+  const thread = useStore(workspace.threads.all).get(answer.threadId);
+  const worker = thread && isOrchestrationChildThread(thread) && `${thread.title}. `;
   return (
     <LineWithActs
       name={name}
@@ -201,7 +204,7 @@ function Answered({ answer, times }: { answer: AutoAnswer; times: number }) {
         times={times}
         onOpen={() => void workspace.openFrom(answer.projectId, answer.threadId)}
       >
-        {decisionOf(answer)}
+        {`${worker || ''}${decisionOf(answer)}`}
       </Item>
     </LineWithActs>
   );
