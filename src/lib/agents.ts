@@ -23,7 +23,7 @@ export interface Agent {
   otherSignIn?: { label: string; mode: LoginMode };
   /** The user's own skills that it reads by itself. `~/` stands for the home folder. */
   skills?: string;
-  /** It remembers what it had written of an answer that was cut off. */
+  /** It remembers what it had written of an answer when it is stopped, though not when it fails or is killed. */
   keepsUnfinishedAnswers?: true;
   /** It finds a skill that a message names by itself. */
   findsSkills?: true;

@@ -7,6 +7,7 @@ import {
   pendingContinuationRequest,
   withoutRelays,
 } from './continuation-request.ts';
+import { unfinishedAnswer } from './unfinished-answer.ts';
 
 function message(
   role: 'user' | 'assistant',
@@ -50,6 +51,16 @@ test('whoever is told of failed tries hears the question once, from the message 
   const tries = [question, failed, order, report, failed, order, failed];
   expect(withoutRelays(tries, message('user', 'And now?'))).toEqual([question, failed, report, failed, failed]);
   expect(withoutRelays(tries, order)).toEqual([failed, report, failed, failed]);
+});
+
+test('a half answer is told to agents that forget it, which one does only when it was killed', () => {
+  const [half, killed] = [message('assistant', 'Ash or'), message('assistant', [], { error: CRASHED_TURN_MESSAGE })];
+  const isTold = (id: string, ...said: AgentMessage[]) => unfinishedAnswer(id, said).endsWith('\nAsh or');
+  expect([isTold('codex', half), isTold('opencode', half), isTold('opencode', half, killed)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
 });
 
 test('a long request still fits what a prompt may hold', () => {

@@ -15,7 +15,9 @@ export function unfinishedAnswer(harnessId: string, messages: readonly AgentMess
     ({ role, unread, visibility, parts }) =>
       !unread && (role === 'user' || (visibility !== 'hidden' && parts.length > 0)),
   );
-  if (last?.role !== 'assistant' || findAgent(harnessId)?.keepsUnfinishedAnswers) return '';
+  if (last?.role !== 'assistant') return '';
+  const hasFailed = messages.slice(messages.indexOf(last)).some(({ error }) => error !== undefined);
+  if (findAgent(harnessId)?.keepsUnfinishedAnswers && !hasFailed) return '';
   // After a deletion the last answer may be a whole one. The agent knows what it had said before it called a tool.
   const words = textOfParts(last.parts.slice(last.parts.findLastIndex(({ type }) => type === 'tool') + 1)).trim();
   return (

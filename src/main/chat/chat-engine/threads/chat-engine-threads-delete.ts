@@ -23,7 +23,7 @@ import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 export type DeleteMode = 'down' | 'single' | 'up';
 
 /** What a message is sent with that takes the place of others. */
-type Instead = Pick<PromptOptions, 'since' | 'stored'>;
+type Instead = Pick<PromptOptions, 'since' | 'stored' | 'replacesFrom'>;
 
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
@@ -76,6 +76,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     try {
       const message = await send({
         since,
+        replacesFrom: messages.find(({ id }) => id === messageId)?.createdAt,
         // No agent has begun with it yet.
         stored: async () => {
           await emptyThreadStream(this.host, projectId, threadId);

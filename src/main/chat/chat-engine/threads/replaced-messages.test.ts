@@ -75,6 +75,33 @@ test('with a failed turn its failure is deleted, and the answer before it counts
   expect(JSON.stringify(driver.prompts.at(-1))).not.toContain('cut off');
 });
 
+test('an agent is told of a stopped answer that stays, whatever followed it is written anew or deleted', async () => {
+  const driver = new ScriptedDriver();
+  Object.assign(driver, { trimSessionHistory: async () => true });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const send = async (text: string, userMessageId: string, instead: PromptOptions = {}) => {
+    const sent = await engine.sendPrompt(...ids, settings, text, { ...instead, userMessageId });
+    await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+    return sent;
+  };
+  driver.play(answer('Ash, beech or'), answer('Elm.'), answer('Elm!'), answer('Elm?'));
+  await send('Which tree?', 'first');
+  engine.database.run(
+    "INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('stopped', ?, ?, 1, ?)",
+    ...ids,
+    JSON.stringify({ status: 'interrupted' }),
+  );
+  await send('The third', 'second');
+  const { 'threads-delete': deletion } = engine.units;
+  await deletion.replaceFrom(...ids, 'second', 'third', (instead) => send('The last', 'third', instead));
+  await deletion.deleteMessages(...ids, 'third', 'down');
+  await send('The next', 'fourth');
+  for (const { text } of driver.prompts.slice(1)) expect(text).toMatch(/read this much of it:\nAsh, beech or\n/);
+});
+
 test('what was deleted as the app ended does not come back from the log of its turn', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
   const { engine } = running;

@@ -49,6 +49,9 @@ import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts'
 /** An earlier turn of the session has this long to be written down. */
 const EARLIER_TURN_WAIT_MS = 5_000;
 
+/** How a thread rests, or waits, whose last answer may be a half one. */
+const CUT_OFF: ReadonlySet<string> = new Set(['interrupted', 'failed', 'working-paused']);
+
 /** Makes a turn of a prompt. */
 export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** Settles once what an instance that is gone left in the thread goes on here. */
@@ -214,9 +217,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
     await this.#closeEarlierTurn(thread);
     // What a message takes the place of is not spoken of any more.
-    const wasCutOff = !request.stored && (thread.status === 'interrupted' || thread.status === 'failed');
+    const { replacesFrom } = request;
+    const wasCutOff =
+      (replacesFrom === undefined && CUT_OFF.has(thread.status)) || wasLastAnswerStopped(host, threadId, replacesFrom);
     // Set anew each time: another turn may have told it while these words waited.
-    const said = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
+    const records = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
+    const said = records.filter(({ createdAt }) => replacesFrom === undefined || createdAt < replacesFrom);
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
     request.unfinishedAnswer =
       (isNew && lostRequestsNote(said)) ||
@@ -530,6 +536,21 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       log.error('A failed turn could not be settled on its thread', { projectId, threadId, error: errorText(cause) });
     }
   }
+}
+
+/** The thread's status tells of its newest turn alone, which may have been deleted since, or be about to go. */
+function wasLastAnswerStopped({ database }: ChatEngine, threadId: string, before = Number.MAX_SAFE_INTEGER): boolean {
+  const turn = database.get<{ status: string }>(
+    `SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints
+      WHERE thread_id = ? AND created_at <= (
+        SELECT max(created_at) FROM agent_messages
+          WHERE thread_id = ? AND session_id IS NULL AND role = 'assistant' AND created_at < ?
+      ) ORDER BY created_at DESC LIMIT 1`,
+    threadId,
+    threadId,
+    before,
+  );
+  return turn?.status === 'interrupted';
 }
 
 function sendOptions(

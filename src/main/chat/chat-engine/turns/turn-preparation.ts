@@ -82,6 +82,8 @@ export interface DispatchRequest extends OnItsWay, OutboundMessage {
   remote?: ResolvedDriver;
   /** The id of such a turn, which belongs to this process from before its machine is prepared. */
   heldTurnId?: string;
+  /** When the first of the messages was written that this one takes the place of. */
+  replacesFrom?: number | undefined;
   /** Runs once the message stands in the conversation, and before an agent is asked. */
   stored?(): Promise<void>;
 }

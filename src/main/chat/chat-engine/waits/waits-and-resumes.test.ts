@@ -279,6 +279,22 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   expect(thread?.lastError).toContain('uses another agent now');
 });
 
+test('who writes while a thread waits for its provider is understood by what stands in the window', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => {
+    turn.accept();
+    turn.say('Ash, beech or');
+    turn.fail('socket hang up');
+    turn.idle();
+  });
+  await using running = await start(driver);
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Which tree?');
+  await pass(500);
+  expect(await statusOf(running)).toBe('working-paused');
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'The second');
+  expect(driver.prompts[1]?.text).toMatch(/read this much of it:\nAsh, beech or\n[^]*The second/);
+});
+
 test('the run of a paused assistant waits on, and goes on with it', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('socket hang up'));
