@@ -269,6 +269,8 @@ test('a diagram in an answer is drawn once it is complete, in the colours of the
   await write(`\`\`\`mermaid\n${source}\n\`\`\`\n\n\`\`\`mermaid\nflowchart LR\n  A[Broken (v2)] -->\n\`\`\``);
   const picture = page.getByRole('img', { name: 'flowchart LR' });
   await soon(() => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth > 0)).toBe(true);
+  await page.getByRole('button', { name: 'Enlarge' }).click();
+  await page.getByRole('dialog', { name: 'Diagram' }).click();
   const light = await picture.getAttribute('src');
   await page.evaluate(() => {
     document.documentElement.classList.add('dark');

@@ -57,6 +57,11 @@ describe('files', () => {
     await page.keyboard.type('R');
     await page.keyboard.press('Enter');
     const text = page.getByRole('textbox', { name: 'Text of README.md' });
+    const reading = page.getByRole('button', { name: 'Read it' });
+    await reading.click();
+    await text.fill('# Begin here');
+    await page.getByRole('region', { name: 'As it reads' }).getByRole('heading', { name: 'Begin here' }).waitFor();
+    await reading.click();
     await text.fill('Mine');
     await tree.getByText('not saved').waitFor();
     await open(page, 'Rotate the webhook');

@@ -1,6 +1,6 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
-import { cutText } from '../../lib/text-bounds.ts';
+import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { runProgram } from '../base/run-program.ts';
@@ -9,6 +9,8 @@ import { MAX_BYTES } from './limits.ts';
 const TIMEOUT_MS = 5_000;
 const MAX_HITS = 200;
 const MAX_PREVIEW = 240;
+/** So much of a long line is shown before what was found in it. */
+const BEFORE_MATCH = 24;
 
 /** Finds a text, as it stands, in the files of a project. */
 export async function grep(
@@ -53,13 +55,18 @@ export async function grep(
 function hitOf(line: string): IdeLocation | undefined {
   const record = parseJson(line);
   if (!isRecord(record) || record['type'] !== 'match' || !isRecord(record['data'])) return undefined;
-  const { path, lines, line_number: lineNumber } = record['data'];
+  const { path, lines, line_number: lineNumber, submatches } = record['data'];
   if (!isRecord(path) || typeof path['text'] !== 'string' || typeof lineNumber !== 'number') return undefined;
-  const text = isRecord(lines) && typeof lines['text'] === 'string' ? lines['text'].trim() : '';
+  const text = isRecord(lines) && typeof lines['text'] === 'string' ? lines['text'].trimEnd() : '';
+  const [match] = Array.isArray(submatches) ? submatches : [];
+  const bytes = isRecord(match) && typeof match['start'] === 'number' ? match['start'] : 0;
+  const character = Buffer.from(text).toString('utf8', 0, bytes).length;
+  const shown = text.trimStart();
+  const fromMatch = text.length - character + BEFORE_MATCH;
   return {
     path: toPosixPath(path['text']).replace(/^\.\//, ''),
     line: lineNumber,
-    character: 0,
-    preview: cutText(text, MAX_PREVIEW),
+    character,
+    preview: cutText(fromMatch < shown.length ? `…${lastText(shown, fromMatch)}` : shown, MAX_PREVIEW),
   };
 }

@@ -1,6 +1,7 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
 import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
+import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { nameOf } from './path-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import { addressedPlace } from '../state/file-place.ts';
@@ -19,6 +20,8 @@ interface Props {
   path: string;
   /** Absent for a file that lies in no project. */
   folder?: WorkFolder;
+  /** Markdown, which is shown as an answer is, too. */
+  reads?: boolean;
 }
 
 /** What is known of a file that is on the screen; it follows the disk. */
@@ -77,7 +80,16 @@ export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefi
   );
 }
 
-function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
+/** It follows what is typed, without holding it up. */
+function ReadText({ text }: { text: string }) {
+  return (
+    <section className="scroll read-text" aria-label="As it reads" tabIndex={0}>
+      <Markdown text={useDeferredValue(text)} />
+    </section>
+  );
+}
+
+function Content({ files, folder, path, file, reads = false }: Props & { file: EditedFile }) {
   const { saved, theirs } = file;
   const preview = previewTypeForPath(path);
   if (!saved || !isShownAsText(file, path)) {
@@ -114,9 +126,12 @@ function Content({ files, folder, path, file }: Props & { file: EditedFile }) {
           </button>
         </div>
       )}
-      <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
-        <TextEditor key={path} files={files} path={path} file={{ ...file, saved }} folder={folder} />
-      </Suspense>
+      <div className="texts">
+        <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
+          <TextEditor key={path} files={files} path={path} file={{ ...file, saved }} folder={folder} />
+        </Suspense>
+        {reads && <ReadText text={file.editor?.doc.toString() ?? file.recovered ?? saved.content} />}
+      </div>
     </>
   );
 }

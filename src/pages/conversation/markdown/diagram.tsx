@@ -1,8 +1,9 @@
-import { Copy } from 'lucide-react';
+import { Copy, Maximize2 } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { Code } from '../../code/code.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import type { Drawing } from './draw-diagram.ts';
+import { LargePicture } from './large-picture.tsx';
 
 /** Drawn this far ahead of the part of the conversation that is seen. */
 const AHEAD = '400px';
@@ -11,6 +12,7 @@ const AHEAD = '400px';
 export const Diagram = memo(function Diagram({ text }: { text: string }) {
   const place = useRef<HTMLDivElement>(null);
   const [drawing, setDrawing] = useState<Drawing>();
+  const [isLarge, setLarge] = useState(false);
   useEffect(() => {
     const element = place.current;
     if (!element) return;
@@ -45,6 +47,8 @@ export const Diagram = memo(function Diagram({ text }: { text: string }) {
         <div className="code diagram">
           <img src={drawing.address} width={drawing.width} height={drawing.height} alt={text} />
           <IconButton label="Copy" icon={Copy} onClick={() => void navigator.clipboard.writeText(text)} />
+          <IconButton label="Enlarge" icon={Maximize2} onClick={() => setLarge(true)} />
+          <LargePicture url={drawing.address} name="Diagram" isDrawing open={isLarge} onOpenChange={setLarge} />
         </div>
       ) : (
         <Code text={text} language="mermaid" />

@@ -1,9 +1,9 @@
-import { Dialog } from '@base-ui/react/dialog';
 import { Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useOpenFolder } from '../../files/use-open-folder.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { ContextMenu, type MenuEntry } from '../../ui/menu.tsx';
+import { LargePicture } from './large-picture.tsx';
 import { pathInFolder, pictureAddress, pictureName } from './picture-address.ts';
 import { useCurrentThread } from '../use-current-thread.ts';
 
@@ -65,16 +65,7 @@ export function Picture({ source, name, small = false }: { source: string; name:
           <img src={url} alt={name} onError={() => setMissing(url)} />
         </button>
       </ContextMenu>
-      <Dialog.Root open={isLarge} onOpenChange={setLarge}>
-        <Dialog.Portal>
-          <Dialog.Backdrop className="backdrop" />
-          <Dialog.Popup className="large-picture" aria-label={name}>
-            <Dialog.Close aria-label="Close">
-              <img src={url} alt={name} />
-            </Dialog.Close>
-          </Dialog.Popup>
-        </Dialog.Portal>
-      </Dialog.Root>
+      <LargePicture url={url} name={name} open={isLarge} onOpenChange={setLarge} />
     </>
   );
 }
