@@ -11,7 +11,9 @@ import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
-export const GATEWAY_TEXT_CHARACTER_LIMIT = 12_000;
+const GATEWAY_TEXT_CHARACTER_LIMIT = 12_000;
+/** Routes whose answers stay whole. Instructions are of no use in part, and a transport must find the values of secrets where it takes them out. */
+export const WHOLE_ANSWERS: ReadonlySet<string> = new Set(['/activate', '/docs-lookup', '/ask-secret']);
 const OUTPUT_FOLDER = '.tdl/tmp/utility-output';
 
 export interface OutputMeasurement {

@@ -28,7 +28,7 @@ import { NOT_GRANTED } from './gateway-capability.ts';
 import type { GatewayExecutors, UtilityExecutor } from './gateway-executors.ts';
 import { gatewayInstructions } from './gateway-instructions.ts';
 import { GatewayListener } from './gateway-listener.ts';
-import { asToolResult, budgetGatewayOutput } from './gateway-output.ts';
+import { asToolResult, budgetGatewayOutput, WHOLE_ANSWERS } from './gateway-output.ts';
 import { ThreadBanks } from './thread-bank.ts';
 import { createToolHandlers, type ToolHandler } from './tool-handlers.ts';
 import { type McpConnectionServices, TurnMcpClients } from './turn-mcp-clients.ts';
@@ -45,8 +45,6 @@ const CALL_TIMEOUT_MS = 24 * 3_600_000;
 const TURN_ENDED = 'This turn is no longer active';
 const NOT_BEGUN = 'This turn has not begun';
 const TOOLS_BY_ROUTE = new Map(GATEWAY_TOOLS.map((tool) => [tool.route, tool]));
-/** Instructions are of no use in part, and a transport must find the values of secrets where it takes them out. */
-const UNBUDGETED_TOOLS: ReadonlySet<string> = new Set(['tdl_util_init', 'tdl_util_docs_lookup', 'tdl_ask_secret']);
 
 export interface GatewayOptions extends Pick<McpConnectionServices, 'vault' | 'oauth'> {
   storage: Pick<StorageEngine, 'readRaw' | 'writeRaw' | 'removeRaw' | 'appendRaw'>;
@@ -201,6 +199,19 @@ export class UtilityOrchestrationService {
 
   /** The one meaning of a route, however the call arrived. */
   async callRouteForTurn(turnId: string, route: string, input: unknown): Promise<unknown> {
+    const value = await this.answerWhole(turnId, route, input);
+    const turn = this.#turns.get(turnId)?.state;
+    if (!turn || !TOOLS_BY_ROUTE.has(route) || WHOLE_ANSWERS.has(route)) return value;
+    return budgetGatewayOutput(value, turn.request.projectPath, this.#log, (measurement) => {
+      const details = { ...measurement, route, stage: 'gateway_text_preview', nativeModelInputCharacters: null };
+      this.#audit(turn, 'gateway.output_budgeted', details).catch((error: unknown) =>
+        this.#log.error('Could not record gateway output measurement:', error),
+      );
+    });
+  }
+
+  /** For an agent on another machine, which shortens long texts itself: their files belong to the project there. */
+  async answerWhole(turnId: string, route: string, input: unknown): Promise<unknown> {
     const turn = this.#turns.get(turnId)?.state;
     if (!turn) throw new Error(TURN_ENDED);
     if (route === TOOL_LIST_ROUTE) return { tools: initialGatewayTools(turn.grantedTools) };
@@ -213,13 +224,7 @@ export class UtilityOrchestrationService {
     // What the call is for stands in the conversation, and is none of the tool's business.
     const { [ACTION_SUMMARY_FIELD]: _summary, ...values } = isRecord(input) ? input : {};
     const value = await this.#runTool(turn, tool.name, values);
-    if (UNBUDGETED_TOOLS.has(tool.name)) return value;
-    return budgetGatewayOutput(asToolResult(value), turn.request.projectPath, this.#log, (measurement) => {
-      const details = { ...measurement, route, stage: 'gateway_text_preview', nativeModelInputCharacters: null };
-      this.#audit(turn, 'gateway.output_budgeted', details).catch((error: unknown) =>
-        this.#log.error('Could not record gateway output measurement:', error),
-      );
-    });
+    return WHOLE_ANSWERS.has(route) ? value : asToolResult(value);
   }
 
   /** The turn that a token names, as the utility host of another machine is told of it. */

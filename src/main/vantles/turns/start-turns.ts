@@ -53,7 +53,7 @@ export function startTurns(
     gateway: {
       callRouteForTurn: async (...call) => {
         if (!gateway) throw new Error('The app has no tools for agents.');
-        return gateway.callRouteForTurn(...call);
+        return gateway.answerWhole(...call);
       },
     },
     ensureHost: (vantleId, note) => service.utilityHost(vantleId, note),

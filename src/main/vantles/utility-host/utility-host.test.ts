@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
@@ -217,6 +218,25 @@ test('a relay that ends late leaves the turn to the one that came after it', asy
   after.send({ kind: 'stop' });
   await once(after.child, 'exit');
   expect(await ask('/search', {}, 'token-of-kept')).toMatchObject({ status: 401 });
+});
+
+test('a long answer of the app lies whole in the project of this machine', async () => {
+  const projectPath = join(service.home, 'roof');
+  mkdirSync(projectPath);
+  const relay = new TestRelay();
+  await relay.next();
+  relay.send({ kind: 'start', turn: turnOf('long', { projectPath }) });
+  await registered('long');
+  const answer = callGateway({ url: `http://127.0.0.1:${port}`, token: 'token-of-long' }, '/process/list', {});
+  const { id } = await relay.next();
+  const text = 'tile\n'.repeat(80_000);
+  relay.send({ kind: 'answer', id: String(id), ok: true, value: { content: [{ type: 'text', text }] } });
+  const told = JSON.stringify(await answer);
+  expect(told.length).toBeLessThan(20_000);
+  const [, path = ''] = /Complete output: ([^ ]+\.txt)/.exec(told) ?? [];
+  expect(readFileSync(join(projectPath, path), 'utf8')).toBe(text);
+  relay.send({ kind: 'stop' });
+  await once(relay.child, 'exit');
 });
 
 test('the host refuses what it was not asked properly', async () => {

@@ -3,6 +3,8 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { errorText } from '../../../lib/error-text.ts';
 import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
+import { Logger } from '../../base/logger.ts';
+import { budgetGatewayOutput, WHOLE_ANSWERS } from '../../utilities/utility-orchestration-service/gateway-output.ts';
 import { readVantleUtilityJson, sendAnswer, VantleUtilityHttpError } from './host-http.ts';
 import {
   readVantleUtilityHostState,
@@ -197,7 +199,11 @@ export class VantleUtilityHost {
     // Looked up once more: the turn may have ended while its call was on the way.
     const turn = this.#callingTurn(request, route);
     const answer = await this.#options.local.run(turn, route, input);
-    return answer ? answer.value : askVantleUtilityRelay(turn, route, input);
+    const value = answer ? answer.value : await askVantleUtilityRelay(turn, route, input);
+    const { projectPath } = turn;
+    return WHOLE_ANSWERS.has(route) || projectPath === undefined
+      ? value
+      : budgetGatewayOutput(value, projectPath, Logger);
   }
 
   #callingTurn(request: IncomingMessage, route: string): VantleUtilityTurnInput {
