@@ -667,7 +667,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'rsync -a dist/ host.test:/srv',
     'scp notes.md host.test:',
     'curl -F f=@data/customers.csv http://localhost:3000/import',
-    `sqlite3 -readonly ${APP}/reroruv.db "SELECT created_at, substr(search_text, 1, 2000) FROM agent_messages WHERE thread_id = 'a' AND search_text LIKE '%form%' LIMIT 10"`,
+    `grep -n -C 5 form ${APP}/projects/1/threads/a/conversation.txt`,
     `cat ${APP}/projects-gh/shop/README.md`,
     `cat ${APP}/harness-accounts/1/projects/shop/tool-results/1.txt`,
     `ls ${APP}`,

@@ -1,5 +1,4 @@
 import { basename } from 'node:path';
-import { isHistoryQuery } from '../../../lib/conversation/history-recap.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
 import {
@@ -176,7 +175,6 @@ function ownFile(step: Step, reader: FileReader): string | undefined {
     later: [next],
   } = step;
   const program = basename(words[0] ?? '');
-  if (isHistoryQuery(words)) return undefined;
   const isLook =
     LOOKS.test(program) || (program === 'find' && !words.some((word) => /^-(?:exec|ok|delete)/.test(word)));
   const named = HANDLES_TEXT.test(program) || (isLook && next?.joint !== '|') ? [] : words.slice(1);

@@ -3,6 +3,7 @@ import {
   formatHistoryHandoff,
   groupConversationTranscript,
   handoffTailTokenBudget,
+  selectHistoryTail,
 } from '../../../../lib/conversation/history-recap.ts';
 import { recapTokenBudget } from '../../../../lib/conversation/prompt-budget.ts';
 import { errorText } from '../../../../lib/error-text.ts';
@@ -10,9 +11,11 @@ import { isCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { ParkedSessionReplay } from '../engine-state.ts';
+import { writeConversationFile } from './conversation-file.ts';
 import { withoutRelays } from './continuation-request.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
@@ -46,8 +49,11 @@ export async function buildHistoryRecap(
   const missed = replay ? missedHistory(host, replay, transcript, { threadId, driverId }) : transcript;
   const told = withoutRelays(missed, current);
   if (told.length === 0) return '';
+  const isCut = selectHistoryTail(told, { maxInputTokens: tail }).summary.droppedCount > 0;
+  const isReadHere = !isRemoteVantleId(settings?.vantleId);
   const handoff = formatHistoryHandoff(told, {
     threadId,
+    file: isCut && isReadHere ? await writeConversationFile(host, thread, transcript) : undefined,
     ...(!replay && { threadTitle: thread.title }),
     maxInputTokens: tail,
   });

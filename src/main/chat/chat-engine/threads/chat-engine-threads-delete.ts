@@ -7,6 +7,7 @@ import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
 import { emptyThreadStream } from '../messages/turn-stream-cache.ts';
 import { EngineUnit } from '../engine-unit.ts';
+import { shortenConversationFile } from '../prompts/conversation-file.ts';
 import { isDue } from '../turns/foreign-turns.ts';
 import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
@@ -143,6 +144,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const settled = messages.flatMap((message) => (left.has(message.id) ? [] : [message.id]));
     await threadManager.setDraftState(projectId, id, false, null, { known: '', settled });
     await threadManager.saveMessages(projectId, id, kept);
+    await shortenConversationFile(this.host, { projectId, id }, kept);
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */

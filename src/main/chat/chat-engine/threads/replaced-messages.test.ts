@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
@@ -100,6 +101,29 @@ test('an agent is told of a stopped answer that stays, whatever followed it is w
   await deletion.deleteMessages(...ids, 'third', 'down');
   await send('The next', 'fourth');
   for (const { text } of driver.prompts.slice(1)) expect(text).toMatch(/read this much of it:\nAsh, beech or\n/);
+});
+
+test('an agent that is told the end of a long conversation finds the rest in a file, without what was deleted', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const settings = { harnessId: 'pi', contextWindow: 32_000 };
+  await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const send = async (text: string, userMessageId: string) => {
+    await engine.sendPrompt(...ids, settings, text, { userMessageId });
+    await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+  };
+  await send('My colour is blue', 'first');
+  await send('word '.repeat(8_000), 'second');
+  await send('The password is swordfish', 'third');
+  await engine.units['threads-delete'].deleteMessages(...ids, 'third', 'down');
+  await send('Which colour?', 'fourth');
+  const { historyRecap = '' } = driver.prompts.at(-1) ?? {};
+  const file = /conversation is in the file (\S+)\. /.exec(historyRecap)?.[1] ?? '';
+  expect(readFileSync(file, 'utf8')).toMatch(/^USER: My colour is blue\n/);
+  await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
+  expect(readFileSync(file, 'utf8')).not.toMatch(/blue|swordfish/);
 });
 
 test('what was deleted as the app ended does not come back from the log of its turn', async () => {

@@ -1,0 +1,35 @@
+import { formatConversationTranscript } from '../../../../lib/conversation/history-recap.ts';
+import { errorText } from '../../../../lib/error-text.ts';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import type { ChatEngine } from '../chat-engine.ts';
+
+/** It goes with the thread's folder. */
+const pathOf = ({ projectId, id }: Pick<Thread, 'projectId' | 'id'>) =>
+  `projects/${projectId}/threads/${id}/conversation.txt`;
+
+/** Where an agent that was told only the newest part of a conversation reads the rest of it, and nothing of any other. */
+export async function writeConversationFile(
+  { storage, log }: ChatEngine,
+  thread: Pick<Thread, 'projectId' | 'id'>,
+  messages: readonly AgentMessage[],
+): Promise<string | undefined> {
+  try {
+    await storage.writeRaw(pathOf(thread), formatConversationTranscript(messages));
+    return storage.resolve(pathOf(thread));
+  } catch (error) {
+    log.error('A conversation could not be written down for its agent:', { threadId: thread.id }, errorText(error));
+    return undefined;
+  }
+}
+
+/** What the user deletes is not read there any more. */
+export async function shortenConversationFile(
+  host: ChatEngine,
+  thread: Pick<Thread, 'projectId' | 'id'>,
+  kept: readonly AgentMessage[],
+): Promise<void> {
+  if ((await host.storage.rawSize(pathOf(thread))) === null) return;
+  await host.storage.removeRaw(pathOf(thread));
+  await writeConversationFile(host, thread, kept);
+}
