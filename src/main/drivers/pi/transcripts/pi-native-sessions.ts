@@ -14,6 +14,7 @@ import {
   prefillTranscriptEntries,
   reconcileNativeCompactions,
   SEEDED_API,
+  withLostResults,
 } from './transcript-entries.ts';
 import {
   findNativePiTranscriptName,
@@ -150,6 +151,7 @@ export class PiNativeSessions {
     const entries = await parseEntries(transcript.text);
     const found = { name: transcript.name, isReadable: entries[0]?.['type'] === 'session' };
     const branch = activeBranch(entries);
+    this.#host.mergeMessages(session, withLostResults(session.messages, branch));
     const since = session.messages.at(-1)?.createdAt ?? session.createdAt;
     const first = branch.findIndex((entry) => {
       const { role, timestamp, api } = messageOf(entry);

@@ -75,6 +75,31 @@ export function entriesToMessages(
   return messages;
 }
 
+/** The messages with calls that were taken for cut off, and ran to their end without the app. */
+export function withLostResults(
+  messages: readonly AgentMessage[],
+  entries: readonly TranscriptEntry[],
+): AgentMessage[] {
+  const results = new Map(
+    entries.map((entry) => [messageOf(entry)['toolCallId'], entry] as const).filter(([callId]) => callId !== undefined),
+  );
+  return messages.flatMap((message) => {
+    let hasChanged = false;
+    const parts = message.parts.map((part) => {
+      const result = part.type === 'tool' ? results.get(part.callID) : undefined;
+      if (part.type !== 'tool' || !result || part.state.status !== 'aborted' || part.state.output !== undefined)
+        return part;
+      hasChanged = true;
+      const ended = withToolResult(part, messageOf(result));
+      const { time } = part.state;
+      return ended.type === 'tool' && time
+        ? { ...ended, state: { ...ended.state, time: { ...time, end: timeOf(result) } } }
+        : ended;
+    });
+    return hasChanged ? [{ ...message, parts }] : [];
+  });
+}
+
 export async function parseNativePiTranscriptText(text: string, sessionId: string): Promise<AgentMessage[]> {
   return entriesToMessages(activeBranch(await parseEntries(text)), sessionId);
 }

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { withLostResults } from './transcript-entries.ts';
+
+test('a call that ended without the app has its result, and one that was stopped stays so', () => {
+  const call = (callID: string, output?: string) => ({
+    id: callID,
+    messageID: 'm',
+    type: 'tool' as const,
+    callID,
+    tool: 'bash',
+    state: { status: 'aborted' as const, input: {}, time: { start: 1, end: 2 }, ...(output && { output }) },
+  });
+  const message = (id: string, ...parts: AgentMessage['parts']): AgentMessage => ({
+    id,
+    role: 'assistant',
+    createdAt: 1,
+    parts,
+  });
+  const result = (toolCallId: string, text: string, isError = false) => ({
+    id: toolCallId,
+    type: 'message',
+    message: { role: 'toolResult', toolCallId, isError, timestamp: 9, content: [{ type: 'text', text }] },
+  });
+  const told = withLostResults(
+    [message('a', call('built'), call('stopped')), message('b', call('known', 'Command aborted'))],
+    [result('built', 'done'), result('stopped', 'Command aborted', true), result('known', 'again')],
+  );
+  expect(told).toMatchObject([
+    {
+      id: 'a',
+      parts: [
+        { state: { status: 'completed', output: 'done', time: { start: 1, end: 9 } } },
+        { state: { status: 'aborted' } },
+      ],
+    },
+  ]);
+});
