@@ -317,25 +317,24 @@ test('a project goes with its folder while its agent fills that without a pause'
   expect([existsSync(folder), commandsIn(work.home).includes('mkdir -p deps')]).toEqual([false, false]);
 });
 
-/**
- * Logs, backups until they are replaced, freed pages of an agent's own database, and what was sent last, until the
- * window's browser tidies its storage.
- */
-const KEPT_WORDS = /\/reroruv\/(logs|backups|dev-browser-profile\/Default\/Local Storage)\/|^\.codex\/[^/]*\.sqlite/;
+/** Logs, backups until they are replaced, and freed pages of an agent's own database. */
+const KEPT_WORDS = /\/reroruv\/(logs|backups)\/|^\.codex\/[^/]*\.sqlite/;
 
 test.each<AgentName>(['Claude Code', 'Codex CLI', 'TDL Pi'])(
   'no file and no request holds what was said to %s once its thread and project are deleted',
   async (agent) => {
     await using work = await AgentAtWork.start(agent);
     const { page, home, model, app } = work;
-    await work.ask('Call it QUOKKA-ASKED', { text: 'It is QUOKKA-ANSWERED.' });
+    // Worth a title and a question for the memory, which begins as the turn ends.
+    await work.ask('Always call it QUOKKA-ASKED, in each file of this project', { text: 'It is QUOKKA-ANSWERED.' });
     await work.answered('QUOKKA-ANSWERED');
     const holders = () =>
       readdirSync(home.folder, { recursive: true, withFileTypes: true })
         .filter((entry) => entry.isFile())
         .map((entry) => relative(home.folder, join(entry.parentPath, entry.name)))
         .filter((path) => !KEPT_WORDS.test(path) && textOf(join(home.folder, path)).includes('QUOKKA-'));
-    expect(holders()).not.toEqual([]);
+    // What the app has in hand can be gone as it is looked at.
+    await expect.poll(holders).not.toEqual([]);
 
     const project = await page.evaluate(async () => {
       const id = (await api.invoke('project:list')).find(({ hidden }) => !hidden)?.id ?? '';

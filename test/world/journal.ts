@@ -57,6 +57,8 @@ export class Journal {
   readonly left: { id: string; draft: { text: string } }[] = [];
   /** What the windows keep, by profile and key. */
   readonly pageStorage: Record<string, string> = {};
+  /** By their ids, which are all that a page keeps of them once the app has them. */
+  readonly #onWay = new Map<string, { text: string }>();
 
   nextWord(): string {
     return `word-${(this.words += 1)}`;
@@ -113,10 +115,22 @@ export class Journal {
     this.sent = this.sent.map((each) => (isMeant(each) && !this.isRead(each) ? { ...each, stop } : each));
   }
 
+  /** The messages in what a page keeps of those on their way. */
+  onWayIn(kept: string): Journal['left'] {
+    const messages: { id: string; draft?: { text: string } }[] = JSON.parse(kept);
+    return messages.map(({ id, draft = this.#onWay.get(id) ?? { text: '' } }) => ({ id, draft }));
+  }
+
+  keepForPage(name: string, text: string): void {
+    this.pageStorage[name] = text;
+    if (!name.includes('/sent-drafts/')) return;
+    for (const { id, draft } of this.onWayIn(text)) this.#onWay.set(id, draft);
+  }
+
   /** Asked as an app ends. The next window of its profile finds it, or another that is alone from then on. */
   noteLeft(profile: number): void {
     for (const [key, sent] of Object.entries(this.pageStorage))
-      if (key.startsWith(`local ${profile}/sent-drafts/`)) this.left.push(...JSON.parse(sent));
+      if (key.startsWith(`local ${profile}/sent-drafts/`)) this.left.push(...this.onWayIn(sent));
   }
 
   forgetThreads(gone: readonly Thread[]): void {

@@ -5,14 +5,15 @@ import type { timersOf } from './played-time.ts';
 
 /** The few things of a browser that the page's state uses. What is stored there outlives the app, for the next with its profile. */
 export function browserOf(
-  { pid, profile, journal: { pageStorage } }: typeof computer,
+  { pid, profile, journal }: typeof computer,
   { setTimeout, clearTimeout }: ReturnType<typeof timersOf>,
 ) {
+  const { pageStorage } = journal;
   const stored = (area: string) =>
     new Proxy(
       {
         getItem: (key: string) => pageStorage[area + key] ?? null,
-        setItem: (key: string, text: string) => (pageStorage[area + key] = text),
+        setItem: (key: string, text: string) => journal.keepForPage(area + key, text),
         removeItem: (key: string) => delete pageStorage[area + key],
       },
       {

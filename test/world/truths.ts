@@ -257,7 +257,9 @@ async function isLost(world: World, thread: Thread, word: string): Promise<boole
 /** The numbers in the keys under which windows keep it. */
 const keepersOf = (word: string, key: RegExp): number[] =>
   Object.entries(computer.journal.pageStorage).flatMap(([name, text]) =>
-    text.includes(word) ? (key.exec(name)?.slice(1).map(Number) ?? []) : [],
+    (name.includes('/sent-drafts/') ? JSON.stringify(computer.journal.onWayIn(text)) : text).includes(word)
+      ? (key.exec(name)?.slice(1).map(Number) ?? [])
+      : [],
   );
 
 const PAGE = 40;

@@ -341,7 +341,7 @@ export class Drafts {
     delete entry.timer;
     const json = jsonOf(entry);
     const draft = json === null ? EMPTY_DRAFT : entry.draft.get();
-    const { settled } = entry;
+    const { sent, settled } = entry;
     entry.drafting = !isEmpty(draft);
     if (json === entry.saved && settled.length === 0) {
       // One that is on its way may still fail.
@@ -369,8 +369,13 @@ export class Drafts {
     delete entry.isFound;
     entry.settled = entry.settled.filter((id) => !settled.includes(id));
     // The words may have been in the save before this one, which failed.
-    if (entry.saved === json && jsonOf(entry) === json) this.#forgetKept(threadId, entry);
-    else this.#keep(threadId, entry);
+    const isWhole = entry.saved === json;
+    if (isWhole && jsonOf(entry) === json) this.#forgetKept(threadId, entry);
+    else {
+      this.#keep(threadId, entry);
+      // Only its writer has gone on.
+      if (isWhole && entry.sent === sent) keepSent(threadId, sent, true);
+    }
     if (entry.failing) this.#notices.dismiss(`draft-${threadId}`);
     entry.failing = false;
     this.#takeNews(entry);
