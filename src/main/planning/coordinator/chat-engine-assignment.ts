@@ -16,7 +16,11 @@ import { specTraceUpdate } from '../specs/spec-trace.ts';
 import { AssignmentControl } from './assignment-control.ts';
 import { AssignmentDiscussion } from './assignment-discussion.ts';
 import { AssignmentDrafting } from './assignment-drafting.ts';
-import { assignmentHasActionableTask, assignmentQueuedBehindRunningWorkers } from './coordinator-gate.ts';
+import {
+  assignmentHasActionableTask,
+  assignmentNeedsCoordinatorTurn,
+  assignmentQueuedBehindRunningWorkers,
+} from './coordinator-gate.ts';
 import { CoordinatorHandoffs } from './coordinator-handoffs.ts';
 import type { CoordinatorHandoffQueue, CoordinatorPrompt } from './coordinator-handoffs.ts';
 import { assignmentStallNoticeId, CoordinatorTurns } from './coordinator-turns.ts';
@@ -80,6 +84,11 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
 
   assignmentHasActionableTask(assignment: AssignmentPlan): boolean {
     return assignmentHasActionableTask(assignment);
+  }
+
+  assignmentNeedsCoordinatorTurn(assignment: AssignmentPlan): Promise<boolean> {
+    const { threadManager } = this.host;
+    return assignmentNeedsCoordinatorTurn(assignment, (id) => threadManager.getThread(assignment.projectId, id));
   }
 
   assignmentQueuedBehindRunningWorkers(assignment: AssignmentPlan): boolean {

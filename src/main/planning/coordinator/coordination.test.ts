@@ -152,11 +152,11 @@ test('a report that came in while the coordinator waited for its provider is not
   const review = { decision: 'fail' as const, checklistResults: [], notes: 'Again', reviewedAt: 1 };
   await assignments.tasks.reviewTask(plan.id, 'a', COORDINATOR, review, '3');
   await assignments.tasks.assignTask(plan.id, 'a', '4');
-  driver.play((turn) => turn.accept());
   finish();
-  // It is told how things stand by then.
-  await soon(() => expect(driver.prompts).toHaveLength(2));
-  expect(driver.prompts[1]?.text).toMatch(/^# Assignment: Totals\n/);
+  // The task is with its worker again, and nothing waits for the coordinator.
+  await soon(async () => expect(await started.status()).toBe('completed'));
+  await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
+  expect(driver.prompts).toHaveLength(1);
   expect((await unit.handoffs.read(...HERE)).items).toEqual([]);
 });
 
@@ -240,6 +240,9 @@ test('an Assignment whose last worker was stopped waits for the user', async () 
   await host.sendInternalPrompt(TEST_PROJECT, thread!.id, SETTINGS, 'Do a');
   await host.sendInternalPrompt(...HERE, SETTINGS, 'Hand it out');
   await soon(() => expect(threads.findThread(COORDINATOR)?.waitsFor).toBe('agents'));
+  // Nothing wakes the lead while it has nothing to do.
+  await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
+  expect(driver.prompts).toHaveLength(2);
   await host.abort(TEST_PROJECT, thread!.id);
   await soon(() => expect(threads.findThread(COORDINATOR)?.waitsFor).toBe('user'));
 });

@@ -1,7 +1,7 @@
 import { isGivenUp } from '../../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan, AssignmentTask, AssignmentTaskStatus } from '../../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
+import { isUnderWay } from '../../../lib/workspace/thread-status.ts';
 
 /** States in which a worker's task waits for the coordinator. */
 const AWAITS_REVIEW: readonly AssignmentTaskStatus[] = ['reported', 'attention', 'failed', 'rework'];
@@ -29,7 +29,7 @@ export async function assignmentNeedsCoordinatorTurn(
   if (assignmentHasActionableTask(assignment)) return true;
   const running = assignment.content.tasks.filter(({ owner, status }) => owner === 'worker' && status === 'running');
   const workers = await Promise.all(running.map(async ({ threadId }) => threadId && readThread(threadId)));
-  return workers.some((worker) => !worker || !(worker.status === 'created' || isThreadBusyStatus(worker.status)));
+  return workers.some((worker) => !worker || !(worker.status === 'created' || isUnderWay(worker.status)));
 }
 
 /** When the task came to rest; undefined while it runs. Zero for a worker that was stopped. */

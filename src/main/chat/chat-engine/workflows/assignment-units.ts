@@ -42,6 +42,8 @@ export interface AssignmentUnits {
     /** Whether a prompt that waited for the coordinator was sent to it. */
     drainCoordinatorHandoffQueue(projectId: string, coordinatorThreadId: string): Promise<boolean>;
     assignmentHasActionableTask(assignment: AssignmentPlan): boolean;
+    /** Whether to wake the coordinator: for a task, or for a worker that stopped and never reported. */
+    assignmentNeedsCoordinatorTurn(assignment: AssignmentPlan): Promise<boolean>;
     assignmentQueuedBehindRunningWorkers(assignment: AssignmentPlan): boolean;
     coordinatorResumePrompt(assignment: AssignmentPlan): Promise<string>;
     /** Sends nothing, unless forced, while all is as the coordinator saw it last. Whether it was sent. */

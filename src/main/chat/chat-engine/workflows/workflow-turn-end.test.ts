@@ -29,6 +29,7 @@ function coordinate({ engine }: TestEngine, tasks: Task[] = []) {
     reconcileWorkingAssignmentState: vi.fn(async () => false),
     drainCoordinatorHandoffQueue: vi.fn(async () => false),
     assignmentHasActionableTask: vi.fn(() => true),
+    assignmentNeedsCoordinatorTurn: async () => true,
     assignmentQueuedBehindRunningWorkers: vi.fn(() => false),
     coordinatorResumePrompt: async () => 'Go on with the tasks',
     sendAssignmentCoordinatorPrompt: vi.fn(async (..._args: unknown[]) => false),

@@ -53,7 +53,11 @@ async function continueAssignment(
   const prompt = await assignment.coordinatorResumePrompt(active);
   // A report that came in meanwhile begins the next turn by itself; beside another prompt it would break off what that one began.
   const isWoken = () => units['turns-send-prompt'].goesOn(threadId);
-  const isSent = isWoken() || (await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt)) || isWoken();
+  const isSent =
+    isWoken() ||
+    ((await assignment.assignmentNeedsCoordinatorTurn(active)) &&
+      (await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt))) ||
+    isWoken();
   const stalled = (stalls.get(active.id) ?? 0) + 1;
   stalls.delete(active.id);
   if (isSent) return;
