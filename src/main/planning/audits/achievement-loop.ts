@@ -4,6 +4,7 @@ import { auditRequiresRework } from '../../../lib/planning/audit-report.ts';
 import type { AuditReport } from '../../../lib/types/planning/audit-report.ts';
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { isAuditorThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
@@ -17,6 +18,7 @@ import type { ChatEngineAudit } from './chat-engine-audit.ts';
 
 const MAX_AUDITS = 8;
 const GAVE_UP = `Achievement stopped after ${MAX_AUDITS} audits without satisfying the goal.`;
+const GOT_NOWHERE = 'Achievement stopped: the rework changed no file, and the next audit did not pass either.';
 
 interface Services extends Pick<Planning, 'assignments' | 'auditReports' | 'files' | 'specs'> {
   auditors: AuditorThreads;
@@ -94,7 +96,8 @@ export class AchievementLoop {
     const audited = await this.#looping(projectId, threadId);
     if (!audited) return;
     if (!auditRequiresRework(report.content)) return this.#succeed(audited, iteration);
-    if (iteration >= MAX_AUDITS) return this.#giveUp(audited);
+    if (iteration >= MAX_AUDITS) return this.#giveUp(audited, GAVE_UP);
+    if (iteration > 1 && !(await this.#mayHaveChanged(audited, report))) return this.#giveUp(audited, GOT_NOWHERE);
     await this.#rework(audited, { report, iteration });
   }
 
@@ -145,11 +148,30 @@ export class AchievementLoop {
     this.#toast(thread, `Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
   }
 
-  async #giveUp(thread: Thread): Promise<void> {
+  /** Whether a file may be another than at the audit before. Turns without a record of their files don't tell. */
+  async #mayHaveChanged({ projectId, id }: Thread, { id: reportId, version }: AuditReport): Promise<boolean> {
+    const { threadManager, checkpointManager } = this.#host;
+    const before = this.#services.auditReports.getVersion(projectId, id, reportId, version - 1);
+    if (!before) return true;
+    const crew = (await threadManager.listThreads(projectId)).filter(
+      (thread) => thread.id === id || (thread.coordinatorThreadId === id && !isAuditorThread(thread)),
+    );
+    const turns = await Promise.all(crew.map((thread) => checkpointManager.list(projectId, thread.id)));
+    const since = turns.flat().filter(({ createdAt }) => createdAt >= before.createdAt);
+    return (
+      since.length === 0 ||
+      since.some(
+        ({ status, changes, unattributedChanges, notKept = [] }) =>
+          status !== 'completed' || changes.length > 0 || Boolean(unattributedChanges) || notKept.length > 0,
+      )
+    );
+  }
+
+  async #giveUp(thread: Thread, reason: string): Promise<void> {
     await this.#host.threadManager.setAuditState(thread.projectId, thread.id, null);
     await this.#switchOff(thread);
-    this.#markFailure(thread, GAVE_UP);
-    this.#toast(thread, GAVE_UP);
+    this.#markFailure(thread, reason);
+    this.#toast(thread, reason);
   }
 
   async #rework(thread: Thread, round: Round): Promise<void> {

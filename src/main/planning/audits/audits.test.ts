@@ -161,6 +161,11 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   await soon(() => told('error', gaveUp));
   expect(driver.prompts).toHaveLength(6);
 
+  driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), answer('All is well.'), audit(EXAMPLE_FAILED_AUDIT));
+  await host.sendPrompt(...HERE, looping, 'Build even more');
+  await soon(() => told('error', expect.stringContaining('the rework changed no file')));
+  expect(driver.prompts.splice(6)).toHaveLength(4);
+
   // The app has ended with each of its last audits.
   await threads.updateSettings(...HERE, looping);
   await threads.updateThread(...HERE, { achievementGoal: 'Build the export' });
