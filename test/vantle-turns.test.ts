@@ -153,9 +153,16 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   expect(model.lastRequest.text).toMatch(/tdl_util_find/);
   expect(model.lastRequest.text).not.toMatch(/not active|call failed/);
 
-  model.script({ text: words('gate'), paceMs: 200 });
+  model.script(
+    { run: 'sleep 15' },
+    { tool: 'tdl_util_find', input: { query: 'gate' } },
+    { text: words('gate'), paceMs: 200 },
+  );
   await say(page, 'And now the gate');
-  await conversation.getByText('gate-2').waitFor();
+  await conversation.getByText('sleep 15').waitFor({ timeout: 60_000 });
+  machine.breakConnections();
+  await conversation.getByText('gate-2').waitFor({ timeout: 90_000 });
+  expect(model.lastRequest.text).not.toMatch(/not registered|call failed|could not be reached/);
   await cutFor20Seconds();
   // The turn went on there, and everything arrives once.
   await conversation.getByText('gate-23').waitFor({ timeout: 120_000 });
@@ -164,7 +171,7 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   // Each request takes 120.
   for (const [{ projectId, id }, requests] of [
     [signed, 2],
-    [thread, 4],
+    [thread, 6],
   ] as const) {
     const used = await page.evaluate((of) => api.invoke('thread:harnessUsage', ...of), [projectId, id] as const);
     expect(used).toMatchObject([{ tokens: { total: 120 * requests } }]);
@@ -183,9 +190,9 @@ test('Pi goes on there after the end of the app, which then shows what it did an
     await using app = await elsewhere.startApp(home);
     await app.page.getByRole('button', { name: /^Open a folder/ }).click();
     thread = await elsewhere.workThere(app.page, 'TDL Pi', 'pi');
-    model.script({ text: words('fence'), paceMs: 200 });
+    model.script({ run: 'sleep 20; echo posts' }, { text: words('fence'), paceMs: 200 });
     await say(app.page, 'Build the fence');
-    await conversationIn(app.page).getByText('fence-2').waitFor({ timeout: 90_000 });
+    await conversationIn(app.page).getByText('sleep 20').waitFor({ timeout: 90_000 });
     expect(await app.stop()).toBe(0);
   }
   const transcripts = () => machine.run('find . -path "*sessions*" -name "*.jsonl" -exec cat {} +');
@@ -196,6 +203,12 @@ test('Pi goes on there after the end of the app, which then shows what it did an
     await conversation.getByText('fence-23').waitFor({ timeout: 120_000 });
     await expect.poll(async () => (await threadOf(app.page, thread))?.status).toBe('completed');
     expect((await conversation.innerText()).split('fence-1 ')).toHaveLength(2);
+    const messages = await app.page.evaluate(
+      ({ projectId, id }) => api.invoke('agent:loadMessages', projectId, id),
+      thread,
+    );
+    const [command] = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'tool'));
+    expect(command?.state).toMatchObject({ status: 'completed', output: expect.stringContaining('posts') });
     model.script({ text: 'Half a wall', hang: true });
     await say(app.page, 'And a wall');
     await conversation.getByText('Half a wall').waitFor({ timeout: 60_000 });

@@ -151,6 +151,11 @@ export class SecondMachine {
     this.#cable.mend();
   }
 
+  /** Both ends hear that their connections are gone; new ones can be made at once. */
+  breakConnections(): void {
+    this.#cable.break();
+  }
+
   async stop(): Promise<void> {
     this.#cable.remove();
     for (const server of this.#lent) server.close();
@@ -313,9 +318,13 @@ class Cable {
     for (const socket of this.#sockets) socket.resume();
   }
 
+  break(): void {
+    for (const socket of this.#sockets) socket.destroy();
+  }
+
   remove(): void {
     this.#server.close();
-    for (const socket of this.#sockets) socket.destroy();
+    this.break();
   }
 
   #carry(near: Socket, far: Socket): void {
