@@ -19,7 +19,7 @@ import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-w
 import type { AssignmentApiKeys } from './api/assignment-api-keys.ts';
 import { EVIDENCE_KINDS } from './assignment-artifact-writer.ts';
 import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
-import { changesElsewhere } from './changes-elsewhere.ts';
+import { changesElsewhere, failuresInWords } from './changes-elsewhere.ts';
 import { AssignmentOperation, taskOperationKey } from './assignment-operation.ts';
 import type { AssignmentPartners } from './assignment-partners.ts';
 import { requireTask, withTask } from './assignment-plans.ts';
@@ -131,9 +131,11 @@ export class AssignmentTasks {
     }
     const isReady = report.status === 'ready_for_audit';
     if (isReady) await artifacts.requireWorkerTestEvidence(plan, task);
-    const changed = task.owner === 'worker' ? await this.#services.partners.workers.changedFiles(thread) : [];
+    const { workers } = this.#services.partners;
+    const changed = task.owner === 'worker' ? await workers.changedFiles(thread) : [];
     const elsewhere = changesElsewhere(plan.content, task, changed);
-    const evidence = [...report.evidence, ...(elsewhere ? [elsewhere] : [])];
+    const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
+    const evidence = [...report.evidence, ...[elsewhere, failed].filter((line) => line !== undefined)];
     return operation.run(async () => {
       const saved = await this.#saveTask(
         assignmentId,

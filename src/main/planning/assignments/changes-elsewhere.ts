@@ -1,9 +1,11 @@
 import { matchesGlob } from 'node:path/posix';
 import { pathsOverlap } from '../../../lib/assignment/assignment-validation.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
 import type { AssignmentPlanContent, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 
 const MOST_NAMED = 40;
+const MOST_COMMANDS = 5;
 
 /** What a worker changed beside the files of its task, in words for whoever reviews it. Files of other tasks come first. */
 export function changesElsewhere(
@@ -24,6 +26,13 @@ export function changesElsewhere(
   if (named.length === 0) return undefined;
   const more = named.length > MOST_NAMED ? ` and ${named.length - MOST_NAMED} more` : '';
   return `${APP_NAME} saw this worker change files that its task does not name: ${named.slice(0, MOST_NAMED).join(', ')}${more}.`;
+}
+
+/** What failed after the worker's last change, for whoever reviews it: the report may not say so. */
+export function failuresInWords(commands: readonly string[]): string | undefined {
+  if (commands.length === 0) return undefined;
+  const named = commands.slice(-MOST_COMMANDS).map((command) => cutText(command, 160, '…'));
+  return `${APP_NAME} saw commands end with an error after this worker's last change: ${named.join('; ')}.`;
 }
 
 /** Plans also name files by patterns. */

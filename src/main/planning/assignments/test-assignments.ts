@@ -88,6 +88,7 @@ export function silentPartners(): AssignmentPartners {
       dispatchAssignmentWorker: async () => {},
       steerAssignmentWorker: unexpected,
       changedFiles: async () => [],
+      failedCommands: async () => [],
       retireReplacedAssignmentWorker: vi.fn(async () => {}),
       retireOrphanedAssignmentWorker: vi.fn(async () => {}),
     },

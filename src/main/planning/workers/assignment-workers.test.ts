@@ -303,3 +303,23 @@ test('a report names the files that its worker changed beside those of its task'
     expect(work.task(name)?.report?.evidence).toEqual(['df', line]);
   }
 });
+
+test('a report names the commands that failed after the last change of its worker', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  // The turn goes on while its agent reports.
+  driver.play((turn) => {
+    turn.accept();
+    turn.tool('bash', { command: 'npm run build' })('No such script', 'error');
+    turn.tool('edit', { path: 'a.ts' })('Edited');
+    turn.tool('bash', { command: 'npm run lint' })('1 error', 'error');
+    turn.tool('bash', { command: 'npm run lint' })('0 errors');
+    turn.tool('bash', { command: 'npm test' })('fail 1', 'error');
+  });
+  const worker = await work.assign('a');
+  const report = { status: 'blocked' as const, summary: 'Done', evidence: [], reportedAt: Date.now() };
+  await work.assignments.tasks.reportTask(work.id, 'a', worker, report, 'report');
+  expect(work.task('a')?.report?.evidence).toEqual([
+    "Reroruv saw commands end with an error after this worker's last change: npm test.",
+  ]);
+});

@@ -1,5 +1,6 @@
 import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { ASSIGNMENT_WORKER_REPORT_DISABLED_INSTRUCTION } from '../../../lib/agent-behavior.ts';
+import { toolKindOf } from '../../../lib/conversation/tool-names.ts';
 import { presentationOf } from '../../../lib/conversation/user-presentation.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
@@ -15,6 +16,7 @@ import { validateEntityId } from '../../../lib/validation.ts';
 import { hasCrashed } from '../../../lib/workspace/thread-needs.ts';
 import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus, SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
+import { maskText } from '../../base/secret-masks.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { activeTurnChangeSummary } from '../../chat/chat-engine/changes/live-changes.ts';
 import { issueMatchesAssignmentFailure } from '../../chat/chat-engine/pure/assignment-api-bodies.ts';
@@ -22,6 +24,7 @@ import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
+import { checksFromToolCalls, toolCallsFromParts } from '../../git/run-receipt.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
 import { endThread } from '../coordinator/assignment-control.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
@@ -193,6 +196,23 @@ export class AssignmentWorkers {
       log.error('The files that an Assignment worker changed could not be read', { threadId: id }, error);
       return [];
     }
+  }
+
+  /** By their last outcome. Calls of the Assignment API hold the worker's key, and say nothing of its work. */
+  async failedCommands({ projectId, id }: Thread): Promise<string[]> {
+    const { units, log } = this.#host;
+    // With those of the turn that runs. A report counts without them, too.
+    const messages = await units['messages-load'].loadMessages(projectId, id).catch((error: unknown) => {
+      log.error('The commands that an Assignment worker ran could not be read', { threadId: id }, error);
+      return [];
+    });
+    const calls = messages.flatMap(({ parts }) => parts).filter((part) => part.type === 'tool');
+    const lastChange = calls.findLastIndex(({ tool }) => ['edit', 'write'].includes(toolKindOf(tool)));
+    const { checks } = checksFromToolCalls(toolCallsFromParts(JSON.stringify(calls.slice(lastChange + 1))));
+    const outcomes = new Map(checks.map(({ command, outcome }) => [command, outcome]));
+    return [...outcomes].flatMap(([command, outcome]) =>
+      outcome === 'failed' && !/authorization|bearer|\/assignments\//i.test(command) ? maskText(id, command) : [],
+    );
   }
 
   /** Puts tasks into attention whose workers are gone or came to rest without a report. */

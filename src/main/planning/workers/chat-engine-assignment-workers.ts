@@ -46,6 +46,7 @@ export class ChatEngineAssignmentWorkers
   readonly retireReplacedAssignmentWorker: Partner['retireReplacedAssignmentWorker'] = (...ids) =>
     this.workers.retireReplaced(...ids);
   readonly changedFiles: Partner['changedFiles'] = (worker) => this.workers.changedFiles(worker);
+  readonly failedCommands: Partner['failedCommands'] = (worker) => this.workers.failedCommands(worker);
   readonly retireOrphanedAssignmentWorker: Partner['retireOrphanedAssignmentWorker'] = (capability) =>
     this.workers.retireOrphaned(capability);
 
