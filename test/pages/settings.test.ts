@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SearchState } from '../../src/lib/types/search-model.ts';
 import { PageHost } from './open-pages.ts';
 import { SEARCH_ANSWERS } from './search-answers.ts';
-import { callsOf, threads } from './steps.ts';
+import { callsOf, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -321,4 +321,24 @@ test('an agent that is kept up to date is updated out of sight when the app star
   await page.evaluate((terminal) => standIn.emit(`pty:exit:${terminal}`, 0), String(id));
   await page.getByText('Claude Code is updated to 2.2.0.').waitFor();
   await expect.poll(() => callsOf(page, 'agent:restartHarnessRuntime')).toEqual([['claude-code']]);
+});
+
+test('one of many models is found by any part of its name', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate(() => {
+    const models = standIn.world.catalogs.find(({ harnessId }) => harnessId === 'claude-code')?.models;
+    const [first] = models ?? [];
+    if (!models || !first) throw new Error('There is no model.');
+    models.push(
+      ...Array.from({ length: 400 }, (_, index) => ({ ...first, id: `m${index}`, name: `acme/Paint-${index}` })),
+    );
+    standIn.save();
+  });
+  await page.reload();
+  await open(page, 'Upgrade Fastify');
+  await page.getByRole('combobox', { name: 'Model' }).click();
+  await page.keyboard.type('aint-273');
+  await soon(() => page.getByRole('option').count()).toBe(1);
+  await page.keyboard.press('Enter');
+  await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'acme/Paint-273' }).waitFor();
 });

@@ -1,4 +1,5 @@
 import { ChevronDown, Ellipsis } from 'lucide-react';
+import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
@@ -71,13 +72,15 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
 
 function branchEntries({ checkout, snapshot: { branches } }: GitProps): MenuEntry[] {
   const local = branches.filter(({ kind }) => kind === 'local');
+  const entryOf = (branch: GitBranch): MenuEntry => ({
+    label: branch.name,
+    checked: branch.current,
+    disabled: !branch.current && branch.worktreePath !== null,
+    ...(!branch.current && { run: () => switchTo(checkout, branch) }),
+  });
   return [
-    ...local.slice(0, MOST_OFFERED).map((branch): MenuEntry => ({
-      label: branch.name,
-      checked: branch.current,
-      disabled: !branch.current && branch.worktreePath !== null,
-      ...(!branch.current && { run: () => switchTo(checkout, branch) }),
-    })),
+    ...local.slice(0, MOST_OFFERED).map(entryOf),
+    ...(local.length > MOST_OFFERED ? [{ label: 'Another branch', entries: local.map(entryOf) }] : []),
     { label: 'New branch…', apart: local.length > 0, run: () => checkout.dialog.set({ kind: 'branch' }) },
     { label: 'All branches', run: () => openGit(checkout.workspace, checkout.place, 'branches') },
   ];

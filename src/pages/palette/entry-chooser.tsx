@@ -1,5 +1,6 @@
 import { useEffect, useState, type RefObject, type SyntheticEvent } from 'react';
 import { createPortal } from 'react-dom';
+import { plainText } from '../../lib/search/words.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 import { Chooser, type Hit } from './chooser.tsx';
 import { rankOf } from './matching.tsx';
@@ -30,7 +31,11 @@ export function EntryChooser({
   );
   const hits = entries
     .filter(({ run, disabled }) => run && !disabled)
-    .map((entry, index) => ({ entry, index, rank: rankOf(entry.label, wanted) }))
+    .map((entry, index) => ({
+      entry,
+      index,
+      rank: rankOf(entry.label, wanted) || Number(plainText(entry.label).includes(plainText(wanted))),
+    }))
     .filter(({ rank }) => rank > 0)
     .sort((one, other) => other.rank - one.rank)
     .map(({ entry, index }): Hit => ({

@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
-import { plainText } from '../../../lib/search/words.ts';
+import { hasWords } from '../has-words.ts';
 import { Frame, type FrameProps } from './frame.tsx';
 import { Mark, type MarkName } from '../mark.tsx';
 import { ContextMenu, type MenuEntry } from '../menu.tsx';
@@ -62,10 +62,10 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
   const [typed, setTyped] = useState('');
   const scroller = useRef<HTMLDivElement>(null);
   const { query, onQuery } = typeof search === 'object' ? search : { query: typed, onQuery: setTyped };
-  const words = search === true ? plainText(query).split(/\s+/).filter(Boolean) : [];
+  const wanted = search === true ? query.trim() : '';
   const shown = groups
-    .map((group) => ({ ...group, items: group.items.filter((item) => hasAll(item, words)) }))
-    .filter(({ items, stays }) => items.length > 0 || (stays && words.length === 0));
+    .map((group) => ({ ...group, items: group.items.filter((item) => hasWords(wordsOf(item), wanted)) }))
+    .filter(({ items, stays }) => items.length > 0 || (stays && wanted === ''));
   const items = shown.flatMap((group) => group.items);
   const tabStop = items.find(({ id }) => id === chosen) ?? items[0];
   const lines = shown.flatMap((group) => [
@@ -101,7 +101,7 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
       )}
       <div ref={scroller} className="scroll list" onKeyDown={moveThroughItems}>
         {lines.length > MOST_DRAWN ? <Virtualizer>{lines}</Virtualizer> : <div>{lines}</div>}
-        {words.length > 0 && !items.length && <p className="none">Nothing is called that.</p>}
+        {wanted && !items.length && <p className="none">Nothing is called that.</p>}
         {end && <div className="list-end">{end}</div>}
       </div>
       {below}
@@ -110,10 +110,8 @@ export function List({ label, groups, chosen, onChoose, search, filter, above, e
   return <Frame {...frame} pane={pane} paneLabel={label} />;
 }
 
-function hasAll({ name, under, also = '' }: ListItem, words: readonly string[]): boolean {
-  const text = plainText(`${name} ${typeof under === 'string' ? under : ''} ${also}`);
-  return words.every((word) => text.includes(word));
-}
+const wordsOf = ({ name, under, also = '' }: ListItem): string =>
+  `${name} ${typeof under === 'string' ? under : ''} ${also}`;
 
 function GroupName({ group: { name, fact, action } }: { group: ListGroup }) {
   return (
