@@ -12,6 +12,7 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
 import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
 import { stopTurn } from '../../src/main/chat/chat-engine/turns/turn-stop.ts';
+import { ScriptedDriver } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../src/main/chat/chat-engine/test-engine.ts';
 import { recordSettledTurn } from '../../src/main/chat/chat-engine/utilities/tool-usage.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
@@ -280,6 +281,39 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await say('Take the third one');
     await waitFor(() => engine.threadManager.findThread('thread')?.status === 'completed' || undefined);
     expect(model.lastRequest.text).toMatch(/beech or elm\?.*Take the third one/s);
+  });
+
+  test('hears once, and alone if it keeps sessions, what was said while its thread was with another agent', async () => {
+    const other = new ScriptedDriver({ id: agent.driver.id === 'cline' ? 'codex' : 'cline' });
+    await using app = await testEngine([agent.driver, other]);
+    await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
+    await app.createThread('thread');
+    const say = async (text: string, harnessId = agent.driver.id) => {
+      await app.engine.sendPrompt(TEST_PROJECT, 'thread', { ...settings, harnessId }, text);
+      await waitFor(() => app.engine.threadManager.findThread('thread')?.status === 'completed' || undefined);
+    };
+    model.script({ text: 'Noted' }, { text: 'Blue' });
+    await say('My colour is blue');
+    await say('My car is old', other.id);
+    await say('Which colour?');
+    const { text } = model.lastRequest;
+    expect(text).toMatch(/My colour is blue[^]*My car is old[^]*Which colour\?/);
+    if (!agent.driver.capabilities.nativeResume) return;
+    expect([text.match(/colour is blue/g)?.length, text.match(/car is old/g)?.length]).toEqual([1, 1]);
+    expect(text).not.toContain('USER: My colour');
+  });
+
+  test('is found again by the thread that left it, until it is deleted', async () => {
+    await agent.ask(session, 'My colour is blue');
+    const newer = await agent.driver.createSession(home.project, 'Newer');
+    await agent.driver.tagSessionThread?.(home.project, newer, 'another');
+    await agent.driver.parkThreadSession?.(home.project, 'thread', session);
+    restart();
+    const found = () => agent.driver.findThreadSession?.(home.project, 'thread');
+    const last = (await agent.driver.loadMessages(home.project, session)).at(-1);
+    expect(await found()).toMatchObject({ sessionId: session, lastMessageId: last?.id });
+    await agent.driver.deleteSession?.(home.project, session);
+    expect(await found()).toBeNull();
   });
 
   test('goes on after a restart of the app, with another system prompt', async () => {

@@ -18,6 +18,7 @@ import type {
   CommandTurnOptions,
   HarnessCommand,
   IsolatedSession,
+  ParkedSession,
   ProcessObserver,
   TitleAttempt,
   TitleRequest,
@@ -47,6 +48,7 @@ import type { Link, OpenCodeProtocol } from './protocol.ts';
 import { hasStatus, isConnectionRefused } from './server/client.ts';
 import { Servers } from './server/servers.ts';
 import { SmallJobs } from './small-jobs.ts';
+import { ThreadSessions } from './thread-sessions.ts';
 import { type AskedPermission, type Turn, Turns } from './turns.ts';
 import { UnsavedWords } from './unsaved-words.ts';
 import { openCodeIssue } from './wire.ts';
@@ -113,6 +115,7 @@ export class OpenCodeDriver implements AgentDriver {
   );
   readonly #servers: Servers;
   readonly #smallJobs: SmallJobs;
+  readonly #threadSessions: ThreadSessions;
   readonly #runtimes = new Map<string, PreparedUtilityRuntime>();
   /** The folders of the sessions that are known to exist: asking for one may take the start of a server. */
   readonly #folders = new Map<string, string>();
@@ -129,6 +132,7 @@ export class OpenCodeDriver implements AgentDriver {
     this.#estimateCost = estimateCost;
     this.capabilities.codeMode = protocol.codeMode === true;
     this.#smallJobs = new SmallJobs(this, storage);
+    this.#threadSessions = new ThreadSessions(storage);
     this.#servers = new Servers({
       protocol,
       command,
@@ -234,6 +238,29 @@ export class OpenCodeDriver implements AgentDriver {
     } finally {
       await this.#servers.release(sessionId);
     }
+    await this.#threadSessions.forget(sessionId);
+  }
+
+  tagSessionThread(projectPath: string, sessionId: string, threadId: string): Promise<void> {
+    return this.#threadSessions.tag(projectPath, sessionId, threadId);
+  }
+
+  async findThreadSession(projectPath: string, threadId: string): Promise<ParkedSession | null> {
+    for (const sessionId of await this.#threadSessions.of(projectPath, threadId)) {
+      if (!(await this.holdsSession(projectPath, sessionId))) continue;
+      const last = (await this.loadMessages(projectPath, sessionId)).at(-1);
+      return last ? { sessionId, lastMessageId: last.id, native: true } : { sessionId, native: false };
+    }
+    return null;
+  }
+
+  /** Keeps the session of a thread that moved on, and only the newest one. */
+  async parkThreadSession(projectPath: string, threadId: string, sessionId: string): Promise<void> {
+    await this.applyPreparedUtilityRuntime(projectPath, null, sessionId);
+    await this.tagSessionThread(projectPath, sessionId, threadId);
+    for (const older of await this.#threadSessions.of(projectPath, threadId))
+      if (older !== sessionId && (await this.holdsSession(projectPath, older)))
+        await this.deleteSession(projectPath, older);
   }
 
   /** A session works in the folder where it was made, and those of the other generation may be unknown. */

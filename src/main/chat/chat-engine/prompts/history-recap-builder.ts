@@ -1,4 +1,3 @@
-import { findAgent } from '../../../../lib/agents.ts';
 import {
   formatHistoryHandoff,
   groupConversationTranscript,
@@ -17,6 +16,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { ParkedSessionReplay } from '../engine-state.ts';
 import { writeConversationFile } from './conversation-file.ts';
 import { withoutRelays } from './continuation-request.ts';
+import { keepsUnfinished } from './unfinished-answer.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
@@ -141,7 +141,9 @@ function missedHistory(
   if (replay.boundary !== null && boundary === -1) replay.repeat = false;
   const last = transcript[boundary];
   const isForgotten =
-    last?.role === 'assistant' && !findAgent(driverId)?.keepsUnfinishedAnswers && wasCutOff(host, threadId, last);
+    last?.role === 'assistant' &&
+    !keepsUnfinished(driverId, transcript.slice(boundary)) &&
+    wasCutOff(host, threadId, last);
   return transcript.slice(isForgotten ? boundary : boundary + 1);
 }
 

@@ -15,13 +15,18 @@ export function unfinishedAnswer(harnessId: string, messages: readonly AgentMess
     ({ role, unread, visibility, parts }) =>
       !unread && (role === 'user' || (visibility !== 'hidden' && parts.length > 0)),
   );
-  if (last?.role !== 'assistant') return '';
-  const hasFailed = messages.slice(messages.indexOf(last)).some(({ error }) => error !== undefined);
-  if (findAgent(harnessId)?.keepsUnfinishedAnswers && !hasFailed) return '';
+  if (last?.role !== 'assistant' || keepsUnfinished(harnessId, messages.slice(messages.indexOf(last)))) return '';
   // After a deletion the last answer may be a whole one. The agent knows what it had said before it called a tool.
   const words = textOfParts(last.parts.slice(last.parts.findLastIndex(({ type }) => type === 'tool') + 1)).trim();
   return (
     words &&
     `Your last answer may have been cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`
   );
+}
+
+/** Whether an agent still knows an answer that was cut off. `since` begins with it. */
+export function keepsUnfinished(harnessId: string, since: readonly AgentMessage[]): boolean {
+  const next = since.findIndex(({ role }) => role === 'user');
+  const hasFailed = since.slice(0, next === -1 ? undefined : next).some(({ error }) => error !== undefined);
+  return findAgent(harnessId)?.keepsUnfinishedAnswers === true && !hasFailed;
 }
