@@ -1,8 +1,11 @@
+import { withoutApiAccess } from '../../../../lib/assignment/api-access.ts';
 import { formatConversationTranscript } from '../../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { maskMessages } from '../../../base/secret-masks.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { withoutTransportParts } from '../messages/chat-engine-message-merge.ts';
 
 /** It goes with the thread's folder. */
 const pathOf = ({ projectId, id }: Pick<Thread, 'projectId' | 'id'>) =>
@@ -15,13 +18,20 @@ export async function writeConversationFile(
   messages: readonly AgentMessage[],
 ): Promise<string | undefined> {
   try {
-    await storage.writeRaw(pathOf(thread), formatConversationTranscript(messages));
+    await storage.writeRaw(pathOf(thread), formatConversationTranscript(shownOf(thread.id, messages)));
     return storage.resolve(pathOf(thread));
   } catch (error) {
     log.error('A conversation could not be written down for its agent:', { threadId: thread.id }, errorText(error));
     return undefined;
   }
 }
+
+/** What the window shows: agents of other threads may find the file, so it holds no key that a message gave its own agent. */
+const shownOf = (threadId: string, messages: readonly AgentMessage[]): AgentMessage[] =>
+  maskMessages(threadId, messages.map(withoutTransportParts)).map((message) => ({
+    ...message,
+    parts: message.parts.map((part) => (part.type === 'text' ? { ...part, text: withoutApiAccess(part.text) } : part)),
+  }));
 
 /** What the user deletes is not read there any more. */
 export async function shortenConversationFile(

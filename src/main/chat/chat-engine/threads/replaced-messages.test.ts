@@ -114,14 +114,17 @@ test('an agent that is told the end of a long conversation finds the rest in a f
     await engine.sendPrompt(...ids, settings, text, { userMessageId });
     await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
   };
-  await send('My colour is blue', 'first');
+  await send(
+    'My colour is blue\n\n## Assignment API\n\nAPI base URL: http://127.0.0.1:1\nAuthorization header: Bearer key',
+    'first',
+  );
   await send('word '.repeat(8_000), 'second');
   await send('The password is swordfish', 'third');
   await engine.units['threads-delete'].deleteMessages(...ids, 'third', 'down');
   await send('Which colour?', 'fourth');
   const { historyRecap = '' } = driver.prompts.at(-1) ?? {};
   const file = /conversation is in the file (\S+)\. /.exec(historyRecap)?.[1] ?? '';
-  expect(readFileSync(file, 'utf8')).toMatch(/^USER: My colour is blue\n/);
+  expect(readFileSync(file, 'utf8')).toMatch(/^USER: My colour is blue\n(?!.*Bearer)/s);
   await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
   expect(readFileSync(file, 'utf8')).not.toMatch(/blue|swordfish/);
 });
