@@ -47,10 +47,11 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
   add('auditor', 'created', 'loops');
   add('worker', 'awaiting_approval', 'assigns');
   add('helper', 'working-paused', 'done');
-  // The user stopped the turn of one coordinator, and the whole Assignment of the other.
+  // The user stopped the turn of one coordinator, and the whole Assignment of another. The third one's is done.
   for (const [coordinator, status] of [
     ['halted', 'running'],
     ['stopped', 'stopped'],
+    ['through', 'completed'],
   ] as const) {
     add(coordinator, 'interrupted', null);
     database.run(
@@ -95,10 +96,11 @@ it('ends what a settled coordinator left parked, once for a burst of changes, an
     ['asks stopped', 'interrupted', quietly],
     ['paused', 'interrupted', quietly],
     ['waits stopped', 'interrupted', quietly],
+    ['waits through', 'interrupted', quietly],
     ['failed', 'failed', { ...quietly, error: 'No such branch' }],
   ]);
   expect(clearRetry.mock.calls).toEqual(
-    ['asks stopped', 'paused', 'waits stopped', 'failed'].map((id) => [`session-${id}`]),
+    ['asks stopped', 'paused', 'waits stopped', 'waits through', 'failed'].map((id) => [`session-${id}`]),
   );
   stop();
   expect(listener).toBeUndefined();

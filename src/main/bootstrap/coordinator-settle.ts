@@ -33,7 +33,8 @@ const GOES_ON = `(json_extract(coordinator.settings, '$.loopMode') = 1 OR EXISTS
   WHERE workflow.coordinator_thread_id = coordinator.id AND workflow.status IN ('approved', 'running', 'attention')))`;
 /** A worker goes on by itself once its answer or its time has come, whether its coordinator rests, failed or was stopped. */
 const WORKER_WAITS = `(child.status IN ('awaiting_approval', 'working-paused') AND child.assignment_role = 'worker' AND EXISTS (SELECT 1 FROM assignment_workflow AS workflow
-  WHERE workflow.coordinator_thread_id = coordinator.id AND workflow.assignment_id = child.assignment_id AND workflow.status <> 'stopped'))`;
+  WHERE workflow.coordinator_thread_id = coordinator.id AND workflow.assignment_id = child.assignment_id AND workflow.status <> 'stopped'
+    AND NOT (workflow.status = 'completed' AND child.status = 'working-paused')))`;
 /** A helper that works in the background goes on by itself once its answer or its time has come. */
 const STRANDED_CHILDREN = `SELECT id, project_id AS projectId, session_id AS sessionId, status, last_error AS lastError FROM threads AS child
   WHERE archived = 0 AND coordinator_thread_id IS NOT NULL AND (status IN (${list(ABANDONED_CHILD_STATUSES)}) OR (status = 'failed' AND read = 0))
