@@ -258,9 +258,10 @@ export class OpenCodeDriver implements AgentDriver {
   async parkThreadSession(projectPath: string, threadId: string, sessionId: string): Promise<void> {
     await this.applyPreparedUtilityRuntime(projectPath, null, sessionId);
     await this.tagSessionThread(projectPath, sessionId, threadId);
+    // An older one that can't be deleted now costs the thread nothing; a failure here would cost it this one.
     for (const older of await this.#threadSessions.of(projectPath, threadId))
-      if (older !== sessionId && (await this.holdsSession(projectPath, older)))
-        await this.deleteSession(projectPath, older);
+      if (older !== sessionId && (await this.holdsSession(projectPath, older).catch(() => false)))
+        await this.deleteSession(projectPath, older).catch(() => undefined);
   }
 
   /** A session works in the folder where it was made, and those of the other generation may be unknown. */
