@@ -24,7 +24,7 @@ import { forgetRetry } from '../../chat/chat-engine/sessions/session-end.ts';
 import { dismissSessionError } from '../../chat/chat-engine/sessions/session-status.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { claimWorkflowForDrive } from '../../chat/chat-engine/workflows/workflow-drive.ts';
-import { checksFromToolCalls, toolCallsFromParts } from '../../git/run-receipt.ts';
+import { checksFromToolCalls, RECEIPT_BOUNDS, toolCallsFromParts } from '../../git/run-receipt.ts';
 import type { WorkerContext } from '../assignments/assignment-partners.ts';
 import { endThread } from '../coordinator/assignment-control.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
@@ -208,7 +208,10 @@ export class AssignmentWorkers {
     });
     const calls = messages.flatMap(({ parts }) => parts).filter((part) => part.type === 'tool');
     const lastChange = calls.findLastIndex(({ tool }) => ['edit', 'write'].includes(toolKindOf(tool)));
-    const { checks } = checksFromToolCalls(toolCallsFromParts(JSON.stringify(calls.slice(lastChange + 1))));
+    const { checks } = checksFromToolCalls(toolCallsFromParts(JSON.stringify(calls.slice(lastChange + 1))), {
+      ...RECEIPT_BOUNDS,
+      checks: Infinity,
+    });
     const outcomes = new Map(checks.map(({ command, outcome }) => [command, outcome]));
     return [...outcomes].flatMap(([command, outcome]) =>
       outcome === 'failed' && !/authorization|bearer|\/assignments\//i.test(command) ? maskText(id, command) : [],
