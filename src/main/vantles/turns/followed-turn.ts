@@ -399,7 +399,7 @@ export class FollowedTurn {
       this.#parts.publish({ type: 'session.status', sessionId: this.#session.id, status: { state: 'idle' } });
       return;
     }
-    if ((status === 'stopped' || this.binding.wasRejected) && !this.#isDoomed) {
+    if ((status === 'stopped' || (this.binding.wasRejected && failure === undefined)) && !this.#isDoomed) {
       this.#failure = undefined;
       return this.#finish('interrupted');
     }
