@@ -173,12 +173,12 @@ test.each([
     ).totals.tokens;
   await expect.poll(async () => ((await shown(app)) ?? 0) - counted()).toBe(0);
 
-  // A turn that is stopped keeps what its finished requests used, once.
+  // A turn that is stopped keeps what its requests used, once. Claude Code alone also hears it of the one that is cut short.
   gateway.script({ run: 'echo again' }, { text: 'This never ends', hang: true });
   await say(page, 'Go on');
   await conversationIn(page).getByText('This never ends').waitFor({ timeout: 60_000 });
   await page.getByRole('button', { name: /^Stop/ }).click();
-  unfinished += 1;
+  if (harness.agent !== 'Claude Code') unfinished += 1;
 
   // Without a key of its own the provider gets nobody else's.
   await openSettings(page, 'Providers');
