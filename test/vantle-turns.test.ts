@@ -32,6 +32,34 @@ const cutFor20Seconds = async (): Promise<void> => {
 const threadOf = (page: Page, { projectId, id }: { projectId: string; id: string }) =>
   page.evaluate((of) => api.invoke('thread:get', ...of), [projectId, id] as const);
 
+test('an answer that was lost with the line is not carried out once the line is back', async () => {
+  using home = new TestHome();
+  const { model, machine } = elsewhere;
+  // Its login shell has words of its own before every answer.
+  writeFileSync(join(machine.homeFolder, '.bashrc'), 'echo "Welcome home"\n');
+  await using app = await elsewhere.startApp(home);
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  const thread = await elsewhere.workThere(page, 'Claude Code', 'claude-code');
+  model.script({ run: 'mkdir kept-tiles' }, { run: 'rm -r kept-tiles' }, { text: 'Then they stay' });
+  await say(page, 'vantle: clear the roof');
+  const card = page.getByRole('region', { name: 'Permission request' }).filter({ hasText: 'rm -r kept-tiles' });
+  await card.waitFor();
+  machine.cutCable();
+  try {
+    await card.getByRole('button', { name: 'Allow once' }).click();
+    await page.getByText('Nobody knows whether the answer reached the agent on Attic').waitFor({ timeout: 90_000 });
+    await card.getByRole('button', { name: 'Reject' }).click();
+  } finally {
+    rmSync(join(machine.homeFolder, '.bashrc'), { force: true });
+    machine.mendCable();
+  }
+  await card.waitFor({ state: 'detached', timeout: 90_000 });
+  await expect.poll(async () => (await threadOf(page, thread))?.status, { timeout: 60_000 }).toBe('interrupted');
+  const { settings } = (await threadOf(page, thread))!;
+  expect(existsSync(join(settings!.vantlePath!.replace(machine.home, machine.homeFolder), 'kept-tiles'))).toBe(true);
+}, 300_000);
+
 test('Claude Code works on another machine, through a lost connection and the end of the app, and says everything once', async () => {
   using home = new TestHome();
   const { model, machine } = elsewhere;
@@ -293,30 +321,3 @@ test('what was committed and changed on another machine comes into the project h
   ]);
   expect((await threadOf(page, { projectId, id }))?.settings?.vantleId).toBe('local');
 });
-
-test('an answer that was lost with the line is not carried out once the line is back', async () => {
-  using home = new TestHome();
-  const { model, machine } = elsewhere;
-  // Its login shell has words of its own before every answer.
-  writeFileSync(join(machine.homeFolder, '.bashrc'), 'echo "Welcome home"\n');
-  await using app = await elsewhere.startApp(home);
-  const { page } = app;
-  await page.getByRole('button', { name: /^Open a folder/ }).click();
-  const thread = await elsewhere.workThere(page, 'Claude Code', 'claude-code');
-  model.script({ run: 'mkdir kept-tiles' }, { run: 'rm -r kept-tiles' }, { text: 'Then they stay' });
-  await say(page, 'vantle: clear the roof');
-  const card = page.getByRole('region', { name: 'Permission request' }).filter({ hasText: 'rm -r kept-tiles' });
-  await card.waitFor();
-  machine.cutCable();
-  try {
-    await card.getByRole('button', { name: 'Allow once' }).click();
-    await page.getByText('Nobody knows whether the answer reached the agent on Attic').waitFor({ timeout: 90_000 });
-    await card.getByRole('button', { name: 'Reject' }).click();
-  } finally {
-    machine.mendCable();
-  }
-  await card.waitFor({ state: 'detached', timeout: 90_000 });
-  await expect.poll(async () => (await threadOf(page, thread))?.status, { timeout: 60_000 }).toBe('interrupted');
-  const { settings } = (await threadOf(page, thread))!;
-  expect(existsSync(join(settings!.vantlePath!.replace(machine.home, machine.homeFolder), 'kept-tiles'))).toBe(true);
-}, 300_000);
