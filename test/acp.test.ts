@@ -89,10 +89,11 @@ describe('a turn', () => {
   });
 
   test('has its own price, though the agent tells only that of its whole session', async () => {
+    using priced = home.driverFor(home.testAgent({ priced: true }));
     model.script({ text: 'Yes' }, { text: 'No' });
-    await agent.ask(session, 'Hello');
-    await agent.ask(session, 'Hello again');
-    const messages = await agent.driver.loadMessages(home.project, session);
+    await priced.ask(session, 'Hello');
+    await priced.ask(session, 'Hello again');
+    const messages = await priced.driver.loadMessages(home.project, session);
     expect(messages.flatMap(({ cost }) => cost ?? [])).toEqual([0.25, 0.25]);
   });
 

@@ -23,6 +23,8 @@ interface Options {
   modern?: boolean;
   /** It does not start the first time, and takes long to end. */
   shy?: boolean;
+  /** It tells what its work cost: a quarter of a dollar for each message. */
+  priced?: boolean;
 }
 
 interface Session {
@@ -171,8 +173,8 @@ const handlers: Record<string, (params: UnknownRecord) => unknown> = {
     if (!options.forgetful)
       writeFileSync(conversationFile(session.id), JSON.stringify({ ...session, running: undefined }));
     const asked = session.messages.filter(({ role }) => role === 'user').length;
-    const cost = { amount: asked / 4, currency: 'USD' };
-    update(session, { sessionUpdate: 'usage_update', used: 120, size: 1000, cost });
+    const cost = options.priced && { amount: asked / 4, currency: 'USD' };
+    update(session, { sessionUpdate: 'usage_update', used: 120, size: 1000, ...(cost && { cost }) });
     return { stopReason, usage: { inputTokens: 100, outputTokens: 20, totalTokens: 120 } };
   },
 };
