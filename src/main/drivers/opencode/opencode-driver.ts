@@ -236,20 +236,27 @@ export class OpenCodeDriver implements AgentDriver {
     } catch (error) {
       if (!hasStatus(error, 404)) throw error;
     } finally {
+      // Its thread must not go on in one that OpenCode can't delete now.
+      await this.#threadSessions.forget(sessionId);
       await this.#servers.release(sessionId);
     }
-    await this.#threadSessions.forget(sessionId);
   }
 
   tagSessionThread(projectPath: string, sessionId: string, threadId: string): Promise<void> {
     return this.#threadSessions.tag(projectPath, sessionId, threadId);
   }
 
+  /** One that OpenCode can't read now is nothing to go on in, and can still be deleted. */
   async findThreadSession(projectPath: string, threadId: string): Promise<ParkedSession | null> {
     for (const sessionId of await this.#threadSessions.of(projectPath, threadId)) {
-      if (!(await this.holdsSession(projectPath, sessionId))) continue;
-      const last = (await this.loadMessages(projectPath, sessionId)).at(-1);
-      return last ? { sessionId, lastMessageId: last.id, native: true } : { sessionId, native: false };
+      try {
+        if (!(await this.holdsSession(projectPath, sessionId))) continue;
+        const last = (await this.loadMessages(projectPath, sessionId)).at(-1);
+        if (last) return { sessionId, lastMessageId: last.id, native: true };
+      } catch (error) {
+        Logger.dev(`A parked ${this.#protocol.name} session could not be read:`, error);
+      }
+      return { sessionId, native: false };
     }
     return null;
   }

@@ -17,8 +17,11 @@ import { PROGRAM_FILES } from './program-files.ts';
 import { readConnections } from './config/connections.ts';
 import { mergeLeanAgentsGlobalConfig, syncOpenCodeLeanAgents } from './config/global-config.ts';
 import { detectOpenCodeInstallations, rememberOpenCodeInstallation } from './installations.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import { OpenCodeDriver } from './opencode-driver.ts';
 import { removeAbandonedLocks } from './server/abandoned-locks.ts';
 import { OpenCodeServer } from './server/server.ts';
+import { OPENCODE_PROTOCOL } from './v1/protocol.ts';
 
 let home: string;
 let config: string;
@@ -127,6 +130,19 @@ test('a server is found behind a line that comes in pieces, and one that ends fi
   await server.stop();
   expect(await server.ended).toBeUndefined();
   await expect(start('exit 3')).rejects.toThrow('exited before announcing its endpoint (code 3)');
+});
+
+test('a session that is to go is not found again, although OpenCode does not start', async () => {
+  const driver = new OpenCodeDriver(OPENCODE_PROTOCOL, {
+    storage: new StorageEngine({ root: join(home, 'app') }),
+    estimateCost: () => null,
+    command: () => write('opencode', '#!/bin/sh\nexit 1\n'),
+  });
+  await driver.tagSessionThread(home, 'old', 'thread');
+  expect(await driver.findThreadSession(home, 'thread')).toEqual({ sessionId: 'old', native: false });
+  await expect(driver.deleteSession(home, 'old')).rejects.toThrow();
+  expect(await driver.findThreadSession(home, 'thread')).toBeNull();
+  driver.dispose();
 });
 
 test('a lock goes with the process that held it, if that ran on this computer', async () => {
