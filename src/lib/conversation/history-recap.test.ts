@@ -102,6 +102,11 @@ test('a hand-off carries the newest messages and lists the requests it leaves be
   const handoff = formatHistoryHandoff(messages, { threadId: 'T', threadTitle: 'Title', maxInputTokens: 100 });
   expect(handoff).toMatch(/^Continuation notice for thread T \("Title"\)\./);
   expect(handoff).toContain('USER: request 45');
+  expect(handoff, 'there is nowhere to search').not.toContain('search');
+  const long = [message('long', 1, [text('word '.repeat(1_000))])];
+  expect(formatHistoryHandoff(long, { threadId: 'T', file: '/all.txt', maxInputTokens: 100 })).toMatch(
+    /its beginning is left out\.\n\nThe whole conversation is in the file \/all\.txt\./,
+  );
   expect(formatHistoryHandoff([message('e', 1, [])], { threadId: 'T', maxInputTokens: 100 })).toBe('');
 });
 

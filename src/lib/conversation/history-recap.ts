@@ -103,18 +103,14 @@ const OUTCOMES: Record<ActivityStatus, string> = {
 };
 
 /** A record of work done, in words that name no harness's tool: another harness would take them for one of its own. */
-export function describeToolPart({ tool, state }: ToolPart): string {
+export function describeToolPart({ tool, state }: ToolPart, maxResult = MAX_RESULT_LENGTH): string {
   const call = resolveToolCall(tool, state.input);
   const action = patternActionPhrase(call.tool) ?? `used a tool (${call.tool})`;
   const subject = summarizeToolInput(call.input);
   const line = subject ? `${action}: ${subject}` : action;
   const outcome = OUTCOMES[state.status === 'completed' && state.error ? 'error' : state.status];
   const result = state.error === STOPPED_BY_USER ? 'The user stopped it.' : (state.error || state.output || '').trim();
-  return `[Action${outcome}] ${line}${result && `\n→ ${truncateToolResult(result)}`}`;
-}
-
-function truncateToolResult(text: string): string {
-  return cutText(text, MAX_RESULT_LENGTH, '…');
+  return `[Action${outcome}] ${line}${result && maxResult > 0 ? `\n→ ${cutText(result, maxResult, '…')}` : ''}`;
 }
 
 function formatProjectReferenceContext(references: readonly ProjectReference[]): string {
@@ -127,17 +123,19 @@ export interface TranscriptOptions {
   includeHidden?: boolean;
   /** Only the end of a longer transcript. */
   maxCharacters?: number;
+  /** How many characters of each tool's result; with 0 the calls are told alone. */
+  maxResult?: number | undefined;
 }
 
 export function formatConversationTranscript(
   messages: readonly AgentMessage[],
-  { includeHidden = false, maxCharacters }: TranscriptOptions = {},
+  { includeHidden = false, maxCharacters, maxResult }: TranscriptOptions = {},
 ): string {
   const transcript = messages
     .flatMap((message) => {
       const { role, visibility = 'conversation' } = message;
       if (!includeHidden && visibility !== 'conversation' && visibility !== 'working_trace') return [];
-      const content = messageContent(message);
+      const content = messageContent(message, maxResult);
       const actor = visibility === 'hidden' ? 'INTERNAL ORCHESTRATION' : role.toUpperCase();
       return content ? [`${actor}: ${content}`] : [];
     })
@@ -146,14 +144,12 @@ export function formatConversationTranscript(
 }
 
 /** What the harness was sent holds the attachments already; they are not told twice. */
-function messageContent({
-  parts,
-  transportParts = parts,
-  references = [],
-  projectReferences = [],
-}: AgentMessage): string {
+function messageContent(
+  { parts, transportParts = parts, references = [], projectReferences = [] }: AgentMessage,
+  maxResult?: number,
+): string {
   const text = transportParts
-    .flatMap((part) => renderPart(part) ?? [])
+    .flatMap((part) => renderPart(part, maxResult) ?? [])
     .join('\n')
     .trim();
   const selections = references
@@ -173,7 +169,7 @@ export function attachedFiles(parts: readonly AgentPart[], text: string): string
     .join('\n');
 }
 
-function renderPart(part: AgentPart): string | undefined {
+function renderPart(part: AgentPart, maxResult?: number): string | undefined {
   switch (part.type) {
     case 'text':
       return part.text;
@@ -182,7 +178,7 @@ function renderPart(part: AgentPart): string | undefined {
     case 'compaction':
       return part.summary?.trim() ? `[Compacted conversation summary]\n${part.summary}` : undefined;
     case 'tool':
-      return describeToolPart(part);
+      return describeToolPart(part, maxResult);
     case 'user-presentation':
       return [part.presentation.action, part.presentation.body].filter(Boolean).join('\n');
     case 'question': {
@@ -201,15 +197,19 @@ function renderSelection({ label, text, comment }: MessageReference): string {
 /** A conversation to go on with, cut at its old end. */
 export function formatHistoryRecap(
   messages: readonly AgentMessage[],
-  { maxInputTokens = DEFAULT_RECAP_TOKENS }: { maxInputTokens?: number } = {},
+  {
+    maxInputTokens = DEFAULT_RECAP_TOKENS,
+    maxResult,
+  }: { maxInputTokens?: number } & Pick<TranscriptOptions, 'maxResult'> = {},
 ): string {
-  const transcript = formatConversationTranscript(messagesAfterLastCompaction(messages), { includeHidden: true });
-  if (transcript === '') return '';
+  const carried = messagesAfterLastCompaction(messages);
+  const transcript = formatConversationTranscript(carried, { includeHidden: true, maxResult });
   const wrapperTokens = [RESTORED_OPENING, OMISSION_NOTE, CLOSING_MARKER].reduce(
     (sum, text) => sum + estimateTextTokens(text),
     SEPARATOR_TOKENS,
   );
   const kept = truncateToTokenBudget(transcript, Math.max(0, maxInputTokens - wrapperTokens), 'tail');
+  if (kept === '') return '';
   return [RESTORED_OPENING, ...(kept.length < transcript.length ? [OMISSION_NOTE] : []), kept, CLOSING_MARKER].join(
     '\n\n',
   );
@@ -235,6 +235,8 @@ export interface HandoffRequest {
 /** What a hand-off leaves behind. */
 interface HistoryTailSummary {
   droppedCount: number;
+  /** The newest message alone is too long. */
+  isNewestCut: boolean;
   /** Times of the first and the last message left out. */
   from?: number;
   to?: number;
@@ -266,6 +268,7 @@ export function selectHistoryTail(
     tail: carried.slice(start),
     summary: {
       droppedCount: dropped.length,
+      isNewestCut: left < -SEPARATOR_TOKENS,
       ...(first && last && { from: first.createdAt, to: last.createdAt }),
       requests: requests
         .slice(-MAX_INDEXED_REQUESTS)
@@ -275,12 +278,14 @@ export function selectHistoryTail(
   };
 }
 
-function formatHandoffIndex({ requests, omittedRequests }: HistoryTailSummary): string {
+function formatHandoffIndex({ requests, omittedRequests }: HistoryTailSummary, isSearchable: boolean): string {
   if (requests.length === 0) return '';
   return [
     'Earlier requests in this thread, oldest first:',
     ...(omittedRequests > 0
-      ? [`- ${omittedRequests} earlier request${omittedRequests === 1 ? '' : 's'} are not indexed; search for them.`]
+      ? [
+          `- ${omittedRequests} earlier request${omittedRequests === 1 ? '' : 's'} are not indexed${isSearchable ? '; search for them' : ''}.`,
+        ]
       : []),
     ...requests.map(({ id, createdAt, text }) => `- ${handoffMoment(createdAt)} ${id}: ${text || '(no text)'}`),
   ].join('\n');
@@ -300,18 +305,16 @@ export interface HandoffThread {
 
 /** Names the thread and says what is missing. */
 function formatHistoryPointer(summary: HistoryTailSummary, { threadId, threadTitle, file }: HandoffThread): string {
-  const { droppedCount, from = 0, to = 0 } = summary;
+  const { droppedCount, isNewestCut, from = 0, to = 0 } = summary;
   return [
     `Continuation notice for thread ${threadId}${threadTitle ? ` ("${threadTitle}")` : ''}.`,
     HANDOFF_NOTICE,
-    ...(droppedCount > 0
-      ? [
-          `${droppedCount} earlier message${droppedCount === 1 ? '' : 's'} (${handoffMoment(from)} to ${handoffMoment(to)}) are not included.`,
-          file &&
-            `The whole conversation is in the file ${file}. When the request needs an earlier message, search there, and read no more than that.`,
-          formatHandoffIndex(summary),
-        ]
-      : []),
+    droppedCount > 0 &&
+      `${droppedCount} earlier message${droppedCount === 1 ? '' : 's'} (${handoffMoment(from)} to ${handoffMoment(to)}) are not included.`,
+    isNewestCut && 'The newest message is too long to be told whole: its beginning is left out.',
+    file &&
+      `The whole conversation is in the file ${file}. When the request needs what is missing here, search there, and read no more than that.`,
+    formatHandoffIndex(summary, file !== undefined),
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -10,6 +10,7 @@ import { isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { canonicalPath, isInside } from '../../../base/contained-path.ts';
 import { collectSuppliedPaths } from '../../user-supplied-paths.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { conversationFile } from '../prompts/conversation-file.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 
@@ -26,7 +27,12 @@ export async function chatPermissionScope(host: ChatEngine, record: SessionRecor
   const workspace = host.storage.resolve(`chats-cwd/${threadId}`);
   const supplied = await suppliedPaths(host, record);
   const isSideChat = host.units['temporary-chats'].temporaryChatForSession(record.sessionId) !== undefined;
-  const allowedPaths = [...supplied, ...(isChat || isSideChat ? chatSkillPaths(driverId) : [])];
+  const allowedPaths = [
+    ...supplied,
+    ...(isChat || isSideChat ? chatSkillPaths(driverId) : []),
+    // Its agent is told to search there.
+    ...(isChat ? [conversationFile(host.storage, { projectId, id: threadId })] : []),
+  ];
 
   if (projectId === ASSISTANT_SPACE_ID)
     return { allowedPaths, scratchPaths: [], workspaceRoots: [projectPath], restrictToAllowed: false };

@@ -4,12 +4,16 @@ import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
+import type { StorageEngine } from '../../../storage/storage-engine.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { withoutTransportParts } from '../messages/chat-engine-message-merge.ts';
 
 /** It goes with the thread's folder. */
 const pathOf = ({ projectId, id }: Pick<Thread, 'projectId' | 'id'>) =>
   `projects/${projectId}/threads/${id}/conversation.txt`;
+
+export const conversationFile = (storage: StorageEngine, thread: Pick<Thread, 'projectId' | 'id'>): string =>
+  storage.resolve(pathOf(thread));
 
 /** Where an agent that was told only the newest part of a conversation reads the rest of it, and nothing of any other. */
 export async function writeConversationFile(
@@ -18,8 +22,9 @@ export async function writeConversationFile(
   messages: readonly AgentMessage[],
 ): Promise<string | undefined> {
   try {
-    await storage.writeRaw(pathOf(thread), formatConversationTranscript(shownOf(thread.id, messages)));
-    return storage.resolve(pathOf(thread));
+    const transcript = formatConversationTranscript(shownOf(thread.id, messages), { maxResult: Infinity });
+    await storage.writeRaw(pathOf(thread), transcript);
+    return conversationFile(storage, thread);
   } catch (error) {
     log.error('A conversation could not be written down for its agent:', { threadId: thread.id }, errorText(error));
     return undefined;
@@ -41,5 +46,7 @@ export async function shortenConversationFile(
 ): Promise<void> {
   if ((await host.storage.rawSize(pathOf(thread))) === null) return;
   await host.storage.removeRaw(pathOf(thread));
-  await writeConversationFile(host, thread, kept);
+  // What waits for its turn is told with it.
+  const said = kept.filter(({ unread }) => !unread);
+  await writeConversationFile(host, thread, said);
 }

@@ -49,7 +49,8 @@ export async function buildHistoryRecap(
   const missed = replay ? missedHistory(host, replay, transcript, { threadId, driverId }) : transcript;
   const told = withoutRelays(missed, current);
   if (told.length === 0) return '';
-  const isCut = selectHistoryTail(told, { maxInputTokens: tail }).summary.droppedCount > 0;
+  const { droppedCount, isNewestCut } = selectHistoryTail(told, { maxInputTokens: tail }).summary;
+  const isCut = droppedCount > 0 || isNewestCut;
   const isReadHere = !isRemoteVantleId(settings?.vantleId);
   const handoff = formatHistoryHandoff(told, {
     threadId,

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../../../lib/agent-behavior.ts';
 import { LEFT_OUT } from '../../../../lib/types/agent-message.ts';
+import { chatPermissionScope } from '../cards/chat-permission-scope.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
 import { getBehaviorPrompt } from './behavior-prompt.ts';
 import { formatAttachedImageDescriptions } from '../media/image-evidence.ts';
@@ -201,6 +202,10 @@ test('a chat has a folder of its own, in which its pawns work too', async () => 
   const folder = join(engine.storage.root, 'chats-cwd/chat');
   expect(await resolveThreadPath(engine, 'inbox', 'chat')).toBe(folder);
   expect(await resolveThreadPath(engine, 'inbox', 'pawn')).toBe(folder);
+  // The agent of a long chat is sent to the file of its conversation.
+  const record = { sessionId: 's', projectId: 'inbox', threadId: 'chat', projectPath: folder, driverId: 'pi' };
+  const { allowedPaths } = await chatPermissionScope(engine, { ...record, permissionLevel: 'auto_review' });
+  expect(allowedPaths).toContain(join(engine.storage.root, 'projects/inbox/threads/chat/conversation.txt'));
 });
 
 test('image evidence is readable, and an unreadable description is refused', () => {

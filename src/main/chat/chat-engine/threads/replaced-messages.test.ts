@@ -114,6 +114,10 @@ test('an agent that is told the end of a long conversation finds the rest in a f
     await engine.sendPrompt(...ids, settings, text, { userMessageId });
     await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
   };
+  driver.play((turn) => {
+    turn.tool('bash', { command: 'make' })(`${'line '.repeat(1_000)}its end`);
+    answer('Made.')(turn);
+  });
   await send(
     'My colour is blue\n\n## Assignment API\n\nAPI base URL: http://127.0.0.1:1\nAuthorization header: Bearer key',
     'first',
@@ -124,9 +128,13 @@ test('an agent that is told the end of a long conversation finds the rest in a f
   await send('Which colour?', 'fourth');
   const { historyRecap = '' } = driver.prompts.at(-1) ?? {};
   const file = /conversation is in the file (\S+)\. /.exec(historyRecap)?.[1] ?? '';
-  expect(readFileSync(file, 'utf8')).toMatch(/^USER: My colour is blue\n(?!.*Bearer)/s);
+  expect(readFileSync(file, 'utf8')).toMatch(/^USER: My colour is blue\n(?!.*Bearer).*its end/s);
+  const said = await engine.threadManager.loadMessageRecords(...ids);
+  const parts = [{ id: 'text', messageID: 'next', type: 'text', text: 'Not yet said' } as const];
+  const next = { id: 'next', role: 'user', createdAt: Date.now(), unread: 'turn', parts } as const;
+  await engine.threadManager.saveMessages(...ids, [...said, next]);
   await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
-  expect(readFileSync(file, 'utf8')).not.toMatch(/blue|swordfish/);
+  expect(readFileSync(file, 'utf8')).not.toMatch(/blue|swordfish|Not yet said/);
 });
 
 test('what was deleted as the app ended does not come back from the log of its turn', async () => {
