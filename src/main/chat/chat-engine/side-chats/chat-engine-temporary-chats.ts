@@ -10,7 +10,7 @@ import { stampHarnessId } from '../../../drivers/message-stamps.ts';
 import { remapCopiedMessages } from '../../../threads/thread-manager-fork.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import { deriveTitleFromText } from '../threads/auto-title.ts';
-import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
+import { presentableMessages, withoutTransportParts } from '../messages/chat-engine-message-merge.ts';
 import { messagesAfterDeletion, validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';
 import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
@@ -43,6 +43,8 @@ export interface TemporaryChat {
   accountId?: string | undefined;
   projectPath: string;
   isolated?: IsolatedSession;
+  /** The session knows what was said before it. */
+  isTold?: boolean;
   expiresAt: number;
   expiryTimer?: ReturnType<typeof setTimeout>;
 }
@@ -78,8 +80,10 @@ export class ChatEngineTemporaryChats extends EngineUnit {
     transportText?: string,
   ): void {
     const { temporaryChatDisplayMessages: displays, outboundMessageIdsBySession: outbound } = this.host.state;
-    const earlier = displays.get(chatId)?.records.filter(({ message }) => message.id !== messageId) ?? [];
+    const display = displays.get(chatId);
+    const earlier = display?.records.filter(({ message }) => message.id !== messageId) ?? [];
     displays.set(chatId, {
+      ...display,
       records: [...earlier, recordOfWords({ messageId, text, attachments, references, transportText })],
     });
     outbound.set(sessionId, new Set([...(outbound.get(sessionId) ?? []), messageId]));
@@ -205,7 +209,7 @@ export class ChatEngineTemporaryChats extends EngineUnit {
       ...(mode === 'attached' && { coordinatorThreadId: threadId }),
       ...(projectId === ASSISTANT_SPACE_ID && parent?.assistantId && ownershipOf(parent)),
     });
-    await threadManager.saveMessages(projectId, created.id, remapCopiedMessages(messages));
+    await threadManager.saveMessages(projectId, created.id, remapCopiedMessages(messages.map(withoutTransportParts)));
     await this.closeTemporaryChat(chatId);
     const status = mode === 'attached' ? 'completed' : created.status;
     return threadManager.setStatus(projectId, created.id, status, { read: true, notify: false, touchActivity: false });

@@ -3,6 +3,7 @@ import { formatHistoryRecap } from '../../../../lib/conversation/history-recap.t
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { PromptAttachment } from '../../../../lib/types/driver.ts';
+import { withoutTransportParts } from '../messages/chat-engine-message-merge.ts';
 
 /** What the user sees of a message that they wrote in a side chat. */
 export interface TemporaryDisplayRecord {
@@ -64,7 +65,8 @@ export function displayRecordForMessage(message: AgentMessage): TemporaryDisplay
 
 /** Keeps a conversation for the session that takes it up. Nothing is kept of an empty one. */
 export function displayOf(messages: readonly AgentMessage[]): TemporaryChatDisplay {
-  const pendingContext = formatHistoryRecap(messages);
+  // An echo begins with all that its session was told.
+  const pendingContext = formatHistoryRecap(messages.map(withoutTransportParts));
   return { records: messages.map(displayRecordForMessage), ...(pendingContext && { pendingContext }) };
 }
 

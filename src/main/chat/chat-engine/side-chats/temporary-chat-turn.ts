@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
-import { formatHistoryRecap } from '../../../../lib/conversation/history-recap.ts';
+import { formatHistoryRecap, handoffTailTokenBudget } from '../../../../lib/conversation/history-recap.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
@@ -22,7 +22,7 @@ import { setSessionStatus } from '../sessions/shown-status.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 
-/** A quick question is told no more of the conversation that it stands beside. */
+/** A quick question is told no more of the conversation that it stands beside, and no results of tools. */
 const MOST_TOLD_TOKENS = 20_000;
 
 /** The user stopped the turn or closed the side chat, which is no failure. */
@@ -61,10 +61,13 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const driver = units['temporary-chats'].driverOf(chat);
 
   const userMessageId = prompt.userMessageId ?? messageId();
-  const isNew = chat !== known;
-  const said = isNew ? await units['messages-load'].loadMessages(projectId, threadId) : [];
-  const thread = formatHistoryRecap(said, { maxInputTokens: MOST_TOLD_TOKENS });
-  const earlier = state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
+  const { isTold = false } = chat;
+  const said = isTold ? [] : await units['messages-load'].loadMessages(projectId, threadId);
+  const { providerId, modelId, contextWindow } = settings;
+  const budget = units.transcripts.selectedModelInputBudget(projectId, providerId, modelId, contextWindow);
+  const maxInputTokens = Math.min(MOST_TOLD_TOKENS, handoffTailTokenBudget(budget));
+  const thread = formatHistoryRecap(said, { maxInputTokens, maxResult: 0 });
+  const earlier = isTold ? undefined : state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
   const historyRecap = [thread, earlier].filter(Boolean).join('\n\n');
   const behaviorPrompt = await getBehaviorPrompt(host, {
     projectId,
@@ -81,11 +84,11 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(projectPath) }),
   });
   const context = promptContextText({
-    promptContext: isNew ? prompt.initialContext : undefined,
+    promptContext: isTold ? undefined : prompt.initialContext,
     promptReferences: references,
   });
   const unfinished =
-    !isNew && isStopped(host, sessionId)
+    isTold && isStopped(host, sessionId)
       ? unfinishedAnswer(driverId, await units['temporary-chats'].loadTemporaryConversation(chatId))
       : '';
   const place = thread && 'This is a side question beside the thread told above, which goes on without it.';
@@ -143,6 +146,9 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
         },
         isolated,
       );
+    })
+    .then(() => {
+      chat.isTold = true;
     })
     .catch((error: unknown) => {
       if (isOver) return;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
 import { ProjectPrograms } from '../../../drivers/project-programs.ts';
-import { answer, ScriptedDriver } from '../scripted-driver.ts';
+import { answer, ScriptedDriver, type ScriptedTurn } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { disposeEngine } from '../lifecycle/engine-teardown.ts';
 
@@ -77,13 +77,23 @@ test('a side chat answers beside its thread and shows what the user wrote, not w
 test('a side chat is told once of the thread that it stands beside', async () => {
   await using running = await start();
   const { engine, driver, ask } = running;
-  driver.play(answer('The house is blue.'), answer('Blue.'), answer('Yes.'));
-  await engine.sendPrompt(TEST_PROJECT, 't', SETTINGS, 'Paint the house');
+  const paint = (turn: ScriptedTurn) => {
+    turn.tool('bash', { command: 'ls' })('brush.txt');
+    answer('The house is blue.')(turn);
+  };
+  driver.play(paint, answer('Blue.'), answer('Yes.'));
+  await engine.sendPrompt(TEST_PROJECT, 't', SETTINGS, `Paint the house${' well'.repeat(12_000)}`);
   await vi.waitFor(() => expect(engine.threadManager.findThread('t')?.status).toBe('completed'));
+  vi.spyOn(driver, 'sendPrompt').mockRejectedValueOnce(new Error('Busy'));
+  await expect(ask('Which colour?')).rejects.toThrow('Busy');
   await ask('Which colour?');
   await ask('Really?');
-  const [, first, second] = driver.prompts;
-  expect(first?.historyRecap).toMatch(/USER: Paint the house\n\nASSISTANT: The house is blue\./);
+  await ask('Sure?', { settings: { ...SETTINGS, modelId: 'small', contextWindow: 32_000 } });
+  const [, first, second, ofSmallModel] = driver.prompts;
+  expect(first?.historyRecap).toMatch(/USER: Paint the house[^]*ASSISTANT: The house is blue\./);
+  expect(first?.historyRecap).not.toContain('brush.txt');
+  expect(ofSmallModel?.historyRecap).toContain('The house is blue.');
+  expect(ofSmallModel?.historyRecap?.length).toBeLessThan(32_000);
   expect(first?.text).toMatch(/^This is a side question[^]*Which colour\?$/);
   expect(second).toMatchObject({ text: 'Really?' });
   expect(second).not.toHaveProperty('historyRecap');
@@ -95,13 +105,15 @@ test('another model, and a shortened conversation, go on in a new session that i
   driver.play(answer('One.'), answer('Two.'), answer('Three.'));
   await ask('First?');
   const [first] = driver.prompts;
+  const echo = driver.transcripts.get(first?.sessionId ?? '')?.[0]?.parts[0];
+  if (echo?.type === 'text') echo.text = `What the thread said\n\n${echo.text}`;
   const unread = vi.spyOn(driver, 'loadMessages').mockRejectedValueOnce(new Error('Sign in again'));
   await expect(ask('Second?', { settings: { ...SETTINGS, modelId: 'other' } })).rejects.toThrow('Sign in again');
   unread.mockRestore();
   expect([await conversation(), deleted]).toEqual([['user: First?', 'assistant: One.'], []]);
   await ask('Second?', { settings: { ...SETTINGS, modelId: 'other' }, userMessageId: 'second' });
   expect(deleted).toEqual([first?.sessionId]);
-  expect(driver.prompts[1]?.historyRecap).toContain('One.');
+  expect(driver.prompts[1]?.historyRecap).toMatch(/USER: First\?\n\nASSISTANT: One\./);
   expect(await conversation()).toEqual(['user: First?', 'assistant: One.', 'user: Second?', 'assistant: Two.']);
 
   const kept = await chats.deleteTemporaryMessages(TEST_PROJECT, 't', 'side', 'second', 'down');
