@@ -1,12 +1,14 @@
+import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '../../../lib/error-text.ts';
 import { ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
 import { auditRequiresRework } from '../../../lib/planning/audit-report.ts';
-import type { AuditReport } from '../../../lib/types/planning/audit-report.ts';
+import type { AuditReport, AuditReportContent } from '../../../lib/types/planning/audit-report.ts';
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { isAuditorThread } from '../../../lib/workspace/thread-roles.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
+import { toTurnCheckpointSummary } from '../../database/checkpoint-summary.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import { goalFromConversation } from '../lifecycle/achievement-goal.ts';
@@ -18,7 +20,7 @@ import type { ChatEngineAudit } from './chat-engine-audit.ts';
 
 const MAX_AUDITS = 8;
 const GAVE_UP = `Achievement stopped after ${MAX_AUDITS} audits without satisfying the goal.`;
-const GOT_NOWHERE = 'Achievement stopped: the rework changed no file, and the next audit did not pass either.';
+const GOT_NOWHERE = 'Achievement stopped: the rework changed no file, and the next audit found the same.';
 
 interface Services extends Pick<Planning, 'assignments' | 'auditReports' | 'files' | 'specs'> {
   auditors: AuditorThreads;
@@ -97,7 +99,7 @@ export class AchievementLoop {
     if (!audited) return;
     if (!auditRequiresRework(report.content)) return this.#succeed(audited, iteration);
     if (iteration >= MAX_AUDITS) return this.#giveUp(audited, GAVE_UP);
-    if (iteration > 1 && !(await this.#mayHaveChanged(audited, report))) return this.#giveUp(audited, GOT_NOWHERE);
+    if (iteration > 1 && (await this.#isStuck(audited, report))) return this.#giveUp(audited, GOT_NOWHERE);
     await this.#rework(audited, { report, iteration });
   }
 
@@ -148,21 +150,25 @@ export class AchievementLoop {
     this.#toast(thread, `Achievement completed after ${iteration} ${iteration === 1 ? 'audit' : 'audits'}.`, 'info');
   }
 
-  /** Whether a file may be another than at the audit before. Turns without a record of their files don't tell. */
-  async #mayHaveChanged({ projectId, id }: Thread, { id: reportId, version }: AuditReport): Promise<boolean> {
+  /** Whether the audit found what the one before it did, and no file has changed since. Some findings are mended without that. */
+  async #isStuck({ projectId, id }: Thread, { id: reportId, version, content }: AuditReport): Promise<boolean> {
     const { threadManager, checkpointManager } = this.#host;
     const before = this.#services.auditReports.getVersion(projectId, id, reportId, version - 1);
-    if (!before) return true;
+    if (!before || !isDeepStrictEqual(toMend(content), toMend(before.content))) return false;
     const crew = (await threadManager.listThreads(projectId)).filter(
       (thread) => thread.id === id || (thread.coordinatorThreadId === id && !isAuditorThread(thread)),
     );
     const turns = await Promise.all(crew.map((thread) => checkpointManager.list(projectId, thread.id)));
-    const since = turns.flat().filter(({ createdAt }) => createdAt >= before.createdAt);
+    const since = turns
+      .flat()
+      .map(toTurnCheckpointSummary)
+      .filter(({ completedAt = Infinity }) => completedAt >= before.createdAt);
+    // Turns without a record of their files don't tell.
     return (
-      since.length === 0 ||
-      since.some(
-        ({ status, changes, unattributedChanges, notKept = [] }) =>
-          status !== 'completed' || changes.length > 0 || Boolean(unattributedChanges) || notKept.length > 0,
+      since.length > 0 &&
+      since.every(
+        ({ status, changes, unattributedChanges, notKept = [], gitHeadMoved }) =>
+          status === 'completed' && !changes.length && !unattributedChanges && !notKept.length && !gitHeadMoved,
       )
     );
   }
@@ -257,6 +263,9 @@ export class AchievementLoop {
     return new AppToasts(this.#host.state.windows);
   }
 }
+
+const toMend = ({ findings }: AuditReportContent): string[] =>
+  findings.flatMap(({ severity, title }) => (severity === 'info' ? [] : title.toLowerCase())).toSorted();
 
 const noticeOf = (threadId: string): string => `achievement-${threadId}`;
 

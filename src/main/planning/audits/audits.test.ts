@@ -161,10 +161,13 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   await soon(() => told('error', gaveUp));
   expect(driver.prompts).toHaveLength(6);
 
-  driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), answer('All is well.'), audit(EXAMPLE_FAILED_AUDIT));
+  const [finding] = EXAMPLE_FAILED_AUDIT.findings;
+  const unmigrated = { ...EXAMPLE_FAILED_AUDIT, findings: [{ ...finding!, title: 'The migration was not run' }] };
+  driver.play(answer('Built.'), audit(EXAMPLE_FAILED_AUDIT), answer('Installed it.'), audit(unmigrated));
+  driver.play(answer('All is well.'), audit(unmigrated));
   await host.sendPrompt(...HERE, looping, 'Build even more');
   await soon(() => told('error', expect.stringContaining('the rework changed no file')));
-  expect(driver.prompts.splice(6)).toHaveLength(4);
+  expect(driver.prompts.splice(6)).toHaveLength(6);
 
   // The app has ended with each of its last audits.
   await threads.updateSettings(...HERE, looping);
