@@ -14,7 +14,7 @@ test.each<[string, Partial<Thread>, need?: string, unseen?: boolean]>([
   ['a document or a report', { status: 'spec', read: true }, 'review'],
   ['an Assignment whose lead broke off', { ...LEAD, status: 'interrupted', read: true }, 'resume'],
   ['an Assignment that the user stopped', { ...LEAD, ...BY_HAND, status: 'interrupted', read: true }],
-  ['an Assignment that nobody goes on with', { ...LEAD, status: 'completed', waitsFor: 'user', read: true }, 'resume'],
+  ['an Assignment that nobody goes on with', { ...LEAD, status: 'completed', waitsFor: 'user' }, 'resume', true],
   ['a failed worker', { ...WORKER, status: 'failed' }, 'resume'],
   ['a failed worker that was looked at', { ...WORKER, status: 'failed', read: true }],
   ['a question that the app was closed over', { ...CLOSED, read: false }, 'resume'],

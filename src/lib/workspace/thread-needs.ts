@@ -39,7 +39,7 @@ export const hasCrashed = (thread: Thread): boolean => brokeOff(thread) && threa
 /** A lead that came to rest although tasks wait for it: it goes on at a word of the user's. */
 export const isStalled = (thread: Thread): boolean =>
   thread.assignmentRole === 'coordinator' &&
-  thread.status === 'interrupted' &&
+  (thread.status === 'interrupted' || thread.status === 'completed') &&
   needOf(thread) === 'resume' &&
   !brokeOff(thread);
 
@@ -65,7 +65,7 @@ export const isWorkDone = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsF
 
 /** Its last turn ended well, and its work is not done: nothing is to be told yet. A document may be read meanwhile. */
 export const worksOn = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
-  status === 'completed' ? waitsFor !== undefined : status === 'spec' && waitsFor === 'words';
+  status === 'completed' ? waitsFor !== undefined && waitsFor !== 'user' : status === 'spec' && waitsFor === 'words';
 
 /** Whether something became of the thread that nobody has seen. A worker's end is news for its lead alone. */
 export function isUnseen(thread: Thread): boolean {

@@ -164,9 +164,10 @@ it('calls the user back for each question of a thread that works for another one
   // A lead that has stalled, and one that the user has stopped.
   const lead = { status: 'interrupted', assignmentRole: 'coordinator' } as const;
   service.notify(thread({ id: 'lead', ...lead }));
+  service.notify(thread({ id: 'left', ...lead, status: 'completed', waitsFor: 'user' }));
   service.notify(thread({ id: 'stopped', ...lead, settings: { stoppedByUserAt: 1 } as never }));
   await settle();
-  expect(cards.map(({ title }) => title)).toEqual(Array(4).fill('Ledger needs attention'));
+  expect(cards.map(({ title }) => title)).toEqual(Array(5).fill('Ledger needs attention'));
   expect(received('notification:show')).toEqual([]);
 });
 

@@ -121,14 +121,18 @@ export class ThreadStatusService {
     );
   }
 
-  /** Of a thread between two turns. Answers the thread when its work is done with this, which is then news to the user. */
+  /**
+   * Of a thread between two turns. Answers the thread when its work is done with this, which is then news to the user, as it
+   * is when nobody but the user can go on with it.
+   */
   async setWorkLeft(projectId: string, threadId: string, waitsFor?: WorkLeft): Promise<Thread | undefined> {
     let isDone = false;
     const thread = await this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
       if (stored.waitsFor === waitsFor || isUnderWay(stored.status)) return stored;
       isDone = waitsFor === undefined;
       const now = Date.now();
-      const news = isDone && worksOn(stored) && { read: false, lastActivity: now, statusAt: now };
+      const isAtRest = isDone || waitsFor === 'user';
+      const news = isAtRest && worksOn(stored) && { read: false, lastActivity: now, statusAt: now };
       return { ...stored, waitsFor, ...news, updatedAt: now };
     });
     return isDone ? thread : undefined;

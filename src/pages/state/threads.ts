@@ -79,7 +79,7 @@ export class Threads {
 
   /** As it is shown: nothing works in one whose end the app has yet to find out, and one is at work for which others are. */
   shown(thread: Thread): ShownThread {
-    const isAtWork = worksOn(thread) && (thread.waitsFor === 'words' || thread.waitsFor === 'agents');
+    const isAtWork = worksOn(thread) && thread.waitsFor !== 'workflow';
     return (isAtWork ? { ...thread, status: 'executing' } : this.withTurn(thread)) as ShownThread;
   }
 

@@ -243,8 +243,9 @@ test('an Assignment whose last worker was stopped waits for the user', async () 
   // Nothing wakes the lead while it has nothing to do.
   await soon(() => expect(host.state.sessionIdleFinalizations.size).toBe(0));
   expect(driver.prompts).toHaveLength(2);
+  await threads.markRead(...HERE);
   await host.abort(TEST_PROJECT, thread!.id);
-  await soon(() => expect(threads.findThread(COORDINATOR)?.waitsFor).toBe('user'));
+  await soon(() => expect(threads.findThread(COORDINATOR)).toMatchObject({ waitsFor: 'user', read: false }));
 });
 
 test('a stop ends every worker, and the resume gives the coordinator what was left', async () => {
