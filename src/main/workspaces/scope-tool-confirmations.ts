@@ -149,7 +149,7 @@ async function inspectDetachment(
   return {
     bucket,
     facts,
-    threadCount: await countThreads(host, target),
+    threadCount: await countThreads(host, target, 'move'),
     async carryOut() {
       await host.worktrees.confirmDetach(target, confirmationId, true);
       host.options.onBoardChanged({ ...target, summary: `detached the worktree of the scope ${bucket.name}` });
@@ -166,7 +166,8 @@ async function inspectDeletion(
   const bucket = resolveCustomScope(host.scopes.getBoard(projectId), call.scope, callerScopeId, 'deleted');
   const target: ScopeTarget = { projectId, scopeBucketId: bucket.id };
   const isManaged = isManagedScopeRoot(bucket.root);
-  const threadCount = await countThreads(host, target);
+  const fate = call.threads === 'delete' ? 'delete' : 'move';
+  const threadCount = await countThreads(host, target, fate);
   const { confirmationId, ...facts } = isManaged
     ? await measure(host, call, 'delete-scope', target, threadId)
     : {
@@ -175,7 +176,6 @@ async function inspectDeletion(
         hasActiveProcesses: call.threads === 'delete' && (await host.worktrees.isAtWork(target, threadId)),
         confirmationId: '',
       };
-  const fate = call.threads === 'delete' ? 'delete' : 'move';
   const settle = (): Promise<void> => settleThreads(host.options.scopeThreads, target, fate, threadId);
   return {
     bucket,
@@ -264,8 +264,14 @@ async function requireIdleForDestructive(
   );
 }
 
-async function countThreads({ options }: ScopeToolHost, { projectId, scopeBucketId }: ScopeTarget): Promise<number> {
-  return options.scopeThreads.countThreadsInScope(projectId, scopeBucketId);
+/** Those that are deleted take along whom they lead in other scopes. */
+async function countThreads(
+  { options: { scopeThreads } }: ScopeToolHost,
+  { projectId, scopeBucketId }: ScopeTarget,
+  fate: 'move' | 'delete',
+): Promise<number> {
+  if (fate === 'delete') return scopeThreads.countThreadsInScope(projectId, scopeBucketId);
+  return (await scopeThreads.scopeOwnedThreads(projectId, scopeBucketId)).length;
 }
 
 function actionConsequences(

@@ -186,6 +186,7 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   const scope = target.scopeBucketId;
   for (const id of ['a', 'b'])
     await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId: scope });
+  await manager.createThread({ projectId: 'p', providerId: 'x', title: 'Worker elsewhere', coordinatorThreadId: 'a' });
   commit(path, 'b.txt', 'two');
   for (const name of ['1', '2', '3']) writeFileSync(join(path, name), '');
 
@@ -225,7 +226,7 @@ test('nothing is removed before the user has agreed to lose exactly what is ther
   await expect(run(confirmed, { permissionLevel: 'full_access' })).rejects.toThrow(
     'has live processes, so nothing was removed',
   );
-  expect([existsSync(join(path, '4')), await manager.scopeThreads.countThreadsInScope('p', scope)]).toEqual([true, 2]);
+  expect([existsSync(join(path, '4')), await manager.scopeThreads.countThreadsInScope('p', scope)]).toEqual([true, 3]);
 
   state.hasProcesses = false;
   state.decide = async ({ dirtyFiles }) => dirtyFiles.length === 4;

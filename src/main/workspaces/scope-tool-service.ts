@@ -515,7 +515,7 @@ class ScopeToolRun {
     const { id, name, root, archivedAt, pinned } = bucket;
     const path = this.#pathOf(bucket);
     const shared = {
-      threadCount: await this.#host.options.scopeThreads.countThreadsInScope(this.#projectId, id),
+      threadCount: (await this.#host.options.scopeThreads.scopeOwnedThreads(this.#projectId, id)).length,
       archived: archivedAt !== undefined,
       pinned: pinned === true,
       active: id === this.#context.scopeBucketId,

@@ -97,7 +97,7 @@ export function MergeScope({
           {
             value: 'merge-move-to-default',
             label: 'Remove the scope, keep its threads',
-            note: `The work tree and its branch go, ${threads} stay${found?.threadCount === 1 ? 's' : ''} in the project.`,
+            note: 'The work tree and its branch go, its threads stay in the project.',
           },
           {
             value: 'merge-delete',

@@ -5,6 +5,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 /** The threads of scopes, and what becomes of them. */
 export interface ScopeThreads {
   scopeOwnedThreads(projectId: string, scopeBucketId: string): Promise<readonly Pick<Thread, 'id'>[]>;
+  /** All that would go with the scope's threads. */
   countThreadsInScope(projectId: string, scopeBucketId: string): Promise<number>;
   deleteThreadsInScope(projectId: string, scopeBucketId: string): Promise<unknown>;
   /** Refused while one is at work. */
