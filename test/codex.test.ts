@@ -366,8 +366,11 @@ test('a turn keeps its server when the project counts as quiet, and hears of a n
 test('a conversation that Codex has lost goes on from what the app kept', async () => {
   model.script({ text: 'Noted' }, { text: 'Hello again' });
   await codex.ask(session, 'My colour is blue');
+  const isHeld = () => codex.driver.holdsNativeHistory(home.project, session);
+  expect(await isHeld()).toBe(true);
   await codex.driver.restartRuntime();
   rmSync(join(home.folder, 'home/.codex/sessions'), { recursive: true });
+  expect(await isHeld()).toBe(false);
   expect(await codex.ask(session, 'Which colour?')).toBe('Hello again');
   expect(model.lastRequest.text).toMatch(/My colour is blue[^]*Noted[^]*Which colour\?/);
 });

@@ -1,3 +1,4 @@
+import { glob } from 'node:fs/promises';
 import { join } from 'node:path';
 import { homedir } from 'node:os';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
@@ -396,7 +397,11 @@ export class CodexDriver extends PersistentCliDriver {
   // Sessions
 
   async holdsNativeHistory(projectPath: string, sessionId: string): Promise<boolean> {
-    return (await this.nativeSessionId(projectPath, sessionId)) !== undefined;
+    const native = await this.nativeSessionId(projectPath, sessionId);
+    // Behind a Linux distribution on Windows the files can't be seen.
+    if (native === undefined || process.platform === 'win32') return native !== undefined;
+    const records = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${native}*`, { cwd: this.codexHomeKey() }));
+    return records.length > 0;
   }
 
   protected override deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
