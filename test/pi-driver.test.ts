@@ -524,7 +524,10 @@ describe('the transcript', () => {
     model.script({ text: 'Noted' }, { text: 'Blue' });
     await agent.ask(session, 'My colour is blue');
     restart();
+    const isHeld = () => agent.driver.holdsNativeHistory(home.project, session);
+    expect(await isHeld()).toBe(true);
     for (const path of globSync(join(home.agentDirectory, '**/*.jsonl'))) writeFileSync(path, 'x');
+    expect(await isHeld()).toBe(false);
     await agent.ask(session, 'Which colour?');
     expect(model.lastRequest.text).toMatch(/restored from history[^]*My colour is blue[^]*Noted[^]*Which colour\?/);
   });

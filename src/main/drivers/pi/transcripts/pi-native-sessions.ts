@@ -14,6 +14,7 @@ import {
   prefillTranscriptEntries,
   reconcileNativeCompactions,
   SEEDED_API,
+  type TranscriptEntry,
   withLostResults,
 } from './transcript-entries.ts';
 import {
@@ -26,6 +27,9 @@ import { trimPiTranscript } from './transcript-trim.ts';
 /** Pi writes a worker's transcript with its first message. */
 const FLUSH_WAIT_MS = 10_000;
 const FLUSH_POLL_MS = 150;
+
+/** Pi goes on with no other. */
+const isReadable = ([first]: readonly TranscriptEntry[]) => first?.['type'] === 'session';
 
 /** Binds the app's sessions to Pi's transcripts, which are the authority on what a session holds. */
 export class PiNativeSessions {
@@ -41,7 +45,11 @@ export class PiNativeSessions {
 
   /** Asks the disk even for a live session: one that was only warmed holds nothing. */
   async holdsNativeHistory(projectPath: string, session: CliSessionRecord): Promise<boolean> {
-    return (await this.#nameOf(projectPath, session.nativeSessionId)) !== undefined;
+    // A live session has read the one that it goes on with.
+    if (this.#host.units.rpcSessions.client(session.id))
+      return (await this.#nameOf(projectPath, session.nativeSessionId)) !== undefined;
+    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    return transcript !== undefined && isReadable(await parseEntries(transcript.text));
   }
 
   /** What a new client goes on with. One that Pi cannot read is left alone, and the session begins anew. */
@@ -149,7 +157,7 @@ export class PiNativeSessions {
     const transcript = await this.#read(projectPath, session.nativeSessionId);
     if (!transcript) return undefined;
     const entries = await parseEntries(transcript.text);
-    const found = { name: transcript.name, isReadable: entries[0]?.['type'] === 'session' };
+    const found = { name: transcript.name, isReadable: isReadable(entries) };
     const branch = activeBranch(entries);
     this.#host.mergeMessages(session, withLostResults(session.messages, branch));
     const since = session.messages.at(-1)?.createdAt ?? session.createdAt;
