@@ -166,6 +166,7 @@ it('calls the user back for each question of a thread that works for another one
   service.notify(thread({ id: 'lead', ...lead }));
   service.notify(thread({ id: 'left', ...lead, status: 'completed', waitsFor: 'user' }));
   service.notify(thread({ id: 'stopped', ...lead, settings: { stoppedByUserAt: 1 } as never }));
+  await vi.waitFor(() => expect(cards).toHaveLength(5));
   await settle();
   expect(cards.map(({ title }) => title)).toEqual(Array(5).fill('Ledger needs attention'));
   expect(received('notification:show')).toEqual([]);
