@@ -213,7 +213,10 @@ test('a rejected card ends its turn quietly, though the harness fails with it', 
   await expect.poll(() => ends).toEqual([['interrupted', undefined]]);
 });
 
-test('of two answers the one that arrived counts, and whoever gave the other learns of it', async () => {
+test.each([
+  ['which a service tells', VANTLE_ANSWERED_BEFORE, 'had reached the agent on Attic after all.'],
+  ['which an older service cannot tell', undefined, 'may have reached the agent on Attic first.'],
+])('of two answers the first to arrive counts, %s, and the user learns of it', async (_case, refusal, told) => {
   const run = new ScriptedRun();
   const request = { subtype: 'can_use_tool', tool_name: 'Bash', input: { command: 'rm -r tiles' }, tool_use_id: 'a' };
   run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
@@ -222,9 +225,9 @@ test('of two answers the one that arrived counts, and whoever gave the other lea
   await expect.poll(() => turn.cards.permissions()).toHaveLength(1);
   const write = vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
   await expect(turn.cards.settlePermission('ask', 'once')).rejects.toThrow('Nobody knows');
-  write.mockRejectedValueOnce(new Error(VANTLE_ANSWERED_BEFORE));
+  if (refusal !== undefined) write.mockRejectedValueOnce(new Error(refusal));
   await expect(turn.cards.settlePermission('ask', 'reject')).rejects.toThrow(
-    'An earlier answer had reached the agent on Attic after all. What it asked for may have been done.',
+    `An earlier answer ${told} What it asked for may have been done.`,
   );
   expect([turn.cards.permissions(), binding.resolved]).toEqual([[], ['ask']]);
   await turn.release();

@@ -21,6 +21,9 @@ const ANSWER_HOLDS_MS = 10_000;
 /** By these an answer is known not to have arrived. */
 const REFUSED = [VANTLE_ANSWER_LATE, VANTLE_RUN_MISSING, VANTLE_RUN_NOT_WORKING];
 
+/** Another answer to the same card, of which only the first that arrives counts. */
+type EarlierAnswer = 'none' | 'counts' | 'may count';
+
 export interface TurnCardsParts {
   /** Onto the standard input of the harness. */
   write(line: string, answer?: VantleRunAnswer): Promise<void>;
@@ -54,7 +57,7 @@ export class TurnCards {
   /** Their answer is on its way. */
   readonly #settling = new Set<string>();
   /** What was answered without an agent that confirmed it. */
-  readonly #unsure = new Map<string, Set<PermissionReply>>();
+  readonly #unsure = new Map<string, Set<string>>();
 
   constructor(binding: VantleTurnBinding, parts: TurnCardsParts) {
     this.#binding = binding;
@@ -102,7 +105,7 @@ export class TurnCards {
       // The turn may be let go of meanwhile.
       if (!this.#unjudged.has(id)) continue;
       if (policy?.approved) {
-        await this.#settle(id, () => this.#claude.replyPermission(id, 'once', undefined, sessionId));
+        await this.#settle(id, 'once', () => this.#claude.replyPermission(id, 'once', undefined, sessionId));
         continue;
       }
       this.#unjudged.delete(id);
@@ -150,19 +153,17 @@ export class TurnCards {
     const { id: sessionId } = this.#binding.session;
     if (reply === 'always') await this.#parts.allowForGood(request);
     const answer = reply === 'reject' ? reply : 'once';
-    const tried = this.#unsure.get(requestId) ?? new Set();
-    const isRepeated = tried.size === 1 && tried.has(answer);
-    this.#unsure.set(requestId, tried.add(answer));
     // The harness may be gone before its answer is confirmed.
     this.#binding.wasRejected = answer === 'reject' && message === undefined;
-    const isFirst = await this.#settle(requestId, () =>
+    const earlier = await this.#settle(requestId, answer, () =>
       this.#deliver(this.#claude.replyPermission(requestId, answer, message, sessionId)),
     );
     this.#parts.publish({ type: 'permission.replied', sessionId, requestId, reply });
-    if (isFirst || isRepeated) return;
-    this.#binding.wasRejected = false;
-    await this.#parts.save();
-    await this.#tellOfEarlier(reply === 'reject' ? ' What it asked for may have been done.' : '');
+    if (earlier === 'counts') {
+      this.#binding.wasRejected = false;
+      await this.#parts.save();
+    }
+    await this.#tellOfEarlier(earlier, reply === 'reject' ? ' What it asked for may have been done.' : '');
   }
 
   /** Within the run, which goes on with the answers, or without them. */
@@ -194,9 +195,14 @@ export class TurnCards {
     }
   }
 
-  async #tellOfEarlier(consequence: string): Promise<void> {
+  async #tellOfEarlier(earlier: EarlierAnswer, consequence = ''): Promise<void> {
+    if (earlier === 'none') return;
     const name = await this.#parts.vantleName();
-    throw new Error(`An earlier answer had reached the agent on ${name} after all.${consequence}`);
+    const told =
+      earlier === 'counts'
+        ? `An earlier answer had reached the agent on ${name} after all.`
+        : `An earlier answer may have reached the agent on ${name} first.`;
+    throw new Error(`${told}${consequence}`);
   }
 
   async resolveQuestion(
@@ -205,14 +211,14 @@ export class TurnCards {
     deliver: () => Promise<void>,
   ): Promise<void> {
     if (this.#settling.has(requestId)) return;
-    const isFirst = await this.#settle(requestId, deliver);
+    const earlier = await this.#settle(requestId, JSON.stringify(answers ?? null), deliver);
     this.#parts.publish({
       type: 'question.resolved',
       sessionId: this.#binding.session.id,
       requestId,
       ...(answers ? { resolution: 'answered', answers } : { resolution: 'dismissed' }),
     });
-    if (!isFirst) await this.#tellOfEarlier('');
+    await this.#tellOfEarlier(earlier);
   }
 
   /** Nobody waits any longer. */
@@ -222,8 +228,11 @@ export class TurnCards {
     this.#questions.clear();
   }
 
-  /** A card whose answer did not arrive stays open. False when an earlier answer had arrived, which alone counts. */
-  async #settle(requestId: string, deliver: () => Promise<void>): Promise<boolean> {
+  /** A card whose answer did not arrive stays open. */
+  async #settle(requestId: string, answer: string, deliver: () => Promise<void>): Promise<EarlierAnswer> {
+    const tried = this.#unsure.get(requestId) ?? new Set();
+    const isRepeated = tried.size === 1 && tried.has(answer);
+    this.#unsure.set(requestId, tried.add(answer));
     this.#settling.add(requestId);
     try {
       const isFirst = await deliver().then(
@@ -236,7 +245,9 @@ export class TurnCards {
       this.#forget(requestId);
       this.#binding.resolved.push(requestId);
       await this.#parts.save();
-      return isFirst;
+      if (!isFirst) return isRepeated ? 'none' : 'counts';
+      // An older service takes every answer, and the agent the first of them.
+      return tried.size > 1 && this.#parts.timeThere() === undefined ? 'may count' : 'none';
     } finally {
       this.#settling.delete(requestId);
     }
