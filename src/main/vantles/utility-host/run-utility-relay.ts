@@ -85,25 +85,26 @@ class Relay {
     this.#url = `${loopbackUrl(address.port)}${this.#path}`;
   }
 
-  /** Settles when the app stops the relay or is gone; fails when a turn cannot be registered. */
+  /** Settles when the app ends the turn or is out of reach; fails when a turn cannot be registered. */
   async follow(input: Readable): Promise<void> {
-    setInterval(() => this.#keep(), KEEP_INTERVAL_MS).unref();
+    setInterval(() => void this.#keep(), KEEP_INTERVAL_MS).unref();
     const lines = new LineReader({ maxBytes: MAX_FRAME_BYTES });
     for await (const chunk of input as AsyncIterable<Buffer>) {
       for (const line of lines.push(chunk)) {
         if (line.trim() === '') continue;
         const frame = parseJson(line);
-        if (isRecord(frame) && frame.kind === 'stop') return;
+        if (isRecord(frame) && frame.kind === 'stop') return this.#retire();
         if (isRecord(frame) && frame.kind === 'start' && isRecord(frame.turn)) await this.#register(frame.turn);
         else if (!this.#settle(frame)) Logger.dev('Vantle utility relay ignored a frame it could not read.');
       }
     }
   }
 
+  /** A turn that the app has not ended goes on, and has its tools on this machine. */
   async close(): Promise<void> {
-    await this.#retire();
+    await this.#keep(this.#url);
     for (const settle of this.#pending.values())
-      settle({ ok: false, error: 'The turn ended before the app answered.' });
+      settle({ ok: false, error: 'The connection to the app ended before it answered.' });
     const closed = once(this.#server, 'close');
     this.#server.close();
     this.#server.closeIdleConnections();
@@ -133,9 +134,9 @@ class Relay {
     );
   }
 
-  #keep(): void {
+  async #keep(closedRelayUrl?: string): Promise<void> {
     if (this.#turnId === undefined) return;
-    this.#askHost('POST', HOST_TURN_KEEP, { turnId: this.#turnId }).catch((error: unknown) =>
+    await this.#askHost('POST', HOST_TURN_KEEP, { turnId: this.#turnId, closedRelayUrl }).catch((error: unknown) =>
       Logger.dev('A Vantle utility relay could not reach its host:', error),
     );
   }

@@ -16,7 +16,7 @@ const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 /** A turn with the address to which the host sends what only the app can answer. */
 export interface VantleUtilityTurnInput extends VantleUtilityTurn {
-  relayUrl?: string;
+  relayUrl?: string | undefined;
 }
 
 export function parseVantleUtilityTurnInput(value: unknown): VantleUtilityTurnInput {

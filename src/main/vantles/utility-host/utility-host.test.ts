@@ -161,11 +161,20 @@ test('a machine answers for the skills and servers that it has, and the app for 
     { status: 'rejected', reason: new Error('It is not here either.') },
   ]);
 
-  const waiting = expect(call('/process/list', {})).rejects.toThrow('The turn ended before the app answered.');
+  const waiting = expect(call('/process/list', {})).rejects.toThrow('The connection to the app ended');
   await relay.next();
   relay.child.stdin.end();
   await waiting;
   await once(relay.child, 'exit');
+  // The turn goes on there without the app, and so does what it started.
+  const echo = { utility_id: 'everything', operation: 'echo', input: { message: 'three' } };
+  expect(JSON.stringify(await call('/invoke', echo))).toContain('Echo: three');
+  await expect(call('/process/list', {})).rejects.toThrow('needs the app, which is not connected');
+  const back = new TestRelay();
+  await back.next();
+  back.send({ kind: 'start', turn: turnOf('talk') });
+  back.send({ kind: 'stop' });
+  await once(back.child, 'exit');
   await expect(call('/search', {})).rejects.toThrow('not registered');
 });
 

@@ -161,7 +161,8 @@ export class VantleUtilityHost {
       case `POST ${HOST_TURN}`:
         return { turnId: this.#turns.register(await readVantleUtilityJson(request), Date.now()).turnId };
       case `POST ${HOST_TURN_KEEP}`: {
-        const { turnId } = await bodyOf();
+        const { turnId, closedRelayUrl } = await bodyOf();
+        if (typeof closedRelayUrl === 'string') this.#turns.disconnect(String(turnId), closedRelayUrl);
         return { turnId, kept: this.#turns.keep(String(turnId), Date.now()) };
       }
       case `DELETE ${HOST_TURN}`: {

@@ -11,6 +11,7 @@ const MACHINE = `
   require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const frame = JSON.parse(line);
     if (frame.kind === 'answer') return say({ kind: 'ask', id: 'echo', turnId: 'talk', route: '/heard', input: frame });
+    if (frame.kind === 'stop') process.exit(0);
     const { turnId, projectPath } = frame.turn;
     if (projectPath === 'failed') return say({ kind: 'failed', error: 'No host here.' });
     if (projectPath === 'gone') { console.error('Connection reset'); process.exit(1); }
@@ -29,11 +30,11 @@ const turnOf = (turnId: string, projectPath?: string): VantleUtilityTurn => ({
 });
 
 const callRouteForTurn = vi.fn<(turnId: string, route: string, input: unknown) => Promise<unknown>>();
-const disposed = vi.fn<(vantleId: string) => void>();
+const disposed = vi.fn<(vantleId: string, exitCode: number | null) => void>();
 const duplex = vi.fn(async (vantleId: string) => {
   const child = spawn(process.execPath, ['-e', MACHINE]);
   const dispose = async (): Promise<void> => {
-    disposed(vantleId);
+    disposed(vantleId, child.exitCode);
     child.stdin.end();
     child.kill();
   };
@@ -63,7 +64,8 @@ test('a turn has one relay, which answers its calls with the gateway', async () 
   expect(callRouteForTurn).toHaveBeenCalledWith('talk', '/manage', { a: 1 });
 
   await relays.endpoint('attic', turnOf('talk'));
-  expect(disposed).toHaveBeenCalledExactlyOnceWith('desk');
+  // It was told of the end, and not just cut off.
+  await vi.waitFor(() => expect(disposed).toHaveBeenCalledExactlyOnceWith('desk', 0));
   endpoint.close();
   expect(disposed).toHaveBeenCalledOnce();
 });
@@ -101,7 +103,7 @@ test.each([
   ['words', 'sent a frame that is not JSON'],
 ])('a relay that is not ready says why: %s', async (projectPath, reason) => {
   await expect(relays.endpoint('desk', turnOf('talk', projectPath))).rejects.toThrow(reason);
-  expect(disposed).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(disposed).toHaveBeenCalledOnce());
 });
 
 test('a machine has eight relays at most, and the oldest makes room', async () => {

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { errorText } from '../../../lib/error-text.ts';
 import { LineReader } from '../../../lib/formats/line-reader.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
@@ -11,6 +12,8 @@ const MAX_RELAYS_PER_VANTLE = 8;
 const MAX_FRAME_BYTES = 8_388_608;
 /** The relay itself waits ten seconds for its host. */
 const READY_TIMEOUT_MS = 60_000;
+/** For a relay to tell its host that the turn is over. */
+const STOP_TIMEOUT_MS = 3_000;
 const ERROR_TAIL_LENGTH = 1_000;
 /** Before a lost connection is opened again; each further try waits twice as long. */
 const REOPEN_MS = 1_000;
@@ -47,25 +50,26 @@ export class VantleUtilityRelays {
   async endpoint(vantleId: string, turn: VantleUtilityTurn, note?: ProgressNote): Promise<VantleGatewayEndpoint> {
     let relay = this.#relays.get(turn.turnId);
     if (relay?.vantleId !== vantleId) {
-      relay?.retire();
+      void relay?.retire();
       relay = this.#start(vantleId, turn, note);
     }
     const current = relay;
     const port = await current.ready;
-    return { port, url: loopbackUrl(port), close: () => current.retire() };
+    return { port, url: loopbackUrl(port), close: () => void current.retire() };
   }
 
   /** For a Vantle that was removed or is reached differently now. */
   retire(vantleId: string): void {
-    for (const relay of this.#of(vantleId)) relay.retire();
+    for (const relay of this.#of(vantleId)) void relay.retire();
   }
 
   retireTurn(turnId: string): void {
-    this.#relays.get(turnId)?.retire();
+    void this.#relays.get(turnId)?.retire();
   }
 
-  retireAll(): void {
-    for (const relay of this.#relays.values()) relay.retire();
+  /** Settles once the machines know. */
+  async retireAll(): Promise<void> {
+    await Promise.all([...this.#relays.values()].map((relay) => relay.retire()));
   }
 
   #start(vantleId: string, turn: VantleUtilityTurn, note?: ProgressNote): Relay {
@@ -90,7 +94,7 @@ export class VantleUtilityRelays {
     for (const oldest of this.#of(vantleId).slice(0, -MAX_RELAYS_PER_VANTLE)) {
       const details = { vantleId, turnId: oldest.turnId, limit: MAX_RELAYS_PER_VANTLE };
       Logger.info('Retiring the oldest Vantle utility relay to make room', details);
-      oldest.retire();
+      void oldest.retire();
     }
     return relay;
   }
@@ -139,18 +143,23 @@ class Relay {
     return this.#ready.promise;
   }
 
-  /** The machine forgets the turn when its channel closes. */
-  retire(reason: unknown = new Error('This turn is no longer active')): void {
+  /** The machine forgets the turn, and what that started there ends. */
+  async retire(reason: unknown = new Error('This turn is no longer active')): Promise<void> {
     if (this.#isRetired) return;
+    this.#send({ kind: 'stop' });
     this.#isRetired = true;
     this.#ready.reject(reason);
     this.#owner.ended();
-    void this.#dispose();
+    const child = this.#channel?.child;
+    // Its relay ends by itself when it has heard that.
+    if (child?.exitCode === null && child.signalCode === null)
+      await once(child, 'exit', { signal: AbortSignal.timeout(STOP_TIMEOUT_MS) }).catch(() => undefined);
+    await this.#dispose();
   }
 
   /** The turn goes on there without the connection, and needs its tools when that is back. */
   #lose(reason: Error): void {
-    if (!this.#wasReady) return this.retire(reason);
+    if (!this.#wasReady) return void this.retire(reason);
     if (this.#isRetired) return;
     Logger.dev('Opening a Vantle utility relay again', { vantleId: this.vantleId, reason: reason.message });
     void this.#dispose();
@@ -205,7 +214,7 @@ class Relay {
           this.#handle(parseRelayEvent(line));
     } catch (error) {
       Logger.error('A Vantle utility relay was ended:', error);
-      this.retire(error);
+      void this.retire(error);
     }
   }
 

@@ -20,10 +20,19 @@ export class VantleUtilityTurns {
     return this.#turns.size;
   }
 
-  /** Takes the place of an earlier registration with the same id, token or thread. */
+  /**
+   * Takes the place of an earlier registration with the same id, token or thread. One with the same id and token is the same turn
+   * with a new connection to the app: what it started goes on.
+   */
   register(value: unknown, now: number): VantleUtilityTurnInput {
     const turn = parseVantleUtilityTurnInput(value);
     this.pruneStale(now);
+    const known = this.#turns.get(turn.turnId);
+    if (known?.turn.token === turn.token) {
+      known.lastUsedAt = now;
+      known.turn.relayUrl = turn.relayUrl;
+      return known.turn;
+    }
     for (const { turn: other } of this.#turns.values()) {
       const isReplaced =
         other.turnId === turn.turnId ||
@@ -47,6 +56,12 @@ export class VantleUtilityTurns {
     const record = this.#turns.get(turnId);
     if (record) record.lastUsedAt = now;
     return record !== undefined;
+  }
+
+  /** The turn goes on without the app, unless another relay has come since. */
+  disconnect(turnId: string, relayUrl: string): void {
+    const turn = this.#turns.get(turnId)?.turn;
+    if (turn?.relayUrl === relayUrl) turn.relayUrl = undefined;
   }
 
   /** False for an unknown turn, and for one that has another relay by now. */

@@ -26,7 +26,6 @@ export class LocalTurn {
   readonly utilities: ReadonlyMap<string, LocalUtility>;
   readonly clients: LocalMcpClients;
   readonly ranking = new UtilityRanking();
-  readonly hasRelay: boolean;
   readonly #turn: VantleUtilityTurnInput;
   #projectTerms: Promise<ReadonlySet<string>> | undefined;
 
@@ -41,7 +40,10 @@ export class LocalTurn {
       }),
     );
     this.clients = new LocalMcpClients(connect);
-    this.hasRelay = turn.relayUrl !== undefined;
+  }
+
+  get hasRelay(): boolean {
+    return this.#turn.relayUrl !== undefined;
   }
 
   projectTerms(): Promise<ReadonlySet<string>> {
