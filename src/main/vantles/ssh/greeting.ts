@@ -12,9 +12,19 @@ export function withoutGreeting(output: string): string {
   return answer.length === 0 ? greeting : answer.join(`${MARK}\n`);
 }
 
-/** Tells the lines of a marked command from those before them. */
+/** Tells what a marked command prints from what comes before. */
 export class Greeting {
   #isOver = false;
+  #begun = '';
+
+  /** What belongs to the command, of the next piece of its output. */
+  after(piece: string): string {
+    if (this.#isOver) return piece;
+    this.#begun += piece;
+    const [, ...answer] = this.#begun.split(`${MARK}\n`);
+    this.#isOver = answer.length > 0;
+    return answer.join(`${MARK}\n`);
+  }
 
   covers(line: string): boolean {
     if (this.#isOver) return false;

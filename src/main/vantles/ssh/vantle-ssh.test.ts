@@ -15,9 +15,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
+import { HOST_KEY_CHANGED } from './connection-failure.ts';
 import { cleanStaleCredentials } from './credential-folder.ts';
 import { TestVantles } from './test-vantle.ts';
-import { VantleServiceMissingError, VantleSsh } from './vantle-ssh.ts';
+import { type HostTrust, VantleServiceMissingError, VantleSsh } from './vantle-ssh.ts';
 
 const trust = { verifyVantleHost: async () => undefined };
 let machine: SecondMachine;
@@ -214,6 +215,19 @@ test('A host out of reach and one with another key each say what to do', async (
   const told = String(await ssh.execute('far', 'true').catch((error: Error) => error.message));
   expect(told).toContain('The SSH host key changed or was revoked.');
   expect(told).toContain(`Its key is ${fingerprints[0]} now, and was ${fingerprints[1]}.`);
+  // Also after the machine was met while it was being installed anew.
+  const installing = createServer((socket) => socket.destroy()).listen(0, '127.0.0.1');
+  await once(installing, 'listening');
+  const place = installing.address();
+  vantles.add('renewed', { port: typeof place === 'object' ? (place?.port ?? 1) : 1 });
+  const verifyVantleHost = vi.fn<HostTrust['verifyVantleHost']>().mockRejectedValue(new Error(HOST_KEY_CHANGED));
+  const other = new VantleSsh(vantles, { trust: { verifyVantleHost } });
+  await expect(other.execute('renewed', 'true')).rejects.toThrow();
+  installing.close();
+  vantles.add('renewed');
+  verifyVantleHost.mockClear();
+  await expect(other.execute('renewed', 'true')).rejects.toThrow(told);
+  expect(verifyVantleHost).toHaveBeenCalled();
   // What it tells to run helps.
   execFileSync('sh', ['-c', told.slice(told.indexOf('ssh-keygen -R'))], { stdio: 'ignore' });
   expect(await machine.knownHosts()).toBe('');

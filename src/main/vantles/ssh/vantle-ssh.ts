@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
+import { errorText } from '../../../lib/error-text.ts';
 import { powershellLiteral } from '../../../lib/commands/shell-words.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import type { SshProtection, VantleEntry } from '../../../lib/types/vantle.ts';
@@ -296,7 +297,10 @@ export class VantleSsh {
       maxBytes,
       ...(signal && { signal }),
       ...(onOutput && {
-        onOutput: (chunk: Buffer) => onOutput(withoutGreeting(decoder.decode(chunk, { stream: true }))),
+        onOutput: (chunk: Buffer) => {
+          const text = decoder.decode(chunk, { stream: true });
+          onOutput(launch.greeting?.after(text) ?? text);
+        },
       }),
     }).finally(launch.dispose);
     const stderr = withoutClientNotes(result.stderr.toString());
@@ -416,7 +420,10 @@ export class VantleSsh {
     if (isTrusted) return;
     if (isTrusted === false || !(await isHostKnown(launch))) {
       const folder = this.#source.storage.resolve('vantles/host-trust');
-      await this.#options.trust.verifyVantleHost(launch, folder, this.#options.signal);
+      await this.#options.trust.verifyVantleHost(launch, folder, this.#options.signal).catch((error: unknown) => {
+        // The launch itself refuses that key, too, and its end tells both fingerprints.
+        if (errorText(error) !== HOST_KEY_CHANGED) throw error;
+      });
       // A host that could not be reached asked nothing, and is asked again.
       if (!(await isHostKnown(launch))) return;
     }
