@@ -31,13 +31,14 @@ export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
 /** A repository inside this one, of which git looks at nothing. */
 export const isRepository = ({ path, status }: GitFileChange): boolean => status === 'untracked' && path.endsWith('/');
 
-/** Stages files, without a list all that there are by now, and answers the repositories that it left out. */
+/** Stages what there is by now, with a list only what that has as well, and answers the repositories that it left out. */
 export async function stageFiles(
   { api, projectId, scope }: Checkout,
   changes?: readonly GitFileChange[],
 ): Promise<string[]> {
-  const now = async () => (await api.invoke('git:status', projectId, scope)).changes;
-  const wanted = changes ?? (await now()).filter((change) => groupOf(change) === 'working');
+  const seen = changes && new Set(changes.map(idOf));
+  const now = (await api.invoke('git:status', projectId, scope)).changes;
+  const wanted = now.filter((change) => (seen ? seen.has(idOf(change)) : groupOf(change) === 'working'));
   const files = wanted.filter((change) => !isRepository(change));
   if (files.length > 0) await api.invoke('git:stage', projectId, pathsOf(files), scope);
   return pathsOf(wanted.filter(isRepository));

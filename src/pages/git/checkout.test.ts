@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { stage } from './change-actions.ts';
+import { stage, stageFiles } from './change-actions.ts';
 import { Checkout } from './checkout.ts';
 
 beforeEach(() => {
@@ -73,9 +73,17 @@ test('all that is there by now is staged, but an inner repository only once some
   };
   const asked = new Store<{ title: string; run: () => Promise<unknown> } | null>(null);
   const parts = { api: { invoke }, asked, notices: new Notices(), projects: { readBranches() {} } };
-  await stage(new Checkout(parts as unknown as Workspace, { projectId: 'p' }));
+  const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
+  await stage(checkout);
   expect(staged).toEqual([['old.txt', 'new.txt']]);
   expect(asked.get()?.title).toContain('inner/');
   await asked.get()?.run();
   expect(staged[1]).toEqual(['inner/']);
+
+  // Of the files that were shown, those that are still there.
+  await stageFiles(
+    checkout,
+    ['old.txt', 'gone.txt'].map((path) => ({ path, status: 'untracked', staged: false })),
+  );
+  expect(staged[2]).toEqual(['old.txt']);
 });

@@ -34,7 +34,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
     const { api, projectId, scope } = checkout;
     setIsCommitting(true);
     const isMade = await checkout.act('Committing', async () => {
-      if (all.length > 0) await stageFiles(checkout);
+      if (all.length > 0) await stageFiles(checkout, all);
       return amended
         ? api.invoke('git:amend', projectId, message, amended.hash, scope)
         : api.invoke('git:commit', projectId, message, scope);
