@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
-import { leavingBranch } from './branch-actions.ts';
-import { Checkout } from './checkout.ts';
+import { leavingBranch, standingOf } from './branch-actions.ts';
+import { Checkout, type Snapshot } from './checkout.ts';
 
 test('whoever leaves a branch is asked first while an agent works in the same folder', async () => {
   const buckets = [
@@ -33,4 +33,19 @@ test('whoever leaves a branch is asked first while an agent works in the same fo
   all.delete('5');
   await leave();
   expect(left).toBe(2);
+});
+
+test.each([
+  ['2 to push', { upstream: 'origin/topic', ahead: 2 }, ['origin/topic']],
+  ['not published', {}, ['origin/main']],
+  // Git counts nothing where the branch tracks no other.
+  ['not pushed', {}, ['origin/topic']],
+])('a branch says %s', (standing, status, refs) => {
+  const branches = refs.map((ref) => ({ kind: 'remote', ref, name: ref.slice('origin/'.length) }));
+  const snapshot = {
+    status: { branch: 'topic', upstream: null, ahead: 0, behind: 0, detached: false, ...status },
+    branches,
+    recent: [{ unpushed: true }, {}],
+  };
+  expect(standingOf(snapshot as unknown as Snapshot)).toBe(standing);
 });

@@ -4,7 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { type FilePlace, keyOfPlace, placeOfThread } from '../state/file-place.ts';
 import { isAtWork } from '../state/threads.ts';
-import type { Checkout } from './checkout.ts';
+import type { Checkout, Snapshot } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
 
@@ -112,6 +112,16 @@ export function publishedAs(
 ): GitBranch | undefined {
   const remote = branches.filter(({ kind }) => kind === 'remote');
   return remote.find(({ ref }) => ref === upstream) ?? remote.find((branch) => branch.name === name);
+}
+
+/** How the branch of the checkout stands to where it is pushed. */
+export function standingOf({ status, branches, recent }: Snapshot): string {
+  const { branch: name, upstream, detached } = status;
+  const published = publishedAs({ name, upstream }, branches);
+  if (detached || recent.length === 0 || published?.ref === upstream) return driftOf(status);
+  if (!published) return 'not published';
+  // Git counts only towards an upstream.
+  return recent.some(({ unpushed }) => unpushed) ? 'not pushed' : '';
 }
 
 export function driftOf({ ahead, behind }: { ahead: number; behind: number }): string {

@@ -4,7 +4,7 @@ import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { driftOf, publishedAs, switchTo } from './branch-actions.ts';
+import { standingOf, switchTo } from './branch-actions.ts';
 import { discard, groupOf } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 import { openGit } from './git-subject.ts';
@@ -14,11 +14,9 @@ const MOST_OFFERED = 12;
 /** The branch, how it stands to its upstream, and what moves commits between them. */
 export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolean }) {
   const { checkout, snapshot } = props;
-  const { status, recent, branches } = snapshot;
+  const { status, recent } = snapshot;
   const busy = useStore(checkout.busy);
   const isSettled = !busy && !status.detached && status.conflictState === 'none' && !status.prResolveSession;
-  const isPublished = publishedAs({ name: status.branch, upstream: status.upstream }, branches) !== undefined;
-  const drift = isPublished || status.detached || recent.length === 0 ? driftOf(status) : 'not published';
   return (
     <>
       <Menu
@@ -33,7 +31,7 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
       />
       <span className="fact git-drift" role="status">
         {busy && <Mark name="run" />}
-        {busy ?? drift}
+        {busy ?? standingOf(snapshot)}
       </span>
       {!wide && <span className="push" />}
       {wide && (

@@ -38,7 +38,7 @@ test('the log is paged and searched, and finds a commit by its hash', async () =
   }
 });
 
-test('commits that are on no remote are told apart, also on a branch without an upstream', async () => {
+test('commits that are not pushed are told apart, also on a branch without an upstream', async () => {
   using place = repositories();
   const { repo } = place;
   repo.commit('Start', { a: '1' });
@@ -50,6 +50,11 @@ test('commits that are on no remote are told apart, also on a branch without an 
   repo.git('push', '-q', 'origin', 'main');
   repo.git('checkout', '-q', '-b', 'topic');
   repo.commit('More', { a: '2' });
+  expect(await unpushed()).toEqual([true, false]);
+  // What another branch of the remote has is still to be pushed to this one's.
+  repo.git('push', '-q', 'origin', 'topic');
+  expect(await unpushed()).toEqual([false, false]);
+  repo.git('branch', '-q', '--set-upstream-to', 'origin/main');
   expect(await unpushed()).toEqual([true, false]);
 });
 

@@ -21,10 +21,12 @@ const MAX_PAGE = 200;
 const MAX_QUERY_LENGTH = 256;
 const LOG = ['log', '-z', '--decorate=short', '--encoding=UTF-8', COMMIT_FORMAT];
 
-/** Of the newest commits, those that are on no remote. Without a remote there is nowhere to push them. */
+/** Of the newest commits, those that the upstream lacks, or all remotes where there is none. Without a remote none is told. */
 async function unpushedAmong(git: GitClient, newest: number): Promise<ReadonlySet<string>> {
   if ((await git.ask('remote')) === '') return new Set();
-  const hashes = await git.ask('rev-list', `--max-count=${newest}`, 'HEAD', '--not', '--remotes');
+  const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
+  const pushed = upstream.startsWith('refs/remotes/') ? upstream : '--remotes';
+  const hashes = await git.ask('rev-list', `--max-count=${newest}`, 'HEAD', '--not', pushed);
   return new Set(hashes.split('\n'));
 }
 
