@@ -1,9 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { MemoryDecision } from '../../lib/memory/memory-decision.ts';
+import type { Statement } from '../../lib/types/database.ts';
 import type { CheapModelRequest, CheapModelResult } from '../../lib/types/driver.ts';
 import { ScriptedDriver } from '../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../chat/chat-engine/test-engine.ts';
+import { archiveStatements, leavingStatement } from '../database/repositories/history-repo.ts';
 import { AuxiliaryUsage } from './auxiliary-usage.ts';
 import { ChatEngineMemory } from './chat-engine-memory.ts';
 import { MemoryService } from './memory-service.ts';
@@ -116,6 +118,22 @@ test('what waits for a model goes to no other provider, and with its thread', as
   }
   await pause(50);
   expect([await deferred(), await waiting(), driver.asked.length]).toEqual([[], ['Never use floats'], 4]);
+});
+
+test('what a thread taught is remembered though it was archived since, and not of one that is being deleted', async () => {
+  const running = await start();
+  await using _ = running;
+  const { driver, engine, unit, waiting } = running;
+  driver.answers = [rule('Use tabs'), rule('Use spaces')];
+  const learn = async (id: string, words: string, hiding: Statement[]) => {
+    await running.createThread(id);
+    await engine.database.transactionViaWorker(hiding);
+    const turn = [words, 'Understood.', TEST_PROJECT, id, 'turn'] as const;
+    await unit.proposeMemoryFromCompletedTurn(...turn, driver, '/', SETTINGS, []);
+  };
+  await learn('archived', 'Always use tabs', archiveStatements('thread', 'archived', true));
+  await learn('leaving', 'Always use spaces', [leavingStatement('leaving', true)]);
+  expect([await waiting(), driver.asked.length]).toEqual([['Use tabs'], 1]);
 });
 
 test('Verdane decides in the user’s own words, also where no rule is plain to see', async () => {

@@ -164,12 +164,15 @@ export class ChatEngineMemory extends EngineUnit {
       this.host,
       turn,
       async (signal) =>
-        (await this.#decideMemoryWithVerdane(turn)) ?? this.#decideWithCheapModel(turn, { ...asker, signal }),
+        (await this.#decideMemoryWithVerdane(turn, signal)) ?? this.#decideWithCheapModel(turn, { ...asker, signal }),
     );
   }
 
   /** Null when the decision service gave no usable answer, whatever the reason. */
-  async #decideMemoryWithVerdane(turn: Omit<DecidedTurn, 'parentTurnId'>): Promise<MemoryDecision | null> {
+  async #decideMemoryWithVerdane(
+    turn: Omit<DecidedTurn, 'parentTurnId'>,
+    signal: AbortSignal,
+  ): Promise<MemoryDecision | null> {
     const { userMessage, projectId, threadId } = turn;
     const { meanings, allowed, usual } = decisionPlaces(projectId);
     const spans = memorySpanCandidates(userMessage);
@@ -178,7 +181,9 @@ export class ChatEngineMemory extends EngineUnit {
     const questions = buildMemoryDecisionQuestions(meanings, spans);
     // An ordinary turn gets a confident no, which is an answer: how sure it must be is judged here.
     const thresholds = { noul: 0, confidence: 0 };
-    const result = await this.#verdane.decide({ seam: MEMORY_DECISION_SEAM, state, questions, thresholds, threadId });
+    const asked = { seam: MEMORY_DECISION_SEAM, state, questions, thresholds, threadId, signal };
+    const result = await this.#verdane.decide(asked);
+    signal.throwIfAborted();
     if (result.status !== 'answered') return null;
     const { answers, model, latencyMs } = result;
     const usage = result.usage ?? { inputTokens: estimateRequestTokens({ state, questions }), outputTokens: 0 };

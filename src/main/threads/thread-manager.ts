@@ -196,6 +196,11 @@ export class ThreadManager {
     return this.#repo.getVisibleViaWorker(projectId, threadId);
   }
 
+  /** Whether the thread is there and is not being deleted. It may be archived. */
+  isStaying(threadId: string): boolean {
+    return this.#repo.isStaying(threadId);
+  }
+
   findThread(threadId: string): Thread | undefined {
     return this.#repo.get(threadId);
   }

@@ -25,7 +25,7 @@ import {
   threadUpdateStatement,
   threadUpsertParams,
 } from '../thread-row.ts';
-import { unarchivedThreadSql } from './history-repo.ts';
+import { STAYING_THREAD_SQL, unarchivedThreadSql } from './history-repo.ts';
 import {
   ALL_LISTED,
   CAPACITY_CANDIDATES_SQL,
@@ -219,6 +219,11 @@ export class ThreadRepo {
   get(id: string): Thread | undefined {
     const row = this.#database.get('SELECT * FROM threads WHERE id = ?', id);
     return row && rowToThread(row);
+  }
+
+  /** Whether the thread is there and is not being deleted. It may be archived. */
+  isStaying(id: string): boolean {
+    return this.#database.get(`SELECT 1 FROM threads WHERE id = ? AND ${STAYING_THREAD_SQL}`, id) !== undefined;
   }
 
   async getViaWorker(id: string): Promise<Thread | undefined> {

@@ -116,6 +116,18 @@ test('a decision is answered, measured and kept for review', async () => {
   expect(lines.join()).not.toMatch(/own-key|thread-key|from-the-shell/);
 });
 
+test('a call that is aborted is not repeated, and says nothing about the service', async () => {
+  await service.setKey('own-key');
+  // While the service thinks, and while it is left alone before the second attempt.
+  for (const reply of [() => undefined, say(503, 'busy')]) {
+    [replies, asked] = [[reply], []];
+    await decide({ signal: AbortSignal.timeout(200) });
+    expect(asked).toHaveLength(1);
+  }
+  const status = await service.getStatus();
+  expect([status.availability, status.lastFailure]).toEqual(['unverified', undefined]);
+});
+
 test('a failure says why, and the service is left alone for a while', async () => {
   await service.setKey('own-key');
   const flaky = say(503, 'busy');

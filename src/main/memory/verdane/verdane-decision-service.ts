@@ -43,6 +43,8 @@ export interface VerdaneDecisionRequest {
   thresholds?: VerdaneThresholds;
   threadId?: string;
   timeoutMs?: number;
+  /** Ends the call, which then says nothing about the service. */
+  signal?: AbortSignal;
 }
 
 export type VerdaneDecisionResult = Omit<VerdaneAnswered, 'retryAfterMs'> | { status: VerdaneFailure; detail?: string };
@@ -112,7 +114,7 @@ export class VerdaneDecisionService {
     try {
       return await this.#decide(request);
     } catch (error) {
-      this.#options.log.dev('Verdane decision failed unexpectedly:', error);
+      if (!request.signal?.aborted) this.#options.log.dev('Verdane decision failed unexpectedly:', error);
       return { status: 'invalid-response', detail: errorText(error) };
     }
   }
@@ -156,10 +158,10 @@ export class VerdaneDecisionService {
   async #call(
     address: string,
     { value }: ResolvedVerdaneKey,
-    { state, questions, timeoutMs }: VerdaneDecisionRequest,
+    { state, questions, timeoutMs, signal }: VerdaneDecisionRequest,
   ): Promise<VerdaneAnswered | VerdaneFailed> {
     const version = this.#keyVersion;
-    const outcome = await callVerdane({ address, key: value, state, questions, timeoutMs });
+    const outcome = await callVerdane({ address, key: value, state, questions, timeoutMs, signal });
     if (version !== this.#keyVersion) return outcome;
     const now = this.#now();
     if (outcome.status === 'answered') {

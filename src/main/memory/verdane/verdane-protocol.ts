@@ -58,6 +58,7 @@ export interface VerdaneCall {
   questions: VerdaneQuestions;
   /** For both attempts together. */
   timeoutMs?: number | undefined;
+  signal?: AbortSignal | undefined;
 }
 
 export interface VerdaneAnswered {
@@ -79,14 +80,17 @@ export interface VerdaneFailed {
   timedOut?: true;
 }
 
-/** One call. A service that could not be reached, or failed by itself, is asked once more in the time that is left. */
+/**
+ * One call. A service that could not be reached, or failed by itself, is asked once more in the time that is left. Rejects only
+ * when it is aborted.
+ */
 export async function callVerdane(call: VerdaneCall): Promise<VerdaneAnswered | VerdaneFailed> {
   const { timeoutMs = DEFAULT_TIMEOUT_MS } = call;
   const startedAt = performance.now();
   const elapsed = (): number => Math.round(performance.now() - startedAt);
   const first = await attemptCall(call, timeoutMs);
   if (first.status !== 'unavailable' || first.timedOut) return first;
-  await sleep(RETRY_DELAY_MS);
+  await sleep(RETRY_DELAY_MS, undefined, { signal: call.signal });
   const timeLeft = timeoutMs - elapsed();
   if (timeLeft <= 0) return first;
   const second = await attemptCall(call, timeLeft);
@@ -94,7 +98,7 @@ export async function callVerdane(call: VerdaneCall): Promise<VerdaneAnswered | 
 }
 
 async function attemptCall(
-  { address, key, state, questions }: VerdaneCall,
+  { address, key, state, questions, signal }: VerdaneCall,
   timeoutMs: number,
 ): Promise<VerdaneAnswered | VerdaneFailed> {
   const startedAt = performance.now();
@@ -107,7 +111,7 @@ async function attemptCall(
       body: JSON.stringify({ state, model: DEFAULT_MODEL, questions }),
       // The key is for this address alone.
       redirect: 'manual',
-      signal: timeout,
+      signal: signal ? AbortSignal.any([timeout, signal]) : timeout,
     });
     const latencyMs = elapsed();
     const id = response.headers.get('x-verdane-request-id');
@@ -146,6 +150,7 @@ async function attemptCall(
       latencyMs,
     };
   } catch (error) {
+    signal?.throwIfAborted();
     if (timeout.aborted)
       return {
         status: 'unavailable',

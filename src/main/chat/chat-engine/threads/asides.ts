@@ -10,7 +10,7 @@ export interface Aside {
 /** Answers nothing for a thread that is deleted: then nobody is asked, or no more. `ask` ends with its signal. */
 export async function askAside<T>(
   { state: { asides }, threadManager }: ChatEngine,
-  { projectId, threadId }: { projectId: string; threadId: string },
+  { threadId }: { threadId: string },
   ask: (signal: AbortSignal) => Promise<T>,
 ): Promise<T | undefined> {
   const stop = new AbortController();
@@ -20,7 +20,7 @@ export async function askAside<T>(
   // Whoever deletes the thread hides it first and then ends these, so that one of both is seen.
   asides.add(aside);
   try {
-    if (!(await threadManager.getVisibleThread(projectId, threadId)) || signal.aborted) return undefined;
+    if (!threadManager.isStaying(threadId)) return undefined;
     const answer = await ask(signal);
     return signal.aborted ? undefined : answer;
   } catch (error) {

@@ -12,7 +12,6 @@ import type { PromptAttachment } from '../../../../lib/types/driver.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { ASSISTANT_SPACE_ID } from '../../../../lib/types/thread.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
-import { STAYING_THREAD_SQL } from '../../../database/repositories/history-repo.ts';
 import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
@@ -352,10 +351,11 @@ export async function storeMessage(host: ChatEngine, request: DispatchRequest): 
 }
 
 /** Why nobody may write into a conversation that is shown nowhere. Another window can show it a little longer. */
-export function hiddenThreadError({ database }: ChatEngine, threadId: string): Error {
-  const isKept = database.get(`SELECT 1 FROM threads WHERE id = ? AND ${STAYING_THREAD_SQL}`, threadId) !== undefined;
+export function hiddenThreadError({ threadManager }: ChatEngine, threadId: string): Error {
   return new Error(
-    isKept ? 'Unarchive this thread and its project or assistant before continuing' : 'This thread was deleted',
+    threadManager.isStaying(threadId)
+      ? 'Unarchive this thread and its project or assistant before continuing'
+      : 'This thread was deleted',
   );
 }
 
