@@ -17,5 +17,5 @@ export function freeModels({ id, harnessId, models }: ProviderCatalog): CatalogM
 export function smallJobsModel(harnessId: string, catalogs: readonly ProviderCatalog[]): string {
   if (!findAgent(harnessId)?.usesFreeModels) return 'Its own small model';
   const [model] = catalogs.filter((catalog) => catalog.harnessId === harnessId).flatMap(freeModels);
-  return model ? `A free model, such as ${model.name}` : 'A free model, if there is one';
+  return `A free model of the thread’s provider${model ? `, such as ${model.name},` : ''} or else the thread’s own`;
 }
