@@ -18,6 +18,8 @@ test('what can be done comes before settings, and what was used last before both
   const commands = [
     { title: 'Terminals in the switcher', isSetting: true, run },
     { title: 'Attach files', run },
+    { title: 'New thread in ledger', usedAs: 'New thread in p1', run },
+    { title: 'New thread in atlas', usedAs: 'New thread in p2', run },
     { title: 'This thread: Stop its terminal', run },
     { title: 'Show the terminal', also: 'shell', run },
     { title: 'Show the files', run },
@@ -32,4 +34,5 @@ test('what can be done comes before settings, and what was used last before both
   expect(found('files')).toEqual(['Show the files', 'Attach files']);
   expect(found('shell')).toEqual(['Shell', 'Show the terminal']);
   expect(found('shell', 'Attach files', 'Show the terminal')).toEqual(['Show the terminal', 'Shell']);
+  expect(found('new thread', 'New thread in p2')).toEqual(['New thread in atlas', 'New thread in ledger']);
 });

@@ -19,10 +19,10 @@ const LEAD = /^(?:(?:show|open) (?:the )?|this thread: )/i;
 export function findCommands(commands: readonly Command[], query: string, used: readonly string[]): Command[] {
   return commands
     .map((command) => {
-      const { title, also = '', isSetting } = command;
+      const { title, also = '', isSetting, usedAs = title } = command;
       const named = Math.max(rankOf(title, query), rankOf(title.replace(LEAD, ''), query));
       const rank = named || rankOf(`${title} ${also}`, query) / 4;
-      const use = used.indexOf(title);
+      const use = used.indexOf(usedAs);
       return { command, rank, order: [use === -1 ? used.length : use, named ? 0 : 1, isSetting ? 1 : 0, -rank] };
     })
     .filter(({ rank }) => rank > 0)

@@ -54,7 +54,7 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
         group: 'Commands',
         title: command.title,
         run: () => {
-          noteUse(command.title);
+          noteUse(command);
           command.run(workspace);
         },
         ...(command.where && { where: command.where }),
