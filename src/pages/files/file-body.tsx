@@ -1,7 +1,8 @@
-import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect, useMemo } from 'react';
 import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
+import { ShownFile } from '../conversation/markdown/picture.tsx';
 import { nameOf } from './path-names.ts';
 import { IdePanel } from '../ide/ide-panel.tsx';
 import { addressedPlace } from '../state/file-place.ts';
@@ -81,10 +82,13 @@ export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefi
 }
 
 /** It follows what is typed, without holding it up. */
-function ReadText({ text }: { text: string }) {
+function ReadText({ text, path, folder }: Pick<Props, 'path' | 'folder'> & { text: string }) {
+  const place = folder?.place;
   return (
     <section className="scroll read-text" aria-label="As it reads" tabIndex={0}>
-      <Markdown text={useDeferredValue(text)} />
+      <ShownFile value={useMemo(() => ({ path, place }), [path, place])}>
+        <Markdown text={useDeferredValue(text)} />
+      </ShownFile>
     </section>
   );
 }
@@ -130,7 +134,13 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
         <Suspense fallback={<WorkingLine>Opening the editor</WorkingLine>}>
           <TextEditor key={path} files={files} path={path} file={{ ...file, saved }} folder={folder} />
         </Suspense>
-        {reads && <ReadText text={file.editor?.doc.toString() ?? file.recovered ?? saved.content} />}
+        {reads && (
+          <ReadText
+            text={file.editor?.doc.toString() ?? file.recovered ?? saved.content}
+            path={path}
+            {...(folder && { folder })}
+          />
+        )}
       </div>
     </>
   );

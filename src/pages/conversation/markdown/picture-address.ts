@@ -1,7 +1,8 @@
 import { standaloneFileAddress, treeFileAddress } from '../../../lib/windows/app-file-address.ts';
+import { parentPath, resolvePath } from '../../../lib/path-text.ts';
 import { previewTypeForPath } from '../../../lib/previews/preview-types.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
-import { addressedPlace, placeOfThread } from '../../state/file-place.ts';
+import { addressedPlace, type FilePlace, placeOfThread } from '../../state/file-place.ts';
 import { within } from '../steps/tool-line.ts';
 
 export interface PictureAddress {
@@ -19,6 +20,23 @@ export function pictureAddress(source: string, thread: Thread | undefined): Pict
   return path
     ? { url: treeFileAddress({ ...addressedPlace(placeOfThread(thread)), path }), path }
     : { url: standaloneFileAddress(named) };
+}
+
+/** A file whose text names others. */
+export interface NamingFile {
+  path: string;
+  /** Absent for a file that lies in no project. */
+  place?: FilePlace | undefined;
+}
+
+/** The same for a picture that a file names: from its own folder, or from the top of its project. */
+export function pictureBeside({ path, place }: NamingFile, source: string): PictureAddress | undefined {
+  const named = localPath(source);
+  if (!named || previewTypeForPath(named)?.kind !== 'image') return pictureAddress(source, undefined);
+  const found = resolvePath(parentPath(place ? `/${path}` : path), named);
+  return {
+    url: place ? treeFileAddress({ ...addressedPlace(place), path: found.slice(1) }) : standaloneFileAddress(found),
+  };
 }
 
 /** From the thread's folder; nothing for what lies elsewhere. */

@@ -1,17 +1,21 @@
 import { Paperclip } from 'lucide-react';
-import { useState } from 'react';
+import { createContext, useContext, useState } from 'react';
 import { useOpenFolder } from '../../files/use-open-folder.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { ContextMenu, type MenuEntry } from '../../ui/menu.tsx';
 import { LargePicture } from './large-picture.tsx';
-import { pathInFolder, pictureAddress, pictureName } from './picture-address.ts';
+import { type NamingFile, pathInFolder, pictureAddress, pictureBeside, pictureName } from './picture-address.ts';
 import { useCurrentThread } from '../use-current-thread.ts';
+
+/** The file whose text is shown, where it is no agent's. */
+export const ShownFile = createContext<NamingFile | null>(null);
 
 /** A picture by its path or address, which a click shows in full. Any other file is a name, which opens it where it lies in the thread's folder. */
 export function Picture({ source, name, small = false }: { source: string; name: string; small?: boolean }) {
   const { api, navigation, notices } = useWorkspace();
   const thread = useCurrentThread();
-  const address = pictureAddress(source, thread);
+  const file = useContext(ShownFile);
+  const address = file ? pictureBeside(file, source) : pictureAddress(source, thread);
   const folder = useOpenFolder();
   const [missing, setMissing] = useState('');
   const [isLarge, setLarge] = useState(false);
