@@ -98,6 +98,8 @@ export interface VantleRunAnswer {
 export interface VantleProbe {
   protocolVersion: number;
   serviceRevision: string;
+  /** Of the app that brought the service. */
+  appVersion?: string;
   platform: string;
   architecture: string;
   home: string;

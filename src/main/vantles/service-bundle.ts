@@ -36,6 +36,7 @@ export function bundleVantleService(): Promise<string> {
 /** One file, for the oldest Node.js that a machine may have. */
 export async function bundleForVantles(entryPoint: string): Promise<string> {
   const { build } = await import('esbuild');
+  const { version } = JSON.parse(await readFile(new URL('../../../package.json', import.meta.url), 'utf8'));
   const { outputFiles } = await build({
     entryPoints: [entryPoint],
     bundle: true,
@@ -44,6 +45,7 @@ export async function bundleForVantles(entryPoint: string): Promise<string> {
     format: 'esm',
     target: 'node22',
     mainFields: ['module', 'main'],
+    define: { 'process.env.RERORUV_APP_VERSION': JSON.stringify(version) },
     logLevel: 'warning',
   });
   return outputFiles[0]?.text ?? '';

@@ -50,6 +50,8 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     ssh,
     storage: core.storage,
     bundle: serviceBundle,
+    appVersion: core.shell.app.version,
+    releaseIdleRuns: (vantleId) => turns.pi.releaseIdleSessions(vantleId),
     lendGitIdentity: (vantleId, repository) => gitIdentity.lend(vantleId, repository),
   });
   const accounts = new VantleAccounts(service, core.accountRegistry);

@@ -30,7 +30,9 @@ test('Each request gets its own answer, however the answers arrive', async () =>
   const answers = ['say fir', 'say st||second|', 'say third|'].map((line) => service.request(line, 9_000));
   expect(await Promise.all(answers.slice(0, 2))).toEqual(['first', 'second']);
   expect(await answers[2]).toBe('third');
-  service.close('Enough');
+  const last = service.request('say last|', 9_000);
+  service.retire();
+  expect(await last).toBe('last');
   await service.ended;
   expect(dispose).toHaveBeenCalledOnce();
   await expect(service.request('say no|', 9_000)).rejects.toThrow('The Vantle channel closed.');

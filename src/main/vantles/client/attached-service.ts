@@ -33,6 +33,7 @@ export class AttachedService {
   #stderr = '';
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
+  #isRetired = false;
   #cleanUp: () => void = () => undefined;
 
   /** Ends with the signal, whose reason tells those who still wait. */
@@ -88,6 +89,12 @@ export class AttachedService {
     return this.#isClosed;
   }
 
+  /** Ends once it has answered what it was asked. */
+  retire(): void {
+    this.#isRetired = true;
+    if (this.#waiting.length === 0) this.close(CHANNEL_CLOSED);
+  }
+
   close(reason: string, Failure: new (reason: string) => Error = Error): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
@@ -121,6 +128,7 @@ export class AttachedService {
   #answer(line: string): void {
     this.#waiting.shift()?.resolve(line);
     this.#watchFirst();
+    if (this.#isRetired && this.#waiting.length === 0) this.close(CHANNEL_CLOSED);
   }
 
   /** A late answer would go to the next request, so the whole run ends with one that takes too long. */

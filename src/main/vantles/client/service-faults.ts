@@ -5,7 +5,6 @@ import {
   VANTLE_REPLACEMENT_BUSY,
   VANTLE_SHUTDOWN_BUSY,
 } from '../../../lib/vantles/service-refusals.ts';
-import { VantleServiceOutdated } from './vantle-request-channel.ts';
 
 /** The service is not replaced while it works. */
 export function activeRunsBlockUpdate(message: string): boolean {
@@ -29,7 +28,5 @@ export function isStaleAnswer(message: string): boolean {
 /** The failure, when a new service would mend it. */
 export function serviceFaultOf(error: unknown): Error | undefined {
   if (!(error instanceof Error)) return undefined;
-  const isFault =
-    error instanceof VantleServiceOutdated || isStaleAnswer(error.message) || serviceNotRunning(error.message);
-  return isFault ? error : undefined;
+  return isStaleAnswer(error.message) || serviceNotRunning(error.message) ? error : undefined;
 }

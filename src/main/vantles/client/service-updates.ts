@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { compareVersions } from '../../../lib/version-compare.ts';
 import type { VantleProbe, VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { VANTLE_RUN_STILL_WORKING } from '../../../lib/vantles/service-refusals.ts';
 import { Logger } from '../../base/logger.ts';
@@ -22,6 +23,8 @@ const POLLS = 20;
 const POLL_MS = 500;
 const UPDATES_PATH = 'vantles/service-updates.jsonl';
 
+const WAITS_FOR_TURNS = 'It is replaced as soon as the agents at work there are done.';
+
 const HELD_UPDATE = 'The Vantle service was replaced while these runs held it on the previous one.';
 const LEFT_BEHIND = 'The turn these runs belonged to is no longer running.';
 
@@ -41,18 +44,23 @@ export interface ServiceUpdatesParts {
   storage: JsonStoreStorage & { appendRaw(relativePath: string, text: string): Promise<void> };
   ownRuns: OwnRuns;
   bundle: () => Promise<ServiceBundle>;
+  appVersion: string;
   control: RunControl;
+  /** Ends those that only wait for their user's next message. */
+  releaseIdleRuns(vantleId: string): Promise<unknown>;
   /** The service that runs now, which may be the one that ran before. */
   renewChannels(vantleId: string, revision: string): void;
 }
 
-/** Keeps the service of every Vantle at the app's own revision, and free of runs that nobody follows. */
+/** Keeps the service of every Vantle as new as the app, and free of runs that nobody follows. */
 export class ServiceUpdates {
   readonly #parts: ServiceUpdatesParts;
   readonly #installs = new SingleFlight<VantleProbe>();
   readonly #installedAt = new Map<string, number>();
   readonly #repairs = new SingleFlight<boolean>();
   readonly #lastRepairs = new Map<string, { at: number; hasWorked: boolean; inARow: number }>();
+  /** Since when their runs have kept them from a new service. */
+  readonly #waiting = new Map<string, number>();
   readonly #reaps = new Map<string, Promise<void>>();
   /** Why the last installation failed. */
   readonly #faults = new Map<string, string>();
@@ -101,16 +109,24 @@ export class ServiceUpdates {
     } catch (error) {
       const fault = serviceFaultOf(error);
       if (!fault) throw error;
-      if (!(await this.refreshService(vantleId, fault.message, note)))
-        throw this.serviceUpdateFailure(
-          vantleId,
-          serviceNotRunning(fault.message)
-            ? 'The Vantle service is not running and automatic recovery could not start it. Check its service settings.'
-            : 'This Vantle runs an older service than this app. Install the service again from its settings.',
-          fault,
-        );
+      if (!(await this.refreshService(vantleId, fault.message, note))) throw this.#updateFailure(vantleId, fault);
       return call();
     }
+  }
+
+  /** Whether the service was replaced now. It stays when a newer app has brought it, or each would undo the other's. */
+  async replaceOther(vantleId: string, { serviceRevision, appVersion = '' }: VantleProbe): Promise<boolean> {
+    const isOurs = serviceRevision === (await this.#parts.bundle()).revision;
+    if (isOurs || compareVersions(appVersion, this.#parts.appVersion) > 0) {
+      this.#waiting.delete(vantleId);
+      return false;
+    }
+    return this.refreshService(vantleId, 'The Vantle runs a different service revision.');
+  }
+
+  /** It may have been the last that a new service waits for. */
+  async runEnded(vantleId: string): Promise<void> {
+    if (this.#waiting.has(vantleId)) await this.refreshService(vantleId, 'The runs of the older service have ended.');
   }
 
   /**
@@ -119,18 +135,46 @@ export class ServiceUpdates {
    */
   refreshService(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {
     return this.#repairs.run(vantleId, async () => {
+      if (!serviceNotRunning(reason) && (await this.#isHeld(vantleId))) return false;
       const last = this.#lastRepairs.get(vantleId);
       const isRecent = last !== undefined && Date.now() - last.at < SERVICE_REPAIR_COOLDOWN_MS;
       const inARow = isRecent ? last.inARow + 1 : 1;
       if (isRecent && !(last.hasWorked && serviceNotRunning(reason) && inARow <= MAX_REPAIRS_IN_A_ROW)) return false;
-      const hasWorked = await this.#replace(vantleId, reason, note);
+      let outcome = await this.#replace(vantleId, reason, note);
+      if (outcome === 'busy') {
+        this.#waiting.set(vantleId, Date.now());
+        if (!(await this.#isHeld(vantleId))) outcome = await this.#replace(vantleId, reason, note);
+      }
+      if (outcome === 'busy') return false;
+      this.#waiting.delete(vantleId);
+      const hasWorked = outcome === 'replaced';
       this.#lastRepairs.set(vantleId, { at: Date.now(), hasWorked, inARow });
       return hasWorked;
     });
   }
 
-  serviceUpdateFailure(vantleId: string, sentence: string, cause: unknown): Error {
+  /** Whether runs keep the service from being replaced, as they did before. */
+  async #isHeld(vantleId: string): Promise<boolean> {
+    const since = this.#waiting.get(vantleId);
+    if (since === undefined) return false;
+    const { control, releaseIdleRuns } = this.#parts;
+    try {
+      if ((await control.activeRuns(vantleId)) === 0) return false;
+      await releaseIdleRuns(vantleId);
+      return (await control.activeRuns(vantleId)) > 0;
+    } catch {
+      // A service of another protocol does not tell.
+      return Date.now() - since < SERVICE_REPAIR_COOLDOWN_MS;
+    }
+  }
+
+  #updateFailure(vantleId: string, cause: Error): Error {
     const detail = this.#blockers.get(vantleId) ?? this.#faults.get(vantleId);
+    const sentence = serviceNotRunning(cause.message)
+      ? 'The Vantle service is not running and automatic recovery could not start it. Check its service settings.'
+      : this.#waiting.has(vantleId)
+        ? `This Vantle runs an older service than this app. ${WAITS_FOR_TURNS}`
+        : 'This Vantle runs an older service than this app. Install the service again from its settings.';
     return new Error(detail === undefined ? sentence : `${sentence} ${detail}`, { cause });
   }
 
@@ -176,23 +220,23 @@ export class ServiceUpdates {
     this.#reaps.delete(vantleId);
   }
 
-  async #replace(vantleId: string, reason: string, note?: ProgressNote): Promise<boolean> {
+  async #replace(vantleId: string, reason: string, note?: ProgressNote): Promise<'replaced' | 'busy' | 'failed'> {
     const startedAt = Date.now();
     note?.('Reinstalling the Vantle service…');
     Logger.info('Installing the current Vantle service', { vantleId, reason });
     try {
       await this.install(vantleId);
       Logger.info('Installed the current Vantle service', { vantleId, durationMs: Date.now() - startedAt });
-      return true;
+      return 'replaced';
     } catch (error) {
       const message = errorText(error);
       if (activeRunsBlockUpdate(message)) {
         Logger.info('Vantle service update waits for its active runs', { vantleId });
-        return false;
+        return 'busy';
       }
       this.#faults.set(vantleId, message);
       Logger.error('The Vantle service could not be installed', { vantleId, error: message });
-      return false;
+      return 'failed';
     }
   }
 

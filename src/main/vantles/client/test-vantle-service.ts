@@ -26,7 +26,14 @@ export async function startTestVantleService(): Promise<TestVantleService> {
   vantles.add(VANTLE);
   const ssh = new VantleSsh(vantles, { trust: { verifyVantleHost: async () => undefined } });
   const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'client-')) });
-  const service = new VantleService({ ssh, storage, bundle: serviceBundle, lendGitIdentity: async () => undefined });
+  const service = new VantleService({
+    ssh,
+    storage,
+    bundle: serviceBundle,
+    appVersion: '0.0.0',
+    releaseIdleRuns: async () => false,
+    lendGitIdentity: async () => undefined,
+  });
   const stop = async (): Promise<void> => {
     await service.disposeAll();
     await ssh.closeShared(VANTLE);

@@ -13,29 +13,24 @@ const START_FAILURES_BEFORE_FALLBACK = 2;
 const START_RETRY_COOLDOWN_MS = 60_000;
 const APP_CLOSING = 'The app is closing.';
 
-/** The Vantle runs another revision of the service than the app brings along. */
-export class VantleServiceOutdated extends Error {
-  override readonly name = 'VantleServiceOutdated';
-}
-
 /** Nothing was sent, so the request may go another way. */
 export class VantleChannelUnavailable extends Error {
   override readonly name = 'VantleChannelUnavailable';
 }
 
-export interface ChannelRequestOptions {
-  timeoutMs?: number;
-  /** For what must reach the service whatever its revision is: its runs. */
-  acceptOutdated?: boolean;
-}
+/** Each is answered in order, so what agents say and are told does not wait for work on files. */
+export type ChannelKind = 'work' | 'runs';
 
-type Kind = 'current' | 'control';
+export interface ChannelRequestOptions {
+  timeoutMs?: number | undefined;
+  kind?: ChannelKind;
+}
 
 /** What there is with one Vantle until its connection changes. */
 interface Link {
   closing: AbortController;
   /** Started, or about to be. */
-  services: Map<Kind, Promise<AttachedService>>;
+  services: Map<ChannelKind, Promise<AttachedService>>;
   failures: number;
   failedAt: number;
 }
@@ -43,24 +38,21 @@ interface Link {
 /** Keeps the service of each Vantle at hand, so that a request costs one round trip. */
 export class VantleRequestChannel {
   readonly #ssh: VantleSsh;
-  readonly #revision: () => Promise<string>;
   readonly #links = new Map<string, Link>();
   /** Of the service that each was attached to. */
   readonly #revisions = new WeakMap<AttachedService, string>();
   readonly #ending = new Set<Promise<void>>();
   #isClosing = false;
 
-  constructor(ssh: VantleSsh, revision: () => Promise<string>) {
+  constructor(ssh: VantleSsh) {
     this.#ssh = ssh;
-    this.#revision = revision;
   }
 
-  /** Ahead of the first request. Fails only when the service is outdated. */
+  /** Ahead of the first request, which tells what fails. */
   async warm(vantleId: string): Promise<void> {
     try {
-      await this.#acquire(vantleId, 'current');
+      await this.#acquire(vantleId, 'work');
     } catch (error) {
-      if (error instanceof VantleServiceOutdated) throw error;
       Logger.dev('Vantle channel could not be warmed', { vantleId, error: errorText(error) });
     }
   }
@@ -69,23 +61,28 @@ export class VantleRequestChannel {
   async request(
     vantleId: string,
     payload: string,
-    { timeoutMs = REQUEST_TIMEOUT_MS, acceptOutdated = false }: ChannelRequestOptions = {},
+    { timeoutMs = REQUEST_TIMEOUT_MS, kind = 'work' }: ChannelRequestOptions = {},
   ): Promise<string> {
-    const service = await this.#acquire(vantleId, acceptOutdated ? 'control' : 'current');
+    const service = await this.#acquire(vantleId, kind);
     // It is only forgotten once its credentials are gone.
     if (service.isClosed) throw new VantleChannelUnavailable(CHANNEL_CLOSED);
     return service.request(payload, timeoutMs);
   }
 
-  /** After the service was installed. What is attached to another revision goes; requests under way to this one go on. */
+  /** After the service was installed. What is attached to another revision answers what it was asked, and goes. */
   renew(vantleId: string, revision: string): void {
     const link = this.#links.get(vantleId);
     if (!link) return;
     link.failures = 0;
-    const closeFormer = (service: AttachedService): void => {
-      if (this.#revisions.get(service) !== revision) service.close(CHANNEL_CLOSED);
-    };
-    for (const starting of link.services.values()) starting.then(closeFormer, () => undefined);
+    for (const [kind, starting] of link.services)
+      starting.then(
+        (service) => {
+          if (this.#revisions.get(service) === revision) return;
+          if (link.services.get(kind) === starting) link.services.delete(kind);
+          service.retire();
+        },
+        () => undefined,
+      );
   }
 
   /** After a change of the connection. The next request starts anew. */
@@ -102,7 +99,7 @@ export class VantleRequestChannel {
     await Promise.all(this.#ending);
   }
 
-  async #acquire(vantleId: string, kind: Kind): Promise<AttachedService> {
+  async #acquire(vantleId: string, kind: ChannelKind): Promise<AttachedService> {
     if (this.#isClosing) throw new VantleChannelUnavailable(APP_CLOSING);
     const link = this.#linkTo(vantleId);
     const known = link.services.get(kind);
@@ -126,20 +123,19 @@ export class VantleRequestChannel {
     return link;
   }
 
-  async #start(vantleId: string, kind: Kind, link: Link): Promise<AttachedService> {
+  async #start(vantleId: string, kind: ChannelKind, link: Link): Promise<AttachedService> {
     try {
-      const service = await this.#attach(vantleId, kind, link.closing.signal);
+      const service = await this.#attach(vantleId, link.closing.signal);
       link.failures = 0;
       return service;
     } catch (error) {
-      if (error instanceof VantleServiceOutdated) throw error;
       link.failures += 1;
       link.failedAt = Date.now();
       throw new VantleChannelUnavailable(errorText(error) || 'The Vantle did not answer.', { cause: error });
     }
   }
 
-  async #attach(vantleId: string, kind: Kind, signal: AbortSignal): Promise<AttachedService> {
+  async #attach(vantleId: string, signal: AbortSignal): Promise<AttachedService> {
     const shell = await remoteShell(this.#ssh, vantleId);
     const command = remoteServiceCommand(shell, ['attach']);
     const launch = await this.#ssh.prepare(vantleId, { command, isAnswer: true });
@@ -149,8 +145,6 @@ export class VantleRequestChannel {
     try {
       const answer = await service.request(requestLine({ method: 'probe' }), STARTUP_PROBE_TIMEOUT_MS);
       const revision = serviceRevisionOf(decodeAnswer(answer, 'The Vantle channel did not answer its startup probe.'));
-      if (kind === 'current' && revision !== undefined && revision !== (await this.#revision()))
-        throw new VantleServiceOutdated('The Vantle is running an older service.');
       signal.throwIfAborted();
       if (revision !== undefined) this.#revisions.set(service, revision);
       return service;

@@ -40,11 +40,18 @@ afterAll(async () => {
 });
 
 /** An app of its own, with the client's records in the given folder. */
-function open(folder = mkdtempSync(join(tmpdir(), 'client-')), shipped = bundle, transport = ssh): VantleService {
+function open(
+  folder = mkdtempSync(join(tmpdir(), 'client-')),
+  shipped = bundle,
+  transport = ssh,
+  appVersion = '9.0.0',
+): VantleService {
   const resolve = (path: string): string => join(folder, path);
   const service = new VantleService({
     ssh: transport,
     bundle: async () => shipped,
+    appVersion,
+    releaseIdleRuns: async () => false,
     lendGitIdentity: async () => undefined,
     storage: {
       root: folder,
@@ -180,7 +187,7 @@ test('Without a lasting connection each request goes alone', async () => {
   refusing.mockRestore();
 });
 
-test('A new app replaces the service, and stops only the runs that nobody follows', async () => {
+test('A new app works with the older service, replaces it after the last run, and stops only runs that nobody follows', async () => {
   const text = `${bundle.text}// next\n`;
   const next = { text, revision: serviceBundleRevision(text) };
   const folder = mkdtempSync(join(tmpdir(), 'client-'));
@@ -203,9 +210,8 @@ test('A new app replaces the service, and stops only the runs that nobody follow
   const running = async () =>
     (await after.runs(VANTLE)).filter(({ status }) => status === 'running').map(({ id }) => id);
   expect(await after.probe(VANTLE)).toMatchObject({ serviceRevision: bundle.revision });
-  await expect(after.workspace(VANTLE, { operation: 'ensure', root: machine.home })).rejects.toThrow(
-    /^This Vantle runs an older service.* another Reroruv client \(/,
-  );
+  const root = join(machine.home, 'meanwhile');
+  expect(await after.workspace(VANTLE, { operation: 'ensure', root })).toEqual({ root });
   expect((await running()).toSorted()).toEqual(['foreign', 'turn']);
   const updates = readFileSync(join(folder, 'vantles/service-updates.jsonl'), 'utf8');
   expect(JSON.parse(updates)).toMatchObject({
@@ -215,7 +221,9 @@ test('A new app replaces the service, and stops only the runs that nobody follow
 
   for (const id of await running()) await after.stop(VANTLE, id);
   await vi.waitFor(async () => expect(await running()).toEqual([]));
-  const patient = open(folder, next);
-  const probes = await Promise.all([patient.probe(VANTLE), patient.probe(VANTLE)]);
-  expect(probes.map(({ serviceRevision }) => serviceRevision)).toEqual([next.revision, next.revision]);
+  await after.remove(VANTLE, 'turn');
+  const revision = async (service: VantleService) => (await service.probe(VANTLE)).serviceRevision;
+  expect(await Promise.all([revision(after), revision(after)])).toEqual([next.revision, next.revision]);
+  // An older app on another computer works with it, and leaves it there.
+  expect(await revision(open(undefined, bundle, ssh, '0.0.1'))).toBe(next.revision);
 }, 90_000);

@@ -38,7 +38,7 @@ import {
 } from './service-answers.ts';
 import { isStaleAnswer, serviceNotRunning } from './service-faults.ts';
 import { type ProgressNote, ServiceUpdates, type ServiceUpdatesParts } from './service-updates.ts';
-import { VantleChannelUnavailable, VantleRequestChannel, VantleServiceOutdated } from './vantle-request-channel.ts';
+import { VantleChannelUnavailable, VantleRequestChannel } from './vantle-request-channel.ts';
 
 const ROOT_OPERATION_TIMEOUT_MS = 150_000;
 /** Whoever follows a run must hear soon that its Vantle is out of reach, and all that concerns runs goes one after the other. */
@@ -52,12 +52,13 @@ const NETWORK_GIT: ExecuteOptions = {
   maxBytes: MAX_ROOT_OPERATION_BYTES,
 };
 
-const OUTDATED = 'This Vantle runs an older service. Install the service again from its settings.';
-
 export interface VantleServiceParts {
   ssh: VantleSsh;
   storage: ServiceUpdatesParts['storage'];
   bundle: () => Promise<ServiceBundle>;
+  appVersion: string;
+  /** Ends the runs there that only wait for their user's next message. */
+  releaseIdleRuns: (vantleId: string) => Promise<unknown>;
   /** Gives a Vantle what it needs to reach the user's repositories; answers the identity's file there. */
   lendGitIdentity(vantleId: string, localRepository: string | undefined): Promise<string | undefined>;
 }
@@ -83,23 +84,20 @@ export class VantleService {
   readonly gates = new HarnessRunGates();
   readonly #ssh: VantleSsh;
   readonly #lendGitIdentity: VantleServiceParts['lendGitIdentity'];
-  readonly #bundle: VantleServiceParts['bundle'];
   readonly #channel: VantleRequestChannel;
   readonly #ownRuns: OwnRuns;
   readonly #updates: ServiceUpdates;
   /** Every panel of a thread asks for its checkout. */
   readonly #clones = new SingleFlight<string>();
 
-  constructor({ ssh, storage, bundle, lendGitIdentity }: VantleServiceParts) {
+  constructor({ lendGitIdentity, ...parts }: VantleServiceParts) {
+    const { ssh, storage } = parts;
     this.#ssh = ssh;
-    this.#bundle = bundle;
     this.#lendGitIdentity = lendGitIdentity;
-    this.#channel = new VantleRequestChannel(ssh, async () => (await bundle()).revision);
+    this.#channel = new VantleRequestChannel(ssh);
     this.#ownRuns = new OwnRuns(storage);
     this.#updates = new ServiceUpdates({
-      ssh,
-      storage,
-      bundle,
+      ...parts,
       ownRuns: this.#ownRuns,
       control: this,
       renewChannels: (vantleId, revision) => this.#channel.renew(vantleId, revision),
@@ -118,13 +116,10 @@ export class VantleService {
   /** Replaces a service of another revision, unless it is at work. `refresh` asks harnesses for their versions anew. */
   async probe(vantleId: string, { refresh = false } = {}): Promise<VantleProbe> {
     const call: VantleCall = { method: 'probe', ...(refresh && { refresh }) };
-    const ask = (): Promise<VantleProbe> =>
-      this.#updates.withServiceRepair(vantleId, async () => readProbe(await this.#askAnyRevision(vantleId, call)));
+    const ask = async (): Promise<VantleProbe> => readProbe(await this.#request(vantleId, call));
     const probe = await ask();
     await this.#updates.reapOwnRuns(vantleId);
-    if (probe.serviceRevision === (await this.#bundle()).revision) return probe;
-    const reason = 'The Vantle runs a different service revision.';
-    return (await this.#updates.refreshService(vantleId, reason)) ? ask() : probe;
+    return (await this.#updates.replaceOther(vantleId, probe)) ? ask() : probe;
   }
 
   /** Ends what instances of the app that are gone left running there, and nobody follows. */
@@ -188,6 +183,7 @@ export class VantleService {
       this.#updates.reapAgain(vantleId);
       throw error;
     }
+    void this.#updates.runEnded(vantleId);
   }
 
   async activeRuns(vantleId: string): Promise<number> {
@@ -302,28 +298,12 @@ export class VantleService {
     return this.#updates.withServiceRepair(vantleId, send);
   }
 
-  /** An older service can tell of its machine as well, and may have to go on for as long as it has runs. */
-  async #askAnyRevision(vantleId: string, call: VantleCall): Promise<unknown> {
-    try {
-      return decodeAnswer(await this.#channel.request(vantleId, requestLine(call)));
-    } catch (error) {
-      if (error instanceof VantleServiceOutdated || error instanceof VantleChannelUnavailable)
-        return this.#control(vantleId, call);
-      throw error;
-    }
-  }
-
   /** No repair: a service is not replaced while it has runs, and stopping them is what frees it. */
   async #control(vantleId: string, call: VantleCall): Promise<unknown> {
     const data = boundedRequestLine(call);
-    const timeoutMs = RUN_TIMEOUT_MS + data.length / SLOWEST_BYTES_PER_MS;
+    const timeoutMs = call.method === 'probe' ? undefined : RUN_TIMEOUT_MS + data.length / SLOWEST_BYTES_PER_MS;
     try {
-      return decodeAnswer(
-        await this.#channel.request(vantleId, data, {
-          acceptOutdated: true,
-          ...(call.method !== 'probe' && { timeoutMs }),
-        }),
-      );
+      return decodeAnswer(await this.#channel.request(vantleId, data, { kind: 'runs', timeoutMs }));
     } catch (error) {
       if (!(error instanceof VantleChannelUnavailable)) throw error;
       return decodeAnswer(await this.#oneShot(vantleId, { mode: 'request', data }));
@@ -331,15 +311,10 @@ export class VantleService {
   }
 
   async #send(vantleId: string, line: string, alone: Alone, timeoutMs?: number): Promise<string> {
-    const send = (): Promise<string> =>
-      this.#channel.request(vantleId, line, { ...(timeoutMs !== undefined && { timeoutMs }) });
+    const send = (): Promise<string> => this.#channel.request(vantleId, line, { timeoutMs });
     try {
       return await send();
     } catch (error) {
-      if (error instanceof VantleServiceOutdated) {
-        if (await this.#updates.refreshService(vantleId, error.message)) return send();
-        throw this.#updates.serviceUpdateFailure(vantleId, OUTDATED, error);
-      }
       if (!(error instanceof VantleChannelUnavailable)) throw error;
       const isStopped = serviceNotRunning(error.message);
       if (isStopped && (await this.#updates.refreshService(vantleId, error.message))) return send();

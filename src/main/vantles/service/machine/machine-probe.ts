@@ -34,6 +34,8 @@ export class MachineProbe {
       availableMemoryBytes(),
       this.#discovery.wslDistributions(),
     ]);
+    // The bundler writes it here.
+    const appVersion = process.env['RERORUV_APP_VERSION'];
     const machine = {
       // Termux calls itself something else, and is set up as any Linux.
       platform: process.platform === 'android' ? 'linux' : process.platform,
@@ -43,6 +45,7 @@ export class MachineProbe {
     return {
       protocolVersion: VANTLE_PROTOCOL_VERSION,
       serviceRevision: serviceRevision(),
+      ...(appVersion !== undefined && { appVersion }),
       ...machine,
       home: homedir(),
       isSuperuser: process.getuid?.() === 0,

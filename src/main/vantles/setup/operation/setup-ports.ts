@@ -13,7 +13,7 @@ import type { VantleGitIdentityService } from '../vantle-git-identity.ts';
 
 interface SetupPortsParts {
   ssh: VantleSsh;
-  service: Pick<VantleService, 'install' | 'gates'>;
+  service: Pick<VantleService, 'install' | 'probe' | 'gates'>;
   harnesses: Pick<VantleHarnessService, 'waitForHarnessIdle'>;
   gitIdentity: VantleGitIdentityService;
   accounts: Pick<VantleAccounts, 'sync'>;
@@ -57,7 +57,8 @@ export function createVantleSetupPorts(parts: SetupPortsParts): SetupPorts {
     preflight,
     changed: (vantleId) => parts.changed(vantleId),
     installService: async (vantleId) => {
-      await service.install(vantleId);
+      // One that answers is replaced when its turns allow it, and not at all when a newer app has brought it.
+      await service.probe(vantleId).catch(() => service.install(vantleId));
     },
     withIdleHarness: (vantleId, command, work) =>
       service.gates.withMutation(vantleId, command, async () => {
