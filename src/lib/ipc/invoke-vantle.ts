@@ -59,7 +59,9 @@ export const invokeVantleContract = {
   'vantle:setDefault': channel<(vantleId: string) => VantleRegistryState>(),
   /** The remote ones alone; this computer is always the first. */
   'vantle:reorder': channel<(vantleIds: string[]) => VantleRegistryState>(),
-  'vantle:remove': channel<(vantleId: string) => VantleRegistryState>(),
+  /** The agents whose sign-ins were copied there; null stands for accounts that are gone here. */
+  'vantle:copiedAccounts': channel<(vantleId: string) => (string | null)[]>(),
+  'vantle:remove': channel<(vantleId: string, deleteAccounts?: boolean) => VantleRegistryState>(),
   'vantle:peek': channel<(vantleId: string, refresh?: boolean) => VantlePeek>(),
   'vantle:peekAll': channel<(vantleIds: string[], refresh?: boolean) => VantlePeek[]>(),
   'vantle:cached': channel<(vantleId: string) => VantlePeek | null>(),

@@ -14,6 +14,8 @@ export const VANTLE_MIRRORED_GIT_IDENTITY = '.ssh/reroruv-local-github';
 export const VANTLE_MIRRORED_KNOWN_HOSTS = '.ssh/reroruv-local-github-known-hosts';
 /** Variables of a terminal wait here for its start, below the home folder. */
 export const VANTLE_VARIABLES_FOLDER = [...DATA_ROOT, 'terminals'].join('/');
+/** Copies of the user's sign-ins, below the home folder. */
+export const VANTLE_ACCOUNTS_FOLDER = [...DATA_ROOT, 'accounts'].join('/');
 export const VANTLE_SERVICE_FILE = 'service.mjs';
 
 /** Where the service, its runs and all other data of the app are. */

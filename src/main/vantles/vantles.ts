@@ -84,14 +84,19 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
       if (command === PI_AGENT_ID) await turns.pi.releaseIdleSessions(vantleId);
     },
   });
-  registerVantleRegistryHandlers(core.ipc, registry, ssh, {
-    warm: (vantleId) => service.warm(vantleId),
-    disposeChannel: (vantleId) => {
+  const connections = {
+    warm: (vantleId: string) => service.warm(vantleId),
+    disposeChannel: (vantleId: string) => {
       service.disposeChannel(vantleId);
       turns.relays.retire(vantleId);
       gitIdentity.forget(vantleId);
       setup.peeks.invalidate(vantleId);
     },
+  };
+  registerVantleRegistryHandlers(core.ipc, registry, ssh, connections, {
+    copied: (vantleId) => accounts.copied(vantleId),
+    forget: (vantleId) => accounts.forget(vantleId),
+    list: () => core.accountRegistry.list(),
   });
   const media = new VantleMedia(service, core.projectManager);
   startRootOperations(core, { service, transfers, previews });

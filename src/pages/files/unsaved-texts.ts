@@ -1,4 +1,5 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
+import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
 
 const PREFIX = 'unsaved-text/';
@@ -48,6 +49,14 @@ export class UnsavedTexts {
 /** As `keyOfPlace` names a folder; a scope on another machine has a slash in it. */
 const FOLDER = /^\S+ \S+ [^/]*\//;
 
+const pathIn = (key: string): string => key.slice(PREFIX.length).replace(FOLDER, '');
+
 /** Files with such texts, in all folders whose keys begin so. */
-export const unsavedPathsIn = (kept: KeptTexts, folder: string): string[] =>
-  kept.keysFrom(PREFIX + folder).map((key) => key.slice(PREFIX.length).replace(FOLDER, ''));
+export const unsavedPathsIn = (kept: KeptTexts, folder: string): string[] => kept.keysFrom(PREFIX + folder).map(pathIn);
+
+/** The same for all folders on another machine. */
+export const unsavedPathsOn = (kept: KeptTexts, vantleId: string): string[] =>
+  kept
+    .keysFrom(PREFIX)
+    .filter((key) => isTypedFor(vantleId, key))
+    .map(pathIn);

@@ -6,7 +6,14 @@ import { someOf } from './scope-facts.ts';
 /** What was typed into files of a project, or of one of its scopes, and would go with them. */
 export function UnsavedLine({ projectId, scopeBucketId }: { projectId: string; scopeBucketId?: string }) {
   const { keptTexts } = useWorkspace();
-  const files = unsavedPathsIn(keptTexts, scopeBucketId ? keyOfPlace({ projectId, scopeBucketId }) : projectId);
+  return (
+    <UnsavedFiles
+      files={unsavedPathsIn(keptTexts, scopeBucketId ? keyOfPlace({ projectId, scopeBucketId }) : projectId)}
+    />
+  );
+}
+
+export function UnsavedFiles({ files }: { files: readonly string[] }) {
   return (
     files.length > 0 && (
       <p className="why">

@@ -11,6 +11,7 @@ import { Tabs } from '../ui/tabs.tsx';
 import { ConnectionView } from './connection-view.tsx';
 import { CopyFolderDialog } from './copy-folder-dialog.tsx';
 import { HarnessList } from './harness-list.tsx';
+import { RemoveVantle } from './remove-vantle.tsx';
 import { SetupView } from './setup-view.tsx';
 import { ShellDialog } from './shell-dialog.tsx';
 import { VantleDialog } from './vantle-dialog.tsx';
@@ -36,7 +37,7 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
   const at = ids.indexOf(id);
   const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
   const [tab, setTab] = useState<TabId>('setup');
-  const [dialog, setDialog] = useState<'connection' | 'look' | 'shell' | 'copy'>();
+  const [dialog, setDialog] = useState<'connection' | 'look' | 'shell' | 'copy' | 'remove'>();
   const close = () => setDialog(undefined);
   useEffect(() => {
     void vantles.look(id);
@@ -44,13 +45,6 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
   }, [vantles, id]);
   const address = `${connection.user ? `${connection.user}@` : ''}${connection.host}`;
   const system = peek?.preflight?.report;
-  const remove = () =>
-    workspace.asked.set({
-      title: `Remove ${name}?`,
-      text: 'Its keys are deleted here. Nothing changes on the machine, and work that goes on there is not stopped.',
-      confirm: 'Remove',
-      run: () => void vantles.change((api) => api.invoke('vantle:remove', id)),
-    });
   const move = (to: number) => {
     const order = ids.toSpliced(at, 1).toSpliced(to, 0, id);
     void vantles.change((api) => api.invoke('vantle:reorder', order));
@@ -66,7 +60,7 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
           { label: 'Move down', disabled: at === ids.length - 1, run: () => move(at + 1) },
         ]
       : []),
-    { label: 'Remove…', apart: true, run: remove },
+    { label: 'Remove…', apart: true, run: () => setDialog('remove') },
   ];
   return (
     <Detail
@@ -111,6 +105,7 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
       {dialog === 'look' && <VantleLook vantle={vantle} onClose={close} />}
       {dialog === 'shell' && <ShellDialog vantleId={id} name={name} onClose={close} />}
       {dialog === 'copy' && <CopyFolderDialog target={{ vantleId: id }} onClose={close} />}
+      {dialog === 'remove' && <RemoveVantle vantle={vantle} onClose={close} />}
     </Detail>
   );
 }

@@ -2,8 +2,26 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestVantleService, VANTLE } from './test-vantle-service.ts';
 import { VantleAccounts } from './vantle-accounts.ts';
 import type { VantleService } from './vantle-service.ts';
+
+test('sign-ins that were copied to a machine are deleted there, and come back with the next turn', async () => {
+  const { service, stop } = await startTestVantleService();
+  onTestFinished(stop);
+  const folder = mkdtempSync(join(tmpdir(), 'codex-'));
+  writeFileSync(join(folder, 'auth.json'), '{"tokens":{}}');
+  const accounts = new VantleAccounts(service, { environment: () => ({ CODEX_HOME: folder }) });
+  const account = { id: 'work', harnessId: 'codex', containerKind: 'managed' } as const;
+  expect(await accounts.copied(VANTLE)).toEqual([]);
+  for (let turn = 0; turn < 2; turn += 1) {
+    await accounts.sync(VANTLE, account);
+    expect(await accounts.copied(VANTLE)).toEqual(['work']);
+    await accounts.forget(VANTLE);
+    expect(await accounts.copied(VANTLE)).toEqual([]);
+  }
+  await accounts.forget(VANTLE);
+}, 60_000);
 
 test('Antigravity takes the sign-in along that it uses here, be it in a file or in the keychain of a Mac', async () => {
   const home = mkdtempSync(join(tmpdir(), 'antigravity-'));

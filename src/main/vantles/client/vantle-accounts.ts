@@ -61,6 +61,31 @@ export class VantleAccounts {
     return known.environment;
   }
 
+  /** The ids of the accounts that were copied there. */
+  async copied(vantleId: string): Promise<string[]> {
+    const { home } = await this.#service.probe(vantleId);
+    const root = `${vantleDataRoot(home)}/accounts`;
+    try {
+      const { files } = await this.#service.workspace(vantleId, { operation: 'list', root, path: '' });
+      return files.map(({ path }) => path);
+    } catch (error) {
+      if (isMissing(error)) return [];
+      throw error;
+    }
+  }
+
+  /** Deletes the copies there, which no agent may be using. */
+  async forget(vantleId: string): Promise<void> {
+    const { home, activeRuns } = await this.#service.probe(vantleId);
+    if (activeRuns > 0) throw new Error('Agents are at work there, and need their sign-ins until they are done.');
+    const root = vantleDataRoot(home);
+    try {
+      await this.#service.workspace(vantleId, { operation: 'remove', root, path: 'accounts' });
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+    }
+  }
+
   /** Unreadable ones only cost another copy. */
   async #readFingerprints(vantleId: string, root: string): Promise<Variables> {
     try {
@@ -74,11 +99,13 @@ export class VantleAccounts {
       const entries = isRecord(stored) ? Object.entries(stored) : [];
       return Object.fromEntries(entries.flatMap(([name, value]) => (typeof value === 'string' ? [[name, value]] : [])));
     } catch (error) {
-      if (error instanceof Error && error.message.includes('ENOENT')) return {};
+      if (isMissing(error)) return {};
       throw error;
     }
   }
 }
+
+const isMissing = (error: unknown): boolean => error instanceof Error && error.message.includes('ENOENT');
 
 async function readAccountFile(path: string): Promise<Buffer | undefined> {
   const entry = await lstat(path).catch(whenMissing(undefined));

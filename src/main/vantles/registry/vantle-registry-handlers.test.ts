@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
+import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import { FakeShell } from '../../../shell/fake.ts';
 import { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import { SecretsService } from '../../secrets/secrets-service.ts';
@@ -19,12 +20,18 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
   const storage = new StorageEngine({ root: mkdtempSync(join(tmpdir(), 'registry-')) });
   const registry = new VantleRegistry(storage, new SecretsService(storage, { safeStorage: new TestSafeStorage() }));
   const ssh = new VantleSsh(registry, { trust: { verifyVantleHost: async () => undefined } });
+  const forget = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('Agents are at work there.'));
   const shell = new FakeShell();
   registerVantleRegistryHandlers(
     new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }),
     registry,
     ssh,
     { disposeChannel: () => undefined, warm: async () => undefined },
+    {
+      copied: async () => ['a', 'gone'],
+      forget,
+      list: async () => [{ id: 'a', harnessId: 'codex' } as HarnessAccount],
+    },
   );
   await shell.app.start();
   const { page } = shell.windows.create({ url: 'file:///app/pages/index.html', width: 800, height: 600 }).contents;
@@ -43,7 +50,11 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
   await expect(ssh.execute(id, 'echo hello')).rejects.toThrow('The Vantle refused the login.');
   await expect(page.invoke('vantle:save', { ...settings, id: 'a/b' })).rejects.toThrow('Vantle ID is not a valid id');
 
-  await page.invoke('vantle:remove', id);
+  expect(await page.invoke('vantle:copiedAccounts', id)).toEqual(['codex', null]);
+  // It stays as long as the sign-ins that were to go with it.
+  await expect(page.invoke('vantle:remove', id, true)).rejects.toThrow('Agents are at work there.');
+  expect((await registry.state()).vantles).toHaveLength(2);
+  await page.invoke('vantle:remove', id, true);
   await expect(ssh.execute(id, 'true')).rejects.toThrow('This Vantle no longer exists.');
   await machine.stop();
 });

@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { validateEntityId, validateStringList } from '../../../lib/validation.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
+import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
+import type { VantleAccounts } from '../client/vantle-accounts.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
 import type { VantleRegistry } from './vantle-registry.ts';
@@ -17,6 +19,7 @@ export function registerVantleRegistryHandlers(
   registry: VantleRegistry,
   ssh: Pick<VantleSsh, 'applySettings' | 'closeShared'>,
   service: Pick<VantleService, 'disposeChannel' | 'warm'>,
+  accounts: Pick<VantleAccounts, 'copied' | 'forget'> & { list(): Promise<HarnessAccount[]> },
 ): void {
   ipc.handle('vantle:save', async (_event, value) => {
     const settings = validateSaveVantle(value);
@@ -40,8 +43,16 @@ export function registerVantleRegistryHandlers(
     return state;
   });
   ipc.handle('vantle:reorder', (_event, ids) => registry.reorder(validateStringList(ids, 'The order of Vantles')));
-  ipc.handle('vantle:remove', async (_event, id) => {
+  ipc.handle('vantle:copiedAccounts', async (_event, id) => {
+    const copied = await accounts.copied(vantleId(id));
+    if (copied.length === 0) return [];
+    const known = new Map((await accounts.list()).map((account) => [account.id, account.harnessId]));
+    return [...new Set(copied.map((each) => known.get(each) ?? null))];
+  });
+  ipc.handle('vantle:remove', async (_event, id, deleteAccounts) => {
     const removed = vantleId(id);
+    // Afterwards nobody could reach them.
+    if (deleteAccounts === true) await accounts.forget(removed);
     service.disposeChannel(removed);
     // It may be gone already, which the registry allows.
     await ssh.closeShared(removed).catch(() => undefined);

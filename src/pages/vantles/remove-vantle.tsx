@@ -1,0 +1,71 @@
+import { useEffect, useState } from 'react';
+import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
+import { VANTLE_ACCOUNTS_FOLDER } from '../../lib/vantles/layout.ts';
+import { unsavedPathsOn } from '../files/unsaved-texts.ts';
+import { agentName } from '../harnesses/harness-facts.ts';
+import { UnsavedFiles } from '../scopes/unsaved-line.tsx';
+import { useSelected, useStore } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import { FormDialog } from '../ui/form-dialog.tsx';
+import { Tick } from '../ui/tick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
+import { vantlesOf } from './vantles.ts';
+
+/** Takes a machine from the list, after a look at what it leaves behind. */
+export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry; onClose: () => void }) {
+  const workspace = useWorkspace();
+  const { api, harnesses, keptTexts } = workspace;
+  const vantles = vantlesOf(workspace);
+  const { id, name } = vantle;
+  const rows = useStore(harnesses.rows);
+  useEffect(() => {
+    if (!harnesses.rows.get()) void harnesses.load();
+  }, [harnesses]);
+  const probe = useSelected(vantles.peeks, (peeks) => peeks.get(id)?.probe);
+  const [keeps, setKeeps] = useState(false);
+  // Nobody has to wait for a machine that is known to be gone.
+  const copied = useAnswer(id, async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null));
+  const agents = copied?.value?.map((harnessId) =>
+    harnessId === null ? 'an account that is gone here' : agentName(rows, harnessId),
+  );
+  const isAtWork = (probe?.activeRuns ?? 0) > 0;
+  const deletes = Boolean(agents?.length) && !keeps && !isAtWork;
+  const remove = async () => {
+    await api.invoke('vantle:remove', id, deletes);
+    keptTexts.forgetOf(id);
+    await vantles.load();
+  };
+  return (
+    <FormDialog
+      harmful
+      title={`Remove ${name}?`}
+      confirm="Remove"
+      ready={copied !== null}
+      onClose={onClose}
+      onSubmit={remove}
+    >
+      <p className="why">Its keys are deleted here. Work that goes on there is not stopped.</p>
+      <UnsavedFiles files={unsavedPathsOn(keptTexts, id)} />
+      {agents && agents.length > 0 && (
+        <Tick
+          checked={deletes}
+          disabled={isAtWork}
+          onChange={(checked) => setKeeps(!checked)}
+          note={
+            isAtWork
+              ? 'Agents are at work there, and need them until they are done.'
+              : `Of ${new Intl.ListFormat('en').format(agents)}.`
+          }
+        >
+          Delete the sign-ins that were copied there
+        </Tick>
+      )}
+      {copied && !copied.value && (
+        <p className="why">
+          {name} does not answer. Sign-ins of agents that were copied there stay in{' '}
+          <code>~/{VANTLE_ACCOUNTS_FOLDER}</code>.
+        </p>
+      )}
+    </FormDialog>
+  );
+}
