@@ -10,6 +10,7 @@ export type TerminalVariables = Record<string, string>;
 /** A secure shell into another machine, ready to start. */
 export interface TerminalLaunch {
   vantleId: string;
+  vantleName: string;
   executable: string;
   args: string[];
   environment: Record<string, string>;

@@ -301,8 +301,9 @@ it('opens shells on other machines, and removes their credentials when they end'
   const launch = (remoteCwd: string) =>
     ({
       vantleId: 'v',
+      vantleName: 'Attic',
       executable: '/bin/sh',
-      args: ['-c', 'read -r line; exit 6'],
+      args: ['-c', 'read -r line; read -r line; exit 6'],
       environment: { PATH: process.env['PATH'] ?? '' },
       localCwd: folder,
       remoteCwd,
@@ -310,13 +311,16 @@ it('opens shells on other machines, and removes their credentials when they end'
     }) satisfies TerminalLaunch;
   const launches = [launch('~'), launch('~'), launch('/srv')];
   const [first, second, third] = launches;
-  const { ask, exits, write } = await terminals({ vantleLaunch: async () => launches.shift() ?? launch('~') });
+  const { ask, exits, write, service } = await terminals({ vantleLaunch: async () => launches.shift() ?? launch('~') });
   const started = await ask('pty:createVantle', 'v1', 'v', ...SIZE);
   expect(await ask('pty:createVantle', 'v1', 'v', ...SIZE)).toEqual(started);
   await expect(ask('pty:createVantle', 'v1', 'v', ...SIZE)).rejects.toThrow(
     'This terminal belongs to another Vantle or directory. Open a new terminal.',
   );
   expect([first, second, third].map((each) => each?.dispose.mock.calls.length)).toEqual([0, 1, 1]);
+  expect(await service.runningCommands()).toEqual([]);
+  write('v1', '\r');
+  expect(await service.runningCommands()).toMatchObject([{ id: 'v1', argv: ['A terminal on', 'Attic'] }]);
   write('v1', '\r');
   await shows(() => exits, { v1: 6 });
   expect(first?.dispose).toHaveBeenCalledOnce();

@@ -159,7 +159,10 @@ export class PtyService {
     return [...this.#sessions.values()].some(({ isUsed, facts: { script } }) => isUsed || script !== undefined);
   }
 
-  /** What would end with the terminal of that id, or with all of them. On other machines only the project's commands are known. */
+  /**
+   * What would end with the terminal of that id, or with all of them. What runs in a shell on another machine is not known
+   * here, so one that somebody used counts among all.
+   */
   async runningCommands(only?: string): Promise<RunningTerminalCommand[]> {
     const sessions = [...this.#sessions.values()].filter(
       ({ isRunning, facts: { id } }) => isRunning && (only === undefined || id === only),
@@ -170,8 +173,10 @@ export class PtyService {
         )
       : undefined;
     return sessions.flatMap((session) => {
-      const { id, source, argv, script, threadId } = session.facts;
-      const known = argv ?? (script === undefined ? undefined : wordsOf(script));
+      const { id, source, argv, script, threadId, vantleName } = session.facts;
+      const isUsedElsewhere = vantleName !== undefined && session.firstLineAt !== undefined && only === undefined;
+      const known =
+        argv ?? (script !== undefined ? wordsOf(script) : isUsedElsewhere ? ['A terminal on', vantleName] : undefined);
       const commands = known ? [known] : table ? typedCommands(session, table) : [];
       return commands.map((command) => ({ id, source, argv: [...command], ...(threadId && { threadId }) }));
     });
@@ -370,7 +375,7 @@ export class PtyService {
     { projectId, threadId, script, ...size }: TerminalSize & Pick<TerminalPlace, 'projectId' | 'threadId' | 'script'>,
     ensureActive: EnsureActive,
   ): Promise<TerminalStart> {
-    const { executable, args, environment, localCwd, remoteCwd, vantleId } = launch;
+    const { executable, args, environment, localCwd, remoteCwd, vantleId, vantleName } = launch;
     const dispose = (): Promise<void> =>
       launch.dispose().catch((error: unknown) => this.#log.dev('Vantle terminal credential cleanup failed', error));
     try {
@@ -391,6 +396,7 @@ export class PtyService {
           cwd: remoteCwd,
           shell: 'ssh',
           vantleId,
+          vantleName,
           ...(script !== undefined && { script }),
         },
         process,

@@ -37,6 +37,7 @@ export interface SessionFacts {
   script?: string;
   idleTimeoutMs?: number;
   vantleId?: string;
+  vantleName?: string;
 }
 
 /**

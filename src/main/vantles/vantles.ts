@@ -61,6 +61,7 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
     accounts,
     storage: core.storage,
     accountRegistry: core.accountRegistry,
+    nameOf: async (vantleId) => (await registry.require(vantleId)).name,
     threadCreation: core.threadCreation,
     threads: core.threadManager,
     projects: core.projectManager,

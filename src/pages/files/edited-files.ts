@@ -138,17 +138,20 @@ export class EditedFiles {
       const known = this.all.get().get(path);
       if (!known?.saved) return false;
       const { revision } = (known.theirs && replaced) ?? known.saved;
-      const written = await this.#disk.write(path, text, revision).catch(async (error: unknown) => {
-        const now = await this.#read(path);
-        if (now && now.revision !== revision) {
-          this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
-          return undefined;
-        }
-        // Out of reach, it would be asked for in vain again and again before anybody hears of it.
-        const anew = now === null ? await this.#writeAnew(path, text) : undefined;
-        if (!anew) this.#notices.fail(error, idOf(path));
-        return anew;
-      });
+      const write = () =>
+        this.#disk.write(path, text, revision).catch(async (error: unknown) => {
+          const now = await this.#read(path);
+          if (now && now.revision !== revision) {
+            this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
+            return undefined;
+          }
+          // Out of reach, it would be asked for in vain again and again before anybody hears of it.
+          const anew = now === null ? await this.#writeAnew(path, text) : undefined;
+          if (!anew) this.#notices.fail(error, idOf(path));
+          return anew;
+        });
+      const waits = `${path} is not saved yet: its machine has not answered.`;
+      const written = await (this.#disk.isFar ? this.#notices.whileSlow(idOf(path), waits, write) : write());
       if (!written) return false;
       this.#notices.dismiss(idOf(path));
       const { editor } = this.all.get().get(path) ?? {};

@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { reach, type FilePlace } from '../state/file-place.ts';
 import { lastOf, parentOf } from './path-names.ts';
 
@@ -13,6 +14,8 @@ export interface FileDisk {
   changedAt(path: string): Promise<number | undefined>;
   /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. */
   merges?: true;
+  /** It is another machine's, which may be out of reach for a while. */
+  isFar?: boolean;
 }
 
 /** Some programs begin a text with a mark that nobody sees or writes. It stays in the file, before all that is typed. */
@@ -37,6 +40,7 @@ function withoutMark(disk: FileDisk): FileDisk {
 export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
   const { api, projectId, rest } = reach(pageApi, place);
   return withoutMark({
+    isFar: parseRemoteScopeKey(place.scopeBucketId) !== undefined,
     read: (path) => api.invoke('projectFiles:read', projectId, path, ...rest),
     write: (path, text, revision) => api.invoke('projectFiles:save', projectId, path, text, revision, ...rest),
     async create(path) {

@@ -8,6 +8,7 @@ import type {
   GitLineCounts,
   GitStatus,
 } from '../../lib/types/source-control/git.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { type FilePlace, keyOfPlace, reach } from '../state/file-place.ts';
 import { type Notices, sentenceOf } from '../state/notices.ts';
@@ -93,8 +94,9 @@ export class Checkout {
     return this.#queue.run('act', async () => {
       this.busy.set(what);
       this.#notices.dismiss(FAILED);
+      const isFar = parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
       try {
-        await work();
+        await (isFar ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, work) : work());
         return true;
       } catch (error) {
         this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });

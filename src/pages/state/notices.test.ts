@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { Notices } from './notices.ts';
 
@@ -17,4 +17,22 @@ test('a failure is told in its place, until the same work succeeds there or the 
   expect(places()).toEqual(['ledger']);
   all.forgetOf('ledger');
   expect(places()).toEqual([]);
+});
+
+test('work that takes long says what it waits for until it is over', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const notices = new Notices().in({ projectId: 'shop' });
+  const told = () => notices.list.get().map(({ message }) => message);
+  const saving = Promise.withResolvers<void>();
+  const saved = notices
+    .whileSlow('save', 'It waits.', () => saving.promise)
+    .catch((error) => notices.fail(error, 'save'));
+  vi.advanceTimersByTime(1_000);
+  expect(told()).toEqual([]);
+  vi.advanceTimersByTime(2_000);
+  expect(told()).toEqual(['It waits.']);
+  saving.reject(new Error('No answer'));
+  await saved;
+  expect(told()).toEqual(['No answer']);
 });

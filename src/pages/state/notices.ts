@@ -29,12 +29,14 @@ export class FailureWithStep extends Error {
 }
 
 const INFO_MS = 6_000;
+/** What takes longer than this is worth a word about what it waits for. */
+const SLOW_MS = 2_000;
 /** Long enough to notice a slip and to reach the button. */
 const ACTION_MS = 20_000;
 
 /** How long a notice stays in view; one without an end is closed by its reader. */
 export const lifetimeOf = ({ kind, details, action }: Notice): number | undefined =>
-  kind === 'error' || details ? undefined : action ? ACTION_MS : INFO_MS;
+  kind === 'error' || (kind === 'runs' && !action) || details ? undefined : action ? ACTION_MS : INFO_MS;
 
 let added = 0;
 
@@ -103,6 +105,17 @@ export class Notices {
     } catch (error) {
       this.fail(error);
       return false;
+    }
+  }
+
+  /** Says what the work waits for while it takes long. */
+  async whileSlow<T>(id: string, message: string, work: () => Promise<T>): Promise<T> {
+    const timer = setTimeout(() => this.add({ id, kind: 'runs', message }), SLOW_MS);
+    try {
+      return await work();
+    } finally {
+      clearTimeout(timer);
+      this.#removeWhere((each) => each.id === this.#idOf(id) && each.kind === 'runs');
     }
   }
 

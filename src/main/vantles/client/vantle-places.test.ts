@@ -113,6 +113,7 @@ test('Terminals open on the Vantle, in the checkout and with the variables of th
         updatedAt: 0,
       }),
     },
+    nameOf: async () => 'Attic',
     threadCreation: { awaitReady: async () => undefined },
     threads: { getThread: async () => thread },
   });

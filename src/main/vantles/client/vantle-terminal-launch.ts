@@ -37,6 +37,7 @@ export interface VantleTerminalParts {
   accountRegistry: {
     resolveForProvider(harnessId: string, providerId?: string, accountId?: string): Promise<HarnessAccount>;
   };
+  nameOf(vantleId: string): Promise<string>;
   threadCreation: { awaitReady(threadId: string): Promise<void> };
   threads: { getThread(projectId: string, threadId: string): Promise<PlacedThread | undefined> };
   projects: Projects;
@@ -105,7 +106,8 @@ export class VantleTerminals {
     vantleId: string,
     { root, script, environment, variables = {} }: LaunchRequest,
   ): Promise<TerminalLaunch> {
-    const { ssh, storage, service } = this.#parts;
+    const { ssh, storage, service, nameOf } = this.#parts;
+    const vantleName = await nameOf(vantleId);
     // Asked anew each time: a Vantle that is out of reach says so here, and not in a terminal.
     const shell = await detectRemoteShell(ssh, vantleId);
     const name = randomUUID();
@@ -128,7 +130,7 @@ export class VantleTerminals {
         const left = { operation: 'remove', root: VARIABLES_ROOT, path: name } as const;
         service.workspace(vantleId, left).catch(() => undefined);
       };
-      return { vantleId, executable, args, environment: env, localCwd, remoteCwd: root ?? '~', dispose };
+      return { vantleId, vantleName, executable, args, environment: env, localCwd, remoteCwd: root ?? '~', dispose };
     } catch (error) {
       await launch.dispose();
       throw error;
