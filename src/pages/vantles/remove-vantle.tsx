@@ -22,9 +22,10 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
     if (!harnesses.rows.get()) void harnesses.load();
   }, [harnesses]);
   const probe = useSelected(vantles.peeks, (peeks) => peeks.get(id)?.probe);
+  const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
   const [keeps, setKeeps] = useState(false);
   // Nobody has to wait for a machine that is known to be gone.
-  const copied = useAnswer(id, async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null));
+  const copied = useAnswer(id, async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null), Boolean(probe));
   const agents = copied?.value?.map((harnessId) =>
     harnessId === null ? 'an account that is gone here' : agentName(rows, harnessId),
   );
@@ -40,7 +41,7 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
       harmful
       title={`Remove ${name}?`}
       confirm="Remove"
-      ready={copied !== null}
+      ready={copied !== null && (probe !== undefined || !isChecking)}
       onClose={onClose}
       onSubmit={remove}
     >
@@ -60,7 +61,7 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
           Delete the sign-ins that were copied there
         </Tick>
       )}
-      {copied && !copied.value && (
+      {copied && !copied.value && !isChecking && (
         <p className="why">
           {name} does not answer. Sign-ins of agents that were copied there stay in{' '}
           <code>~/{VANTLE_ACCOUNTS_FOLDER}</code>.

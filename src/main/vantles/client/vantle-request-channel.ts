@@ -19,7 +19,7 @@ export class VantleChannelUnavailable extends Error {
 }
 
 /** Each is answered in order, so what agents say and are told does not wait for work on files. */
-export type ChannelKind = 'work' | 'runs';
+type ChannelKind = 'work' | 'runs';
 
 export interface ChannelRequestOptions {
   timeoutMs?: number | undefined;
