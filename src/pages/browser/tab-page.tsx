@@ -1,9 +1,12 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import type { BrowserBounds, BrowserLoadError } from '../../lib/types/browser/browser.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { isServedThere, openServed } from '../vantles/open-port.ts';
+import { vantlesOf } from '../vantles/vantles.ts';
 import { ViewPlace } from '../views/view-place.tsx';
 import { browserNewsOf } from './browser-news.ts';
 import { FindBar } from './find-bar.tsx';
@@ -17,6 +20,7 @@ export function TabPage({ row, name }: { row: TabRow | undefined; name?: string 
     <div className="tab-page">
       {row && <FindBar tabId={row.tabId} />}
       <HangLine row={row} />
+      <ServedThereLine row={row} />
       <div className="stage">
         <PageOrReason row={row} name={name} />
       </div>
@@ -36,6 +40,29 @@ function HangLine({ row }: { row: TabRow | undefined }) {
   return (
     <StateLine mark="fail" action={action}>
       This page no longer answers.
+    </StateLine>
+  );
+}
+
+/** Previews have their entrance at 127.0.0.1; who writes `localhost` may mean the machine on which the thread works. */
+function ServedThereLine({ row }: { row: TabRow | undefined }) {
+  const workspace = useWorkspace();
+  const thread = useSelected(workspace.threads.all, (all) => (row?.threadId ? all.get(row.threadId) : undefined));
+  const vantleId = thread?.settings?.vantleId;
+  const machine = useSelected(vantlesOf(workspace).registry, (registry) =>
+    registry?.vantles.find(({ id }) => id === vantleId),
+  );
+  if (!thread || !row?.url || !machine || !isRemoteVantleId(vantleId)) return null;
+  const { url } = row;
+  if (!isServedThere(url) || URL.parse(url)?.hostname !== 'localhost') return null;
+  const action = (
+    <button type="button" className="plain" onClick={() => openServed(workspace, thread, vantleId, url)}>
+      Open it on {machine.name}
+    </button>
+  );
+  return (
+    <StateLine mark="todo" action={action}>
+      This address is on your own computer.
     </StateLine>
   );
 }

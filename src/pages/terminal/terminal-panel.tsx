@@ -5,6 +5,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { openServed } from '../vantles/open-port.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
 import { RunMenu } from './run-menu.tsx';
 import { endTerminal } from './running-commands.ts';
@@ -71,6 +72,7 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
           id={shown.id}
           start={(size) => terminals.start(shown, thread, size)}
           onEnd={(exitCode) => terminals.ended(shown.id, exitCode)}
+          opens={(address) => openServed(workspace, thread, shown.vantleId, address)}
         />
       </Suspense>
     </>

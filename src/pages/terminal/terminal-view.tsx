@@ -9,16 +9,18 @@ interface Props {
   id: string;
   start: (size: TerminalSize) => Promise<unknown>;
   onEnd: (exitCode: number) => void;
+  /** Shows an address in its own way, and answers whether it did. */
+  opens?: (address: string) => boolean;
   /** False where it is only read. */
   takesFocus?: boolean;
 }
 
 /** The place where a terminal is shown; the terminal itself goes on when nobody looks. */
-export default function TerminalView({ id, start, onEnd, takesFocus = true }: Props) {
+export default function TerminalView({ id, start, onEnd, opens, takesFocus = true }: Props) {
   const workspace = useWorkspace();
   const terminals = terminalsOf(workspace);
   const host = useRef<HTMLDivElement>(null);
-  const make = useEffectEvent(() => new XtermScreen(workspace.api, id, start, onEnd));
+  const make = useEffectEvent(() => new XtermScreen(workspace.api, id, start, onEnd, opens));
   useEffect(() => {
     const place = host.current;
     if (!place) return;

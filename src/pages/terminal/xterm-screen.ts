@@ -30,12 +30,14 @@ export class XtermScreen implements TerminalScreen {
     id: string,
     start: (size: TerminalSize) => Promise<unknown>,
     onEnd: (exitCode: number) => void,
+    /** Answers whether it has shown the address; a window of its own does otherwise. */
+    opens: (address: string) => boolean = () => false,
   ) {
     const terminal = this.#terminal;
     this.element.className = 'screen';
     terminal.loadAddon(this.#fit);
     terminal.open(this.element);
-    terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line)) });
+    terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line, opens)) });
     terminal.attachCustomKeyEventHandler((event) => {
       if (!isCopyChord(event)) return !isForWindow(event);
       event.preventDefault();
@@ -121,7 +123,7 @@ function look() {
 }
 
 /** Addresses are found across the lines they were broken into. */
-function linksOf(terminal: Terminal, line: number): ILink[] | undefined {
+function linksOf(terminal: Terminal, line: number, opens: (address: string) => boolean): ILink[] | undefined {
   const buffer = terminal.buffer.active;
   let first = line - 1;
   while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1;
@@ -139,6 +141,8 @@ function linksOf(terminal: Terminal, line: number): ILink[] | undefined {
   return [...text.matchAll(ADDRESS)].map(({ 0: address, index }) => ({
     text: address,
     range: { start: placeOf(index), end: placeOf(index + address.length - 1) },
-    activate: () => void window.open(address, '_blank', 'noreferrer'),
+    activate: () => {
+      if (!opens(address)) window.open(address, '_blank', 'noreferrer');
+    },
   }));
 }

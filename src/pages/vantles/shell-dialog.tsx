@@ -3,6 +3,7 @@ import { Dialog } from '@base-ui/react/dialog';
 import { lazy, Suspense, useState } from 'react';
 import { terminalsOf } from '../terminal/terminals.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { openServed } from './open-port.ts';
 
 const TerminalView = lazy(() => import('../terminal/terminal-view.tsx'));
 
@@ -32,6 +33,7 @@ export function ShellDialog({ vantleId, name, onClose }: { vantleId: string; nam
               id={id}
               start={({ cols, rows }) => workspace.api.invoke('pty:createVantle', id, vantleId, cols, rows)}
               onEnd={() => setHasEnded(true)}
+              opens={(address) => openServed(workspace, undefined, vantleId, address)}
             />
           </Suspense>
           <div className="answers">

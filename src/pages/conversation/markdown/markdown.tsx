@@ -7,7 +7,8 @@ import { Diagram } from './diagram.tsx';
 import { makeBlockReader } from './markdown-blocks.ts';
 import { pictureName } from './picture-address.ts';
 import { Picture } from './picture.tsx';
-import { isServedThere, ServedLink } from './served-link.tsx';
+import { isServedThere } from '../../vantles/open-port.ts';
+import { ServedLink } from './served-link.tsx';
 
 /** How a stranger's text shows what would reach beyond its words. */
 export interface ForeignParts {
