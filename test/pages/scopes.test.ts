@@ -72,3 +72,22 @@ test('a new scope says what it needs for a branch of its own', async () => {
     await page.keyboard.press('Escape');
   }
 });
+
+test('a folder that was moved is asked for where it is missed, and what it holds is read once it is found', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate(() => {
+    standIn.world.missing = ['ledger-api'];
+    standIn.failing.set('git:status', 'The folder is not there');
+  });
+  await page.getByRole('tab', { name: 'Git' }).click();
+  const dock = page.getByRole('tabpanel', { name: 'Git' });
+  const found = dock.getByRole('button', { name: 'It is here now…' });
+  await found.waitFor();
+  await page.evaluate(() => {
+    standIn.world.missing = [];
+    standIn.failing.delete('git:status');
+  });
+  await found.click();
+  await dock.getByRole('heading', { name: 'Commits' }).waitFor();
+});

@@ -17,9 +17,10 @@ import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { FolderFailure } from '../threads/missing-folder.tsx';
 import { RenameField } from '../ui/rename-field.tsx';
 import { ContextMenu } from '../ui/menu.tsx';
-import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { enterText } from './file-body.tsx';
 import { useEntryActions, type Naming } from './use-entry-actions.ts';
 import { DRAGGED_PATH, useTreeDrop } from './use-tree-drop.ts';
@@ -142,7 +143,7 @@ export function TreeView({ folder }: { folder: WorkFolder }) {
         {naming && naming.kind !== 'rename' && <RenameField title="" onDone={done} />}
         {failure && (
           <div className="dock-state">
-            <FailedLine onRetry={() => void tree.load()}>{failure}</FailedLine>
+            <FolderFailure place={place} reason={failure} onRetry={() => void tree.load()} />
           </div>
         )}
         {!rows.length && !naming && !failure && (

@@ -15,7 +15,7 @@ import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
-import { Store } from '../state/store.ts';
+import { Store, useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { ConflictWork } from './conflict-work.ts';
 import { failureNotice, isNoRepository } from './git-failures.ts';
@@ -224,8 +224,14 @@ export function checkoutOf(workspace: Workspace, place: FilePlace): Checkout {
 
 /** The checkout, kept fresh while the caller is on the screen. */
 export function useCheckout(place: FilePlace): Checkout {
-  const checkout = checkoutOf(useWorkspace(), place);
-  useEffect(() => checkout.follow(), [checkout]);
+  const workspace = useWorkspace();
+  const checkout = checkoutOf(workspace, place);
+  const isMissing = useSelected(workspace.projects.missing, (missing) => missing.has(place.projectId));
+  useEffect(
+    () => checkout.follow(),
+    // The folder may go while somebody looks, and be found again.
+    [checkout, isMissing],
+  );
   return checkout;
 }
 

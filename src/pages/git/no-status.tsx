@@ -1,4 +1,5 @@
-import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FolderFailure } from '../threads/missing-folder.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import type { Checkout } from './checkout.ts';
 import { isNoRepository } from './git-failures.ts';
 
@@ -6,7 +7,7 @@ import { isNoRepository } from './git-failures.ts';
 export function NoStatus({ checkout, failure }: { checkout: Checkout; failure: string | undefined }) {
   if (failure === undefined) return <WorkingLine>Reading the repository</WorkingLine>;
   if (!isNoRepository(failure)) {
-    return <FailedLine onRetry={() => void checkout.refresh()}>{failure}</FailedLine>;
+    return <FolderFailure place={checkout.place} reason={failure} onRetry={() => void checkout.refresh()} />;
   }
   const initialize = () =>
     checkout.act('Making the repository', () =>

@@ -55,6 +55,7 @@ function composer(sendPrompt: (text: string) => unknown, holdMessage?: () => Pro
     notices,
     drafts: new Drafts(api as never, notices),
     threads: { all: new Store(new Map([[thread.id, thread]])), get: () => thread },
+    projects: { lookForFolders: nothing },
     open: new Store(null),
     features: { all: holdMessage ? [{ holdMessage }] : [] },
     requireModel: async () => thread,

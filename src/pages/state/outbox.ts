@@ -156,6 +156,8 @@ export class Outbox {
       const isStopped = (this.#stops.get(thread.id) ?? 0) >= sentAt;
       if (gate?.wait && isBack && !isStopped) this.#hold(thread, gate);
       else notices.fail(error);
+      // Where it is gone, the way to find it stands above the message.
+      void this.#workspace.projects.lookForFolders();
       return false;
     }
   }

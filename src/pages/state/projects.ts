@@ -38,11 +38,14 @@ export class Projects {
       this.#heardOf.add(projectId);
       reload();
     });
-    // An agent may leave the folder on another branch.
+    // An agent may leave the folder on another branch, or in another place.
     const atWork = new Set<string>();
     api.on('thread:updated', (thread) => {
       if (isAtWork(thread)) atWork.add(thread.id);
-      else if (atWork.delete(thread.id)) void this.readBranches();
+      else if (atWork.delete(thread.id)) {
+        void this.readBranches();
+        void this.lookForFolders();
+      }
     });
     addEventListener('focus', reload);
   }
@@ -52,7 +55,7 @@ export class Projects {
     for (const { id } of projects) this.#heardOf.add(id);
     this.#show(projects);
     // A disk that is slow to answer holds up no list.
-    void this.#readMissing();
+    void this.lookForFolders();
     void this.readBranches();
   }
 
@@ -116,7 +119,7 @@ export class Projects {
   /** Fails with the reason. */
   async update(id: string, patch: UpdateProjectInput): Promise<void> {
     this.#put(await this.#api.invoke('project:update', id, patch));
-    if (patch.path) await Promise.all([this.#readMissing(), this.readBranches()]);
+    if (patch.path) await Promise.all([this.lookForFolders(), this.readBranches()]);
   }
 
   /** Asks where the folder lies now. */
@@ -174,7 +177,8 @@ export class Projects {
     );
   }
 
-  async #readMissing(): Promise<void> {
+  /** Also for whoever could not use a project's folder, and wants to know whether it is still there. */
+  async lookForFolders(): Promise<void> {
     const missing = await this.#api.invoke('project:listMissing').catch(() => []);
     const before = this.missing.get();
     if (missing.length !== before.size || missing.some((id) => !before.has(id))) this.missing.set(new Set(missing));

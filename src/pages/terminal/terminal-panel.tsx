@@ -1,8 +1,10 @@
 import { Plus, X } from 'lucide-react';
 import { lazy, Suspense, useEffect, useEffectEvent } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
+import { placeOfThread } from '../state/file-place.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { MissingFolder, useMissingFolder } from '../threads/missing-folder.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { openServed } from '../vantles/open-port.ts';
@@ -23,6 +25,7 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
   const shown = tabs.find((tab) => tab.id === chosen) ?? tabs[0];
   const machine = machineOf(thread);
   const machines = useStore(vantlesOf(workspace).registry)?.vantles;
+  const missing = useMissingFolder(placeOfThread(thread));
   const showWhereItWorks = useEffectEvent(() => terminals.showWhereItWorks(thread));
   useEffect(() => showWhereItWorks(), [thread.id, machine]);
   if (!shown) {
@@ -66,11 +69,21 @@ export function TerminalPanel({ thread }: { thread: Thread }) {
         <IconButton label="New terminal" icon={Plus} onClick={() => terminals.open(thread)} />
         <IconButton label="End this terminal" icon={X} onClick={() => void endTerminal(workspace, shown.id)} />
       </div>
+      {missing && (
+        <div className="dock-state">
+          <MissingFolder project={missing} />
+        </div>
+      )}
       <Suspense fallback={<WorkingLine>Opening the terminal</WorkingLine>}>
         <TerminalView
           key={shown.id}
           id={shown.id}
-          start={(size) => terminals.start(shown, thread, size)}
+          start={(size) =>
+            terminals.start(shown, thread, size).catch((error: unknown) => {
+              void workspace.projects.lookForFolders();
+              throw error;
+            })
+          }
           onEnd={(exitCode) => terminals.ended(shown.id, exitCode)}
           opens={(address) => openServed(workspace, thread, shown.vantleId, address)}
         />

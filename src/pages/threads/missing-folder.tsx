@@ -1,6 +1,9 @@
+import { useEffect } from 'react';
 import type { Project } from '../../lib/types/project.ts';
+import type { FilePlace } from '../state/file-place.ts';
+import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { StateLine } from '../ui/state-line.tsx';
+import { FailedLine, StateLine } from '../ui/state-line.tsx';
 
 /** A project's folder was moved or renamed: whoever did it says where it lies now. */
 export function MissingFolder({ project }: { project: Project }) {
@@ -17,4 +20,19 @@ export function MissingFolder({ project }: { project: Project }) {
       The folder <code>{project.path}</code> is not there. Was it moved or renamed?
     </StateLine>
   );
+}
+
+/** The project whose own folder this is, if that is not where it was. */
+export function useMissingFolder({ projectId, scopeBucketId, threadId }: FilePlace): Project | undefined {
+  const { projects } = useWorkspace();
+  const isMissing = useSelected(projects.missing, (missing) => missing.has(projectId));
+  return isMissing && !scopeBucketId && !threadId ? projects.get(projectId) : undefined;
+}
+
+/** Why a folder can't be used, with the way out: another try, or the place where it lies now. */
+export function FolderFailure({ place, reason, onRetry }: { place: FilePlace; reason: string; onRetry: () => void }) {
+  const { projects } = useWorkspace();
+  const missing = useMissingFolder(place);
+  useEffect(() => void projects.lookForFolders(), [projects, reason]);
+  return missing ? <MissingFolder project={missing} /> : <FailedLine onRetry={onRetry}>{reason}</FailedLine>;
 }
