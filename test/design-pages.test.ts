@@ -10,6 +10,7 @@ import {
   compositionTransportCommandScript,
   compositionTransportScript,
   compositionTransportStateScript,
+  videoCaptureUrl,
 } from '../src/lib/design/composition-scripts.ts';
 import type { DesignExportFormat } from '../src/lib/types/design.ts';
 import { withHiddenPage } from '../src/main/browser/views/hidden-page.ts';
@@ -75,6 +76,11 @@ test('exports open in other programs', async () => {
   const names = execFileSync('unzip', ['-Z1', archive], { encoding: 'utf8' }).trim().split('\n');
   expect(names).toEqual(expect.arrayContaining(['index.html', 'about.html', 'look/base.css', '__tdl/canvas.js']));
   expect(execFileSync('unzip', ['-p', archive, 'dot.png'])).toEqual(Buffer.from(DOT, 'base64'));
+  write('designs/controls', { 'pages/deep.html': '<script src="/__tdl/tweaks.js"></script>' });
+  const [controls = ''] = await run('designs/controls', 'zip');
+  expect(execFileSync('unzip', ['-p', controls, 'pages/deep.html'], { encoding: 'utf8' })).toContain(
+    '"../__tdl/tweaks.js"',
+  );
   const [one = ''] = await run('designs/shop', 'zip', 'about.html');
   const kept = execFileSync('unzip', ['-Z1', one], { encoding: 'utf8' });
   expect([kept.includes('about.html'), kept.includes('index.html'), kept.includes('a.js')]).toEqual([
@@ -190,6 +196,19 @@ test('a screen that loops for ever leaves the others on the canvas', async () =>
     return view.mainFrame.evaluate('document.querySelectorAll("iframe").length');
   });
   expect(frames).toBe(3);
+});
+
+test('a film is pictured once it has drawn its second, however long its footage takes', async () => {
+  write('videos/slow', {
+    'index.html': `<canvas></canvas><script>globalThis.tdlRenderFrame = async (second) => {
+      await new Promise((resolve) => setTimeout(resolve, 900));
+      document.documentElement.style.background = second === 0.5 ? '#0f0' : '#f00';
+    }</script>`,
+  });
+  const { url } = await previews.open(join(root, 'videos/slow'));
+  const { dataUrl } = await new PagePhotographer(async () => web).take(videoCaptureUrl(url, 0.5), 480);
+  const { dominant } = await sharp(Buffer.from(dataUrl?.split(',')[1] ?? '', 'base64')).stats();
+  expect(dominant.g).toBeGreaterThan(dominant.r);
 });
 
 test('the controls by which a screen opens something are found without a click', async () => {

@@ -3,6 +3,8 @@ import { isRecord } from '../validation.ts';
 /** What marks a folder as a composition, and the page that shows it. */
 export const VIDEO_PROJECT_MANIFEST = 'composition.json';
 export const VIDEO_PROJECT_ENTRY = 'index.html';
+/** Its cuts, captions and controls. */
+export const VIDEO_STUDIO_FILE = 'studio.json';
 
 /** The checked content of a composition's `composition.json`. */
 export interface CompositionManifest {

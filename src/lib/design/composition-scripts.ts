@@ -92,6 +92,14 @@ export function compositionRenderReadyScript(): string {
   })`;
 }
 
+/** For a page with such an address: settles once it shows its second, or will not. Its footage may still be read. */
+export function videoCaptureShownScript(): string {
+  return `${compositionRenderReadyScript()}
+    .then(isReady => isReady && ${COMPOSITION_RENDER_GLOBAL}(Number(new URL(location.href).searchParams.get('${TIME_KEY}'))))
+    .catch(() => {})
+    .then(() => ${frameSettleScript()})`;
+}
+
 /** Evaluates to `{ installed: true }`, or to `{ installed: false, reason }`. A second one changes the timeline alone. */
 export function compositionTransportScript({
   duration,

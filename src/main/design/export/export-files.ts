@@ -62,7 +62,12 @@ async function wholeFolder(
       if (entry.name.startsWith('.') || LEFT_OUT.has(entry.name)) continue;
       const path = below + entry.name;
       if (entry.isDirectory()) await walk(`${path}/`);
-      else if (entry.isFile() && !isLeftOut(path)) files.set(path, await folder.read(join(folder.root, path)));
+      else if (entry.isFile() && !isLeftOut(path)) {
+        const content = await folder.read(join(folder.root, path));
+        // Byte by byte, whatever its encoding.
+        const page = HTML_ENDING.test(path) && withRelativeRuntime(content.toString('latin1'), path);
+        files.set(path, page ? Buffer.from(page, 'latin1') : content);
+      }
     }
   };
   await walk('');
@@ -76,9 +81,10 @@ async function wholeFolder(
   return files;
 }
 
-/** Unpacked, the canvas is opened from a disk, where no server stands behind `/`. */
-function withRelativeRuntime(text: string): string {
-  return text.replaceAll('/__tdl/', './__tdl/');
+/** Unpacked, pages are opened from a disk, where no server stands behind `/`. */
+function withRelativeRuntime(text: string, path = ''): string {
+  const top = '../'.repeat(path.split('/').length - 1) || './';
+  return text.replaceAll(/(["'`=])\/(?=__tdl\/)/g, `$1${top}`);
 }
 
 /** The words of a page, with its headings. */

@@ -32,4 +32,6 @@ test('a picture is taken anew when what its page shares has changed, and never f
   expect(await takenAfter('styles/site.css', 1)).toBe(1);
   expect(await takenAfter('node_modules/kit/kit.css', 5)).toBe(1);
   expect(await takenAfter('styles/site.css', 3)).toBe(2);
+  expect(await takenAfter('records.json', 5)).toBe(2);
+  expect(await takenAfter('studio.json', 5)).toBe(3);
 });

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { glob, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { VIDEO_PROJECT_MANIFEST, VIDEO_STUDIO_FILE } from '../../../lib/design/composition-manifest.ts';
 import { videoCaptureUrl } from '../../../lib/design/composition-scripts.ts';
 import { CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
 import type {
@@ -134,13 +135,16 @@ async function firstPage(folder: string): Promise<string> {
   return (await listDesignScreens(folder))[0]?.entry ?? SERVED_FOLDER_ENTRY_FILE;
 }
 
-/** When a sheet, script or picture that pages share last changed. */
+/** The app keeps records in others of their kind. */
+const isFilmFile = (name: string): boolean => name === VIDEO_PROJECT_MANIFEST || name === VIDEO_STUDIO_FILE;
+
+/** When a sheet, script or picture that pages share last changed, or the cuts of a film. */
 async function assetsStamp(folder: string): Promise<number> {
   const files: Dirent[] = [];
   // Packages are many thousand files, which nobody edits.
   const exclude = ({ name }: Dirent): boolean => name === 'node_modules';
   for await (const entry of glob('**/*', { cwd: folder, withFileTypes: true, exclude })) {
-    if (entry.isFile() && !/\.(html|json|md)$/i.test(entry.name)) files.push(entry);
+    if (entry.isFile() && (isFilmFile(entry.name) || !/\.(html|json|md)$/i.test(entry.name))) files.push(entry);
     if (files.length === MAX_ASSETS) break;
   }
   const times = await Promise.all(

@@ -1,5 +1,6 @@
 import { createWorkQueue } from '../../../lib/async/work-queue.ts';
 import { withTimeout } from '../../../lib/async/timing.ts';
+import { isVideoCaptureUrl, videoCaptureShownScript } from '../../../lib/design/composition-scripts.ts';
 import { REMOVE_CONTROLS } from '../../../lib/design/design-controls.ts';
 import { CANVAS_PATH } from '../../../lib/design/screen-entries.ts';
 import type { WorkPicture } from '../../../lib/types/design.ts';
@@ -14,6 +15,8 @@ const MAX_WAITING = 500;
 const PAGE_TIMEOUT_MS = 4_000;
 /** Some of its screens may hang, each until it is ended. */
 const CANVAS_TIMEOUT_MS = 12_000;
+/** Its footage is read first. */
+const FILM_TIMEOUT_MS = 15_000;
 const CANVAS_PATIENCE_MS = 1_000;
 const START_TIMEOUT_MS = 30_000;
 /** The browser of the pictures stays for the next ones. */
@@ -76,7 +79,7 @@ export class PagePhotographer {
       await withTimeout(view.navigation.load('about:blank'), START_TIMEOUT_MS, 'The browser did not start');
       const isCanvas = url.endsWith(`/${CANVAS_PATH}`);
       if (isCanvas) endWatch = watchCanvas(view, CANVAS_PATIENCE_MS);
-      const longest = isCanvas ? CANVAS_TIMEOUT_MS : PAGE_TIMEOUT_MS;
+      const longest = isCanvas ? CANVAS_TIMEOUT_MS : isVideoCaptureUrl(url) ? FILM_TIMEOUT_MS : PAGE_TIMEOUT_MS;
       const shot = await withTimeout(shoot(view, url), longest, 'The page took too long');
       return shot.length === 0 ? NO_PICTURE : await fit(shot, maxWidth);
     } finally {
@@ -89,6 +92,7 @@ export class PagePhotographer {
 async function shoot(view: View, url: string): Promise<Uint8Array> {
   await view.navigation.load(url);
   return view.surface.whilePainting(async () => {
+    if (isVideoCaptureUrl(url)) await view.mainFrame.evaluate(videoCaptureShownScript());
     await view.mainFrame.evaluate(SETTLED);
     return view.capture();
   });

@@ -1,13 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { whenMissing } from '../../../lib/error-code.ts';
+import { VIDEO_STUDIO_FILE } from '../../../lib/design/composition-manifest.ts';
 import type { VideoStudioDocument } from '../../../lib/types/video.ts';
 import { validateVideoStudio } from '../../../lib/video/studio-document.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { videoFile } from '../files/video-paths.ts';
 import { refreshVideoEditAssetDurations } from '../media/asset-durations.ts';
 
-export const VIDEO_STUDIO_FILE = 'studio.json';
 const MAX_BYTES = 2 * 1024 * 1024;
 
 /** The document of a composition's folder, which must be inside its project; an empty one where none was saved yet. */
