@@ -81,7 +81,7 @@ test('an agent whose app was killed goes on after the next start, and nothing of
     'Start the server and test it',
     'First a server.',
     'It runs, and next I will',
-    'Reroruv stopped before the harness reported completion.',
+    'Reroruv ended before the agent had finished.',
   ]) {
     expect(words.split(text), text).toHaveLength(2);
   }
@@ -102,7 +102,7 @@ test('a turn that was closed with the app waits until its user wants it to go on
     expect(await app.stop()).toBe(0);
   }
   await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
-  await conversationIn(app.page).getByText('Reroruv was closed while this turn was running.').waitFor();
+  await app.page.getByText('Reroruv was closed while this turn was running.').first().waitFor();
   await app.screenshot('closed-in-a-turn');
   model.script({ text: 'there was a ledger.' });
   await app.page.getByRole('button', { name: 'Continue' }).click();

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { failureInWords, systemFailuresInWords } from './failure-words.ts';
+import { CRASHED_TURN_MESSAGE } from './types/checkpoint.ts';
+import { ScopeRootUnavailableError } from './workspace/scope-worktree-health.ts';
 
 test.each([
   [
@@ -24,6 +26,11 @@ test.each([
   [
     'The codex session reported itself busy but produced no output for 33 minutes. The turn was stopped',
     /^The agent said nothing for 33 minutes/,
+  ],
+  [`${CRASHED_TURN_MESSAGE} Change capture failed: EIO`, /^Reroruv ended before the agent had finished\. Change/],
+  [
+    new ScopeRootUnavailableError({ category: 'missing' }).message,
+    /^This scope’s folder can’t be used: The folder is gone\. Run "Repair worktree"/,
   ],
   ['exceeded retry limit, last status: 429 Too Many Requests', /takes no more requests/],
   ["ENOENT: no such file or directory, lstat '/home/ada/shop'", /^\/home\/ada\/shop is not there\.$/],

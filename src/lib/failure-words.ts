@@ -1,3 +1,12 @@
+import { CRASHED_TURN_MESSAGE } from './types/checkpoint.ts';
+
+/** The app's own terms: stored turns and other machines are recognised by them, and their readers get plainer ones. */
+const OWN_TERMS: readonly (readonly [from: string | RegExp, to: string])[] = [
+  [CRASHED_TURN_MESSAGE, 'Reroruv ended before the agent had finished.'],
+  [/Managed scope root unavailable \([\w-]+\): /, 'This scope’s folder can’t be used: '],
+  [/\bmanaged checkout(?: directory)?\b/, 'folder'],
+];
+
 /** How the drivers tell of a program that ended: its code or signal, and whatever follows. */
 const EXIT =
   /(?:(?:Harness process|The ACP agent(?: process)?) (?:exited(?: with code (-?\d+))?|was ended by (\w+)|ended without an exit code)|Codex app-server exited \(([^)]+)\))([^]*)/;
@@ -11,6 +20,8 @@ const ENDED = ['SIGTERM', '143', 'SIGINT', '130', 'SIGHUP', '129'];
 
 /** What happened and what to do, for a failure that is told in the terms of programs; nothing for any other. */
 export function failureInWords(raw: string): string | undefined {
+  const own = OWN_TERMS.reduce((text, [from, to]) => text.replace(from, to), raw);
+  if (own !== raw) return systemFailuresInWords(own);
   const silence = STALL.exec(raw)?.[1];
   if (silence) return `The agent said nothing for ${silence} and was stopped.`;
   if (TOO_MANY.test(raw)) return 'The model’s service takes no more requests for now.';

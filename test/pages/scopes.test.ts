@@ -26,7 +26,7 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
     if (root?.kind === 'worktree') root.directoryName = 'gone';
   });
   await openScopes();
-  await scope.getByText('The managed checkout directory is gone').waitFor();
+  await scope.getByText('The folder is gone').waitFor();
   await scope.getByText('It restores the branch exactly as it was committed').waitFor();
   await choose('Repair worktree');
   await soon(() => scope.getByText('is gone').count()).toBe(0);
@@ -75,7 +75,7 @@ test('a new scope says what it needs for a branch of its own', async () => {
 
 test('a folder that was moved is asked for where it is missed, and what it holds is read once it is found', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await open(page, 'Upgrade Fastify');
+  await open(page, 'Round invoice');
   await page.evaluate(() => {
     standIn.world.missing = ['ledger-api'];
     standIn.failing.set('git:status', 'The folder is not there');

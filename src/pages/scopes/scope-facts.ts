@@ -1,3 +1,4 @@
+import { failureInWords } from '../../lib/failure-words.ts';
 import { scopeWorktreeHealthGuidance } from '../../lib/workspace/scope-worktree-health.ts';
 import {
   isManagedScopeRoot,
@@ -39,7 +40,12 @@ export function scopeFacts(
   if (!isManagedScopeRoot(root)) return { mark: 'done', state: '' };
   if (health && health.category !== 'healthy' && health.category !== 'not-managed') {
     const { cause, fix, repairable } = scopeWorktreeHealthGuidance(health);
-    return { mark: 'fail', state: cause, advice: fix, ...(repairable && { remedy: 'repair' }) };
+    return {
+      mark: 'fail',
+      state: failureInWords(cause) ?? cause,
+      advice: fix,
+      ...(repairable && { remedy: 'repair' }),
+    };
   }
   const { setup } = root;
   if (setup.state === 'running') return { mark: 'run', state: 'Setting it up' };

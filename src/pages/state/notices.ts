@@ -1,5 +1,5 @@
 import { errorText } from '../../lib/error-text.ts';
-import { systemFailuresInWords } from '../../lib/failure-words.ts';
+import { failureInWords } from '../../lib/failure-words.ts';
 import { addressedPlace, type FilePlace, keyOfPlace } from './file-place.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { Store } from './store.ts';
@@ -60,8 +60,8 @@ export class Notices {
       ...(this.#place && { place: this.#place }),
       ...news,
       id: this.#idOf(news.id ?? `notice-${(added += 1)}`),
-      // The main process passes on what the system said, too.
-      message: systemFailuresInWords(news.message),
+      // The main process passes on what the system and the agents' programs said, too.
+      message: failureInWords(news.message) ?? news.message,
     };
     const isSame = ({ message, place }: Notice): boolean =>
       message === notice.message && saysTheSame(place, notice.place);
@@ -136,6 +136,6 @@ export class Notices {
 }
 
 export function sentenceOf(error: unknown): string {
-  const text = systemFailuresInWords(errorText(error));
-  return text.trim() || 'Something went wrong, and no reason was given.';
+  const text = errorText(error);
+  return (failureInWords(text) ?? text).trim() || 'Something went wrong, and no reason was given.';
 }

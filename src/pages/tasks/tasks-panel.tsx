@@ -12,6 +12,11 @@ import { clock } from '../ui/times.ts';
 import './tasks.css';
 
 const LOOK_MS = 2_000;
+/** Helpers whose names say how they are made: what each is there for. */
+const PURPOSES: Readonly<Record<string, string>> = {
+  'Utility gateway': 'Tools for agents',
+  'Assignment API': 'Reports of workers',
+};
 
 /** What runs beside the conversations: programs that agents started, the app's own helpers, and its pages. */
 export function TasksPanel({ threadId }: { threadId: string }) {
@@ -65,7 +70,7 @@ export function TasksPanel({ threadId }: { threadId: string }) {
         </Group>
       )}
       {surfaces.length > 0 && (
-        <Group title="Pages">
+        <Group title="Windows and pages">
           {surfaces.map((surface) => (
             <Surface key={surface.pid} surface={surface} />
           ))}
@@ -155,18 +160,18 @@ function Process({
 }
 
 function Service({ service, stop }: { service: TaskManagerService; stop: () => void }) {
+  const purpose = PURPOSES[service.name];
+  const { name, detail, port } = service;
   return (
-    <div className="runner" title={service.detail ?? service.name}>
+    <div className="runner" title={[name, detail, port && `Port ${port}`].filter(Boolean).join('\n')}>
       <Mark name="run" />
       <div>
-        <span className="cut">{service.name}</span>
-        <span className="fact">
-          {[service.port && `port ${service.port}`, service.detail].filter(Boolean).join(', ')}
-        </span>
+        <span className="cut">{purpose ?? name}</span>
+        {!purpose && <span className="fact cut">{detail}</span>}
       </div>
       <Load of={service} />
       {service.stoppable && (
-        <button type="button" className="quiet" aria-label={`Stop ${service.name}`} onClick={stop}>
+        <button type="button" className="quiet" aria-label={`Stop ${purpose ?? name}`} onClick={stop}>
           Stop
         </button>
       )}
