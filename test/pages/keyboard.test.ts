@@ -180,3 +180,40 @@ test('a notification leads to the card that waits', async () => {
   await page.evaluate(() => standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'drop' }));
   await hasFocus(page.getByRole('region', { name: 'Permission request' }));
 });
+
+test('the dock is reached, left and called back by keys', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  const panel = (name: string) => page.getByRole('tabpanel', { name });
+  const isInPanel = (name: string) => soon(() => panel(name).locator(':focus').count()).toBe(1);
+  const { keyboard } = page;
+  await keyboard.press('Control+Shift+S');
+  await isInPanel('Terminal');
+  await keyboard.press('Control+Shift+L');
+  await hasFocus(message(page));
+
+  await keyboard.press('Control+Shift+G');
+  await panel('Git').getByRole('heading', { name: 'Commits' }).waitFor();
+  await keyboard.press('Control+Shift+L');
+  await isInPanel('Git');
+  await keyboard.press('Control+Shift+B');
+  await hasFocus(message(page));
+  await page.reload();
+  await page.getByRole('heading', { name: 'Upgrade Fastify' }).waitFor();
+  await keyboard.press('Control+Shift+B');
+  await panel('Git').waitFor();
+
+  // The arrows pass by the terminal, which takes the keyboard only when it is chosen.
+  const tabs = page.getByRole('tablist', { name: 'Beside the conversation' });
+  await tabs.getByRole('tab', { selected: true }).focus();
+  for (let left = await tabs.getByRole('tab').count(); left > 0; left -= 1) {
+    await keyboard.press('ArrowRight');
+    await hasFocus(tabs.getByRole('tab', { selected: true }));
+  }
+  await keyboard.press('Enter');
+  await isInPanel('Git');
+  await keyboard.press('Control+Shift+S');
+  await isInPanel('Terminal');
+  await keyboard.press('Control+Shift+K');
+  await hasFocus(page.getByRole('combobox', { name: 'Search and commands' }));
+});

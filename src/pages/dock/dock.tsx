@@ -8,6 +8,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { useKeys } from '../ui/use-keys.ts';
+import { closingDock, enterDock } from './dock-focus.ts';
 
 interface ShownDock extends DockProps {
   tab: DockTab;
@@ -60,6 +61,8 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
         tabs={seated.map(({ id, name, Fact }) => ({ id, name, fact: Fact && <Fact thread={thread} open={open} /> }))}
         value={tab.id}
         onChange={(id) => navigation.openDock(id)}
+        onPass={(id) => navigation.openDock(id, true)}
+        onEnter={enterDock}
       />
       {others.length > 1 && (
         <Menu entries={entries} trigger={<IconButton label="More tabs" icon={ChevronDown} className="icon small" />} />
@@ -77,7 +80,7 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
         label="Close the dock"
         icon={X}
         title={`Close  ${keys('toggle-dock')}`}
-        onClick={() => navigation.closeDock()}
+        onClick={() => closingDock(workspace, () => navigation.closeDock())}
       />
     </header>
   );

@@ -1,6 +1,7 @@
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { Slot } from '../ui/slot.tsx';
+import { closingDock, crossOver } from './dock-focus.ts';
 
 export const dock: Feature = {
   dockTabs: [
@@ -22,7 +23,15 @@ export const dock: Feature = {
       title: 'Show or hide the dock',
       keys: 'Mod Shift B',
       when: hasThread,
-      run: ({ navigation }) => navigation.toggleDock(),
+      run: (workspace) => closingDock(workspace, () => workspace.navigation.toggleDock()),
+    },
+    {
+      id: 'cross-over',
+      title: 'Go between the message and the dock',
+      also: 'focus terminal leave',
+      keys: 'Mod Shift L',
+      when: hasThread,
+      run: crossOver,
     },
     {
       title: 'Show the context of this thread',

@@ -24,8 +24,10 @@ export const files: Feature = {
   ],
   commands: [
     {
+      id: 'show-files',
       title: 'Show the files',
       also: 'tree editor',
+      keys: 'Mod Shift Y',
       when: hasThread,
       run: ({ navigation }) => navigation.openDock('files'),
     },

@@ -28,7 +28,7 @@ export const git: Feature = {
     },
   ],
   commands: [
-    acting('Show Git', 'status source control', () => undefined),
+    { ...acting('Show Git', 'status source control', () => undefined), id: 'show-git', keys: 'Mod Shift G' },
     acting('Stage and commit', 'status amend', (checkout) => void checkout.writeMessage()),
     showing('Show the history', 'log commits reset', 'history'),
     showing('Show the branches', 'switch checkout merge rebase', 'branches'),

@@ -8,5 +8,12 @@ export const palette: Feature = {
       keys: 'Mod K',
       run: ({ navigation }) => navigation.togglePalette(),
     },
+    {
+      // Shells need the other one.
+      id: 'palette-anywhere',
+      title: 'Search and every command, also from a terminal',
+      keys: 'Mod Shift K',
+      run: ({ navigation }) => navigation.togglePalette(),
+    },
   ],
 };

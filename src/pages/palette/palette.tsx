@@ -98,7 +98,7 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
 function commandsFor(workspace: Workspace): Command[] {
   const { all, commands } = workspace.features;
   return [...commands, ...all.flatMap(({ commandsNow }) => commandsNow?.(workspace) ?? [])].filter(
-    ({ id, when }) => id !== 'palette' && (when?.(workspace) ?? true),
+    ({ id, when }) => !id?.startsWith('palette') && (when?.(workspace) ?? true),
   );
 }
 

@@ -44,6 +44,8 @@ export interface Place {
 }
 
 const DOCK_KEY = 'dock';
+/** Also while the dock is closed. */
+const LAST_KEY = 'dock-last';
 const FIFTH_KEY = 'dock-fifth';
 
 /** Where the reader is. The open thread and the dock outlive the window. */
@@ -178,10 +180,12 @@ export class Navigation {
     this.#go({ fifth: tab });
   }
 
-  openDock(dock: DockTabId): void {
+  /** Without a tab at the one that was open last. Whoever passes by on the way to another tab doesn't write there. */
+  openDock(dock = this.place.get().dock ?? keptTab(LAST_KEY), isPassing = false): void {
     this.#seat(dock);
     localStorage.setItem(DOCK_KEY, dock);
-    this.dockFocus.set(true);
+    localStorage.setItem(LAST_KEY, dock);
+    this.dockFocus.set(!isPassing);
     this.#go({ dock, dockCalled: true, rail: false, sheet: null });
   }
 
@@ -194,7 +198,7 @@ export class Navigation {
     const { dock, rail, dockCalled } = this.place.get();
     const isSeen = dock && !rail && (dockCalled || !this.floats.get());
     if (isSeen) this.closeDock();
-    else this.openDock(dock ?? 'changes');
+    else this.openDock();
   }
 
   /** One step back to where the reader was; answers whether there was one. */
@@ -222,7 +226,9 @@ export class Navigation {
 }
 
 /** Open at its first tab until the reader says otherwise. */
-function keptDock(): DockTabId | null {
-  const kept = localStorage.getItem(DOCK_KEY);
-  return kept === '' ? null : (DOCK_TABS.find((tab) => tab === kept) ?? 'changes');
+const keptDock = (): DockTabId | null => (localStorage.getItem(DOCK_KEY) === '' ? null : keptTab(DOCK_KEY));
+
+function keptTab(key: string): DockTabId {
+  const kept = localStorage.getItem(key);
+  return DOCK_TABS.find((tab) => tab === kept) ?? 'changes';
 }

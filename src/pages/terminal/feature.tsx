@@ -21,8 +21,10 @@ export const terminals: Feature = {
   ],
   commands: [
     {
+      id: 'show-terminal',
       title: 'Show the terminal',
       also: 'shell run command',
+      keys: 'Mod Shift S',
       when: (workspace) => hasTerminals(workspace.currentThread()),
       run: ({ navigation }) => navigation.openDock('terminal'),
     },

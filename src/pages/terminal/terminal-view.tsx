@@ -26,8 +26,8 @@ export default function TerminalView({ id, start, onEnd, opens, takesFocus = tru
     if (!place) return;
     const screen = terminals.screenOf(id, make);
     place.append(screen.element);
-    // What somebody is about to write elsewhere must not end up in a shell.
-    if (takesFocus && !document.activeElement?.closest(`.composer, ${TEXT_FIELDS}`)) screen.focus();
+    // What somebody is about to write elsewhere must not end up in a shell, nor the keys that go from tab to tab.
+    if (takesFocus && !document.activeElement?.closest(`.composer, [role=tab], ${TEXT_FIELDS}`)) screen.focus();
     const observer = new ResizeObserver(() => screen.fit());
     observer.observe(place);
     return () => {

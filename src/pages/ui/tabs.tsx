@@ -14,23 +14,39 @@ export interface TabsProps<Id> {
   tabs: readonly Tab<Id>[];
   value: Id;
   onChange: (id: Id) => void;
+  /** In place of `onChange` for a tab that the arrow keys come to, perhaps on the way to another. */
+  onPass?: (id: Id) => void;
+  /** Enter on the open tab. */
+  onEnter?: () => void;
   /** The id of the element that shows the open tab. */
   controls?: string;
 }
 
 /** Names side by side, a thick rule below the open one. */
-export function Tabs<Id extends string>({ label, tabs, value, onChange, controls }: TabsProps<Id>) {
+export function Tabs<Id extends string>({
+  label,
+  tabs,
+  value,
+  onChange,
+  onPass = onChange,
+  onEnter,
+  controls,
+}: TabsProps<Id>) {
   const open = Math.max(
     0,
     tabs.findIndex(({ id }) => id === value),
   );
   const move = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Enter' && onEnter && event.target === event.currentTarget.children[open]) {
+      event.preventDefault();
+      onEnter();
+    }
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
     const at = (open + step + tabs.length) % tabs.length;
     const button = event.currentTarget.children[at];
-    if (tabs[at]) onChange(tabs[at].id);
+    if (tabs[at]) onPass(tabs[at].id);
     if (button instanceof HTMLElement) button.focus();
   };
   return (
