@@ -3,6 +3,7 @@ import { mediaProviderLabel, type MediaGenerationState } from '../../lib/provide
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
+import { keychainHelp } from '../ui/keychain-help.ts';
 import { Pick } from '../ui/pick.tsx';
 import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
@@ -61,7 +62,11 @@ function Token({
 }) {
   const { api, notices } = useWorkspace();
   if (!secureStorageAvailable)
-    return <StateLine mark="fail">A token can’t be kept: this machine’s keychain is missing or locked.</StateLine>;
+    return (
+      <StateLine mark="fail">
+        A token can’t be kept: this machine’s keychain is missing or locked. {keychainHelp(api.windowInfo.platform)}
+      </StateLine>
+    );
   return (
     <>
       <SavedField

@@ -7,6 +7,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame } from '../ui/patterns/frame.tsx';
+import { keychainHelp } from '../ui/keychain-help.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
@@ -97,7 +98,7 @@ function Verdane() {
       ) : (
         <SavedField
           name="API key"
-          note={keyNote(status)}
+          note={keyNote(status, api.windowInfo.platform)}
           kind="secret"
           value=""
           placeholder="Kept in the vault"
@@ -138,11 +139,11 @@ function stateOf({ hasAddress, hasKey, availability, lastFailure, model }: Verda
 
 const ended = (text: string): string => (/[.!?]$/.test(text) ? text : `${text}.`);
 
-function keyNote({ keySource, keySourceDetail, secureStorageAvailable }: VerdaneStatus): string {
+function keyNote({ keySource, keySourceDetail, secureStorageAvailable }: VerdaneStatus, platform: string): string {
   if (keySource === 'environment')
     return `The key of the variable ${keySourceDetail} is used. One given here goes first.`;
   if (keySource === 'utility') return `The key of the utility ${keySourceDetail} is used. One given here goes first.`;
   return secureStorageAvailable
     ? 'It is kept when you leave the field.'
-    : 'This device has no keychain that works, so no key can be kept here.';
+    : `No key can be kept here: this device’s keychain is missing or locked. ${keychainHelp(platform)}`;
 }

@@ -5,6 +5,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
+import { keychainHelp } from '../ui/keychain-help.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useFields } from '../ui/use-fields.ts';
@@ -30,7 +31,7 @@ export function Authorization({ utility: { id, name } }: { utility: McpUtility }
     setRefusal(undefined);
     void workspace.notices.attempt(() => utilities.endGrant(id, how));
   };
-  const { mark, title, note } = wordsFor(grant, refusal ?? grant.error);
+  const { mark, title, note } = wordsFor(grant, refusal ?? grant.error, workspace.api.windowInfo.platform);
   const mayAuthorize = grant.state !== 'authorizing' && grant.secureStorageAvailable;
   return (
     <div className="setting">
@@ -78,7 +79,11 @@ export function Authorization({ utility: { id, name } }: { utility: McpUtility }
   );
 }
 
-function wordsFor(grant: McpOAuthStatus, error: string | undefined): { mark: MarkName; title: string; note: string } {
+function wordsFor(
+  grant: McpOAuthStatus,
+  error: string | undefined,
+  platform: string,
+): { mark: MarkName; title: string; note: string } {
   if (grant.state === 'authorizing')
     return { mark: 'run', title: 'Authorizing', note: 'Finish signing in in your browser.' };
   if (error) return { mark: 'fail', title: 'The authorization failed', note: error };
@@ -89,7 +94,11 @@ function wordsFor(grant: McpOAuthStatus, error: string | undefined): { mark: Mar
   if (grant.state === 'expired') return { mark: 'fail', title: 'Not authorized', note: 'Your sign-in has run out.' };
   const title = 'Not authorized';
   if (!grant.secureStorageAvailable)
-    return { mark: 'stop', title, note: 'A sign-in cannot be kept: this device’s keychain is missing or locked.' };
+    return {
+      mark: 'stop',
+      title,
+      note: `A sign-in cannot be kept: this device’s keychain is missing or locked. ${keychainHelp(platform)}`,
+    };
   return grant.required
     ? { mark: 'fail', title, note: 'The server wants you to sign in.' }
     : { mark: 'todo', title, note: 'Only needed where the server wants a sign-in.' };
