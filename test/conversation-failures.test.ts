@@ -62,7 +62,10 @@ function pidOf(argument: string): number | undefined {
 test('an overloaded service is named, and the turn can be tried again', async () => {
   model.script({ status: 529, error: 'Overloaded' }, { status: 529, error: 'Overloaded' });
   await say(page, 'Round the totals');
-  await conversation.getByText(/Overloaded.*try again in a moment/).waitFor();
+  await page
+    .getByText(/Overloaded.*try again in a moment/)
+    .first()
+    .waitFor();
   model.script({ text: 'They are rounded.' });
   await page.getByRole('button', { name: 'Try again' }).click();
   await conversation.getByText('They are rounded.').waitFor();
@@ -96,7 +99,7 @@ test('a turn that will be tried again says which try that is, and its user may c
 test('a refused sign-in says what to do', async () => {
   model.script({ status: 401, error: 'invalid x-api-key' }, { status: 401, error: 'invalid x-api-key' });
   await say(page, 'And the taxes?');
-  await conversation.getByText('Sign in again, then retry this message.').waitFor();
+  await page.getByText('Sign in again, then retry this message.').first().waitFor();
   await app.screenshot('refused-sign-in');
 });
 

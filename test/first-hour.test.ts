@@ -32,7 +32,7 @@ test(
       await answer(page, 'Connect');
       await page.getByRole('button', { name: /^Open a folder/ }).click();
       await say(page, 'Begin the books');
-      await conversationIn(page).getByText('signed by an authority that this system does not trust').waitFor(PATIENCE);
+      await page.getByText('signed by an authority that this system does not trust').first().waitFor(PATIENCE);
       await page.getByRole('region', { name: 'ledger-api' }).getByText('Failed').waitFor();
       await look(app, 'first-hour-untrusted');
       await app.stop();

@@ -278,3 +278,19 @@ test('a diagram in an answer is drawn once it is complete, in the colours of the
   await soon(() => picture.getAttribute('src')).not.toBe(light);
   await soon(() => page.locator('.code pre', { hasText: 'Broken (v2)' }).count()).toBe(1);
 });
+
+test('why a turn failed stands once, beside the ways out', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const reason = 'The usage limit of this account is reached.';
+  await page.evaluate((error) => {
+    const last = standIn.world.messages['fastify']?.findLast(({ role }) => role === 'assistant');
+    if (last) last.error = error;
+    standIn.changeThread('fastify', { status: 'failed', lastError: error });
+  }, reason);
+  await open(page, 'Upgrade Fastify');
+  const line = page.getByRole('main').getByRole('status').filter({ hasText: reason });
+  await line.getByRole('button', { name: 'Try again' }).waitFor();
+  expect(await page.getByRole('main').getByText(reason).count()).toBe(1);
+  await line.getByRole('button', { name: /^Another (?:account|agent)…$/ }).click();
+  await page.getByRole('option').first().waitFor();
+});

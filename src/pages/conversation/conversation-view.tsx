@@ -26,6 +26,7 @@ import { JumpList } from './jump-list.tsx';
 import { Markdown } from './markdown/markdown.tsx';
 import { RunningLine } from './running-line.tsx';
 import { SpokenLine } from './spoken-line.tsx';
+import { useToldBelow } from './told-below.ts';
 import { TurnList } from './turn-list.tsx';
 import { AnswerWords } from './turn-view.tsx';
 import { makeTurnReader } from './turns.ts';
@@ -113,6 +114,7 @@ function Open({
   const cards = useSelected(waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
   const [leftAt] = useState(() => navigation.leftAt(thread.id));
   const isPast = load.state === 'ready' && load.hasNewer;
+  const toldBelow = useToldBelow(thread, conversation, current);
 
   // Whoever looks at a thread has read it.
   useEffect(() => {
@@ -156,6 +158,7 @@ function Open({
               conversation={conversation}
               changes={changes}
               cards={cards}
+              toldBelow={isPast || foreignRun ? undefined : toldBelow}
               hasOlder={load.hasOlder}
               hasNewer={load.hasNewer}
               grewAtStart={grewAtStart}

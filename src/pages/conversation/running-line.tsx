@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import {
+  type AgentProviderIssueKind,
   classifyProviderIssue,
   isUsageResetWaitIssue,
   type ProviderIssue,
@@ -28,20 +29,24 @@ import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dropSecondClick } from '../ui/second-click.ts';
 import { useLate } from '../ui/state-line.tsx';
 import { Scale } from '../ui/scale.tsx';
-import { clock, inWords, wait } from '../ui/times.ts';
-import { useNow } from '../ui/use-now.ts';
+import { clock, inWords, timesInWords, wait } from '../ui/times.ts';
+import { useNow, useWhen } from '../ui/use-now.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
 import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
 import { stepAtWork } from './steps/step-at-work.ts';
 import { lineOf } from './steps/tool-line.ts';
+import { endOf, standsStill } from './told-below.ts';
 import type { Turn } from './turns.ts';
 
 /** Models think for this long without a word, but seldom longer. */
 const USUAL_SILENCE_MS = 60_000;
 /** Commands that say nothing are common, and most are over by then. */
 const USUAL_COMMAND_MS = 10 * 60_000;
+
+/** Failures that another account may not have. */
+const OF_AN_ACCOUNT: readonly AgentProviderIssueKind[] = ['authentication', 'billing', 'quota', 'rate_limit'];
 
 /** What happens in the thread right now, what it has cost, and how to stop it. */
 export function RunningLine({
@@ -170,25 +175,45 @@ function Standstill({
   conversation: Conversation;
   turn: Turn | undefined;
 }) {
-  const { api, notices, harnesses, terminals, navigation, pauses, settings } = useWorkspace();
+  const { api, catalogs, composer, notices, harnesses, terminals, navigation, pauses, settings } = useWorkspace();
   const refusal = useStore(conversation.failure);
   const issue = status?.issue;
   const again = useSelected(settings.config, (config) => goesOnAt(issue, config)) ?? 0;
   const paused = thread.status === 'working-paused';
   const now = useNow(paused ? 60_000 : null);
+  const when = useWhen();
+  const hasAgents = useSelected(catalogs.list, (list) => list.some((each) => each.harnessId !== list[0]?.harnessId));
+  useStore(harnesses.accounts.list);
   const broken = brokeOff(thread);
   if (useStageFailed(thread)) return null;
-  if (!paused && !broken && status?.state !== 'error' && thread.status !== 'failed') return null;
-  // The reason stands in the answer when the agent got that far, and need not be said twice.
+  if (!standsStill(thread, status?.state)) return null;
+  const end = endOf(turn);
+  // What went wrong earlier stands in the answer, and need not be said twice.
   const told = turn?.items.findLast((item) => item.kind === 'error')?.text;
   const reason =
-    (issue?.message === told ? undefined : issue?.message) ??
+    (issue?.message === told && !end ? undefined : issue?.message) ??
+    end?.text ??
     (told ? undefined : (refusal ?? thread.lastError)) ??
     (paused ? 'The turn is paused.' : broken ? 'The turn broke off.' : 'The turn failed.');
   const { harnessId, accountId, vantleId, providerId } = thread.settings ?? {};
-  const isSignedOut = (issue?.kind ?? classifyProviderIssue(told ?? reason)) === 'authentication';
+  const kind = issue?.kind ?? classifyProviderIssue(told ?? reason);
+  const isSignedOut = kind === 'authentication';
   const isKeyRefused = [told, reason].includes(REFUSED_KEY_MESSAGE);
   const lacksModel = [told, reason].some((words) => words?.startsWith(UNAVAILABLE_MODEL));
+  const hasAccounts = harnessId !== undefined && harnesses.accounts.of(harnessId, providerId, accountId).length > 1;
+  /** The pick below the message that may help. */
+  const other = lacksModel
+    ? 'Model'
+    : hasAccounts && OF_AN_ACCOUNT.includes(kind)
+      ? 'Account'
+      : hasAgents && !broken
+        ? 'Agent'
+        : undefined;
+  const chooseOther = (label: string) => {
+    const pick = composer.current?.picker(label);
+    pick?.focus();
+    pick?.click();
+  };
   const signIn = async (id: string) => {
     const taken = thread.settings && harnesses.accounts.takenBy(thread.settings, thread)?.id;
     const account = accountId ?? (signsInHere(id) ? taken : undefined);
@@ -222,6 +247,9 @@ function Standstill({
           then={paused && again > now ? ` Goes on by itself ${inWords(again, now)}.` : ''}
         />
       </span>
+      {end && end.times > 1 && reason === end.text && (
+        <span className="fact">{timesInWords(end.times, when(end.time))}</span>
+      )}
       <span className="push" />
       {paused && <Try thread={thread} />}
       {(status?.state === 'error' || (paused && again > 0)) && (
@@ -240,6 +268,11 @@ function Standstill({
         </button>
       )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
+      {other && (
+        <button type="button" className="quiet" onClick={() => chooseOther(other)}>
+          Another {other.toLowerCase()}…
+        </button>
+      )}
       <button type="button" className="plain" onClick={retry}>
         {broken || [told, reason].includes(CUT_ANSWER) ? 'Continue' : 'Try again'}
       </button>

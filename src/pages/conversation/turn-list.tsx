@@ -33,6 +33,8 @@ interface Props {
   conversation: Conversation;
   changes: Changes;
   cards: readonly WaitingCard[];
+  /** An item of the current turn that stands below the conversation. */
+  toldBelow: string | undefined;
   hasOlder: boolean;
   hasNewer: boolean;
   grewAtStart: boolean;
@@ -54,6 +56,7 @@ export function TurnList({
   conversation,
   changes,
   cards,
+  toldBelow,
   hasOlder,
   hasNewer,
   grewAtStart,
@@ -86,12 +89,13 @@ export function TurnList({
   const changed = useStore(changes.turns);
   const prompts = useStore(changes.prompts);
   const changedBy = useMemo(() => changesByTurn(turns, changed ?? [], prompts), [turns, changed, prompts]);
-  const asked = useMemo(
+  const elsewhere = useMemo(
     () =>
-      new Set(
-        cards.flatMap((card) => (card.kind === 'permission' && card.request.tool ? [card.request.tool.callID] : [])),
-      ),
-    [cards],
+      new Set([
+        ...cards.flatMap((card) => (card.kind === 'permission' && card.request.tool ? [card.request.tool.callID] : [])),
+        ...(toldBelow === undefined ? [] : [toldBelow]),
+      ]),
+    [cards, toldBelow],
   );
 
   const newest = hasNewer ? undefined : turns.at(-1);
@@ -141,7 +145,7 @@ export function TurnList({
               changed={ends ? changedBy.get(turn.id) : undefined}
               elsewhere={ends && changed !== null && workedElsewhere(thread, turn, prompts)}
               running={isAtWork(thread) && !hasNewer && turn === current}
-              asked={turn === current ? asked : undefined}
+              shownElsewhere={turn === current ? elsewhere : undefined}
               leftAt={stretch === unseen ? leftAt : null}
             >
               {!hasNewer && index === last && end}

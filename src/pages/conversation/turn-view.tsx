@@ -49,8 +49,8 @@ interface Props {
   elsewhere?: boolean;
   /** The turn is being written. */
   running: boolean;
-  /** Calls that a card asks about: they stand on the card and nowhere else. */
-  asked?: ReadonlySet<string> | undefined;
+  /** Calls that a card asks about, and the failure that is told below: they stand there and nowhere else. */
+  shownElsewhere?: ReadonlySet<string> | undefined;
   /** When the reader last left; what came later stands below a line. */
   leftAt?: number | null;
   /** It belongs to no thread's conversation, whose messages can be worked with. */
@@ -72,7 +72,7 @@ export const StretchView = memo(function StretchView({
   changed,
   elsewhere,
   running,
-  asked,
+  shownElsewhere,
   leftAt = null,
   aside = false,
   actions,
@@ -80,7 +80,9 @@ export const StretchView = memo(function StretchView({
 }: Props) {
   const now = useNow(leftAt === null ? null : 60_000);
   const all = useMemo(() => asRead(stretch.items), [stretch]);
-  const items = asked?.size ? all.filter((item) => item.kind !== 'tool' || !asked.has(item.part.callID)) : all;
+  const items = shownElsewhere?.size
+    ? all.filter((item) => !shownElsewhere.has(item.kind === 'tool' ? item.part.callID : item.id))
+    : all;
   const unseen = leftAt === null ? -1 : items.findIndex((item) => item.time > leftAt);
   // What ran when a turn broke off does not run again when it goes on.
   const broken = items.findLastIndex(({ kind }) => kind === 'error');
