@@ -92,17 +92,36 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await page.keyboard.type('vantle: src/main.ts says ');
     await page.keyboard.press('Control+s');
     await expect.poll(() => machine.run('cat work/from-the-rack.txt'), PATIENCE).toMatch(/^vantle: .* hello/);
+
+    // What was typed there goes with the machine, which the question tells.
+    await page.keyboard.type('also ');
+    await press(page, 'Settings');
+    await pick(page, 'More about rack', 'Remove…');
+    await see(page, 'What you wrote in from-the-rack.txt is not saved.');
+    await look(app, 'vantle-remove');
+    await answer(page, 'Cancel');
+    await press(page, 'Settings');
+    await page.getByRole('textbox', { name: 'Text of from-the-rack.txt' }).getByText('also').click();
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => machine.run('cat work/from-the-rack.txt'), PATIENCE).toMatch(/says also hello/);
     await openTab(page, 'Beside the conversation', /Git/);
     await see(page, 'from-the-rack.txt');
 
     const server =
-      "require('http').createServer((_, to) => to.setHeader('content-type', 'text/html').end('<title>Served there</title>')).listen(8123, '127.0.0.1')";
+      "require('http').createServer((_, to) => to.setHeader('content-type', 'text/html').end('<title>Served there' + (_.url.includes('log') ? ' as logged' : '') + '</title>')).listen(8123, '127.0.0.1')";
     await machine.run(`nohup node -e "${server}" > /dev/null 2>&1 &`);
     await pick(page, 'rack', 'Preview a port…');
     await fieldOf(page, 'Port').fill('8123');
     await answer(page, 'Open');
     await see(page, 'Served there');
     await look(app, 'vantle-preview');
+    await openTab(page, 'Beside the conversation', /Terminal/);
+    await page.locator('.xterm-rows').filter({ hasText: '$' }).waitFor(PATIENCE);
+    await page.keyboard.type('clear; echo http://localhost:8123/"log"\n');
+    const address = page.locator('.xterm-rows').getByText('http://localhost:8123/log');
+    await address.hover(PATIENCE);
+    await address.click({ position: { x: 40, y: 5 } });
+    await see(page, 'Served there as logged');
 
     // Without a remote repository in common, the files come home as a copy beside the project.
     await pick(page, 'rack', 'Local');
@@ -114,7 +133,9 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await answer(page, 'Copy, and work here');
     await page.getByRole('button', { name: 'Local', exact: true }).waitFor(PATIENCE);
     const [copy = ''] = readdirSync(home.folder).filter((name) => name.startsWith('shop-rack-'));
-    expect(readFileSync(join(home.folder, copy, 'from-the-rack.txt'), 'utf8')).toBe('vantle: src/main.ts says hello\n');
+    expect(readFileSync(join(home.folder, copy, 'from-the-rack.txt'), 'utf8')).toBe(
+      'vantle: src/main.ts says also hello\n',
+    );
   } finally {
     await machine.stop();
   }

@@ -25,12 +25,11 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
   const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
   const [keeps, setKeeps] = useState(false);
   // Nobody has to wait for a machine that is known to be gone.
-  const copied = useAnswer(id, async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null), Boolean(probe));
+  const copied = useAnswer(probe ? id : '', async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null));
   const agents = copied?.value?.map((harnessId) =>
     harnessId === null ? 'an account that is gone here' : agentName(rows, harnessId),
   );
-  const isAtWork = (probe?.activeRuns ?? 0) > 0;
-  const deletes = Boolean(agents?.length) && !keeps && !isAtWork;
+  const deletes = Boolean(agents?.length) && !keeps;
   const remove = async () => {
     await api.invoke('vantle:remove', id, deletes);
     keptTexts.forgetOf(id);
@@ -50,13 +49,8 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
       {agents && agents.length > 0 && (
         <Tick
           checked={deletes}
-          disabled={isAtWork}
           onChange={(checked) => setKeeps(!checked)}
-          note={
-            isAtWork
-              ? 'Agents are at work there, and need them until they are done.'
-              : `Of ${new Intl.ListFormat('en').format(agents)}.`
-          }
+          note={`Of ${new Intl.ListFormat('en').format(agents)}.`}
         >
           Delete the sign-ins that were copied there
         </Tick>

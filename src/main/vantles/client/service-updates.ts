@@ -37,6 +37,8 @@ export interface RunControl {
   stop(vantleId: string, runId: string): Promise<void>;
   remove(vantleId: string, runId: string): Promise<void>;
   activeRuns(vantleId: string): Promise<number>;
+  /** Runs that only wait for their user's next message end, and don't count. */
+  isAtWork(vantleId: string): Promise<boolean>;
 }
 
 export interface ServiceUpdatesParts {
@@ -46,8 +48,6 @@ export interface ServiceUpdatesParts {
   bundle: () => Promise<ServiceBundle>;
   appVersion: string;
   control: RunControl;
-  /** Ends those that only wait for their user's next message. */
-  releaseIdleRuns(vantleId: string): Promise<unknown>;
   /** The service that runs now, which may be the one that ran before. */
   renewChannels(vantleId: string, revision: string): void;
 }
@@ -114,19 +114,29 @@ export class ServiceUpdates {
     }
   }
 
-  /** Whether the service was replaced now. It stays when a newer app has brought it, or each would undo the other's. */
-  async replaceOther(vantleId: string, { serviceRevision, appVersion = '' }: VantleProbe): Promise<boolean> {
+  /** One that a newer app has brought stays, or each would undo the other's. */
+  async isOutdated({ serviceRevision, appVersion = '' }: VantleProbe): Promise<boolean> {
     const isOurs = serviceRevision === (await this.#parts.bundle()).revision;
-    if (isOurs || compareVersions(appVersion, this.#parts.appVersion) > 0) {
-      this.#waiting.delete(vantleId);
-      return false;
-    }
-    return this.refreshService(vantleId, 'The Vantle runs a different service revision.');
+    return !isOurs && compareVersions(appVersion, this.#parts.appVersion) <= 0;
+  }
+
+  /** Whether the service was replaced now. */
+  async replaceOutdated(vantleId: string, probe: VantleProbe): Promise<boolean> {
+    if (await this.isOutdated(probe))
+      return this.refreshService(vantleId, 'The Vantle runs a different service revision.');
+    this.#waiting.delete(vantleId);
+    return false;
   }
 
   /** It may have been the last that a new service waits for. */
   async runEnded(vantleId: string): Promise<void> {
-    if (this.#waiting.has(vantleId)) await this.refreshService(vantleId, 'The runs of the older service have ended.');
+    if (this.#waiting.has(vantleId) && !(await this.#isAtWork(vantleId)))
+      await this.refreshService(vantleId, 'The runs of the older service have ended.');
+  }
+
+  /** A Vantle that doesn't tell is left alone. */
+  #isAtWork(vantleId: string): Promise<boolean> {
+    return this.#parts.control.isAtWork(vantleId).catch(() => true);
   }
 
   /**
@@ -143,7 +153,7 @@ export class ServiceUpdates {
       let outcome = await this.#replace(vantleId, reason, note);
       if (outcome === 'busy') {
         this.#waiting.set(vantleId, Date.now());
-        if (!(await this.#isHeld(vantleId))) outcome = await this.#replace(vantleId, reason, note);
+        if (!(await this.#isAtWork(vantleId))) outcome = await this.#replace(vantleId, reason, note);
       }
       if (outcome === 'busy') return false;
       this.#waiting.delete(vantleId);
@@ -157,11 +167,8 @@ export class ServiceUpdates {
   async #isHeld(vantleId: string): Promise<boolean> {
     const since = this.#waiting.get(vantleId);
     if (since === undefined) return false;
-    const { control, releaseIdleRuns } = this.#parts;
     try {
-      if ((await control.activeRuns(vantleId)) === 0) return false;
-      await releaseIdleRuns(vantleId);
-      return (await control.activeRuns(vantleId)) > 0;
+      return (await this.#parts.control.activeRuns(vantleId)) > 0;
     } catch {
       // A service of another protocol does not tell.
       return Date.now() - since < SERVICE_REPAIR_COOLDOWN_MS;
@@ -232,6 +239,8 @@ export class ServiceUpdates {
       const message = errorText(error);
       if (activeRunsBlockUpdate(message)) {
         Logger.info('Vantle service update waits for its active runs', { vantleId });
+        // The new program is there, though, and does the work on files and git for each new connection.
+        this.#parts.renewChannels(vantleId, (await this.#parts.bundle()).revision);
         return 'busy';
       }
       this.#faults.set(vantleId, message);

@@ -18,12 +18,12 @@ type Account = Pick<HarnessAccount, 'id' | 'harnessId' | 'containerKind'>;
 
 /** Gives the harnesses of Vantles the user's accounts: credentials and settings, never conversations or caches. */
 export class VantleAccounts {
-  readonly #service: Pick<VantleService, 'probe' | 'workspace' | 'putFile'>;
+  readonly #service: Pick<VantleService, 'probe' | 'isAtWork' | 'workspace' | 'putFile'>;
   readonly #accounts: { environment(account: Account): Variables };
   readonly #copies = new SingleFlight<Variables>();
 
   constructor(
-    service: Pick<VantleService, 'probe' | 'workspace' | 'putFile'>,
+    service: Pick<VantleService, 'probe' | 'isAtWork' | 'workspace' | 'putFile'>,
     accounts: { environment(account: Account): Variables },
   ) {
     this.#service = service;
@@ -76,9 +76,9 @@ export class VantleAccounts {
 
   /** Deletes the copies there, which no agent may be using. */
   async forget(vantleId: string): Promise<void> {
-    const { home, activeRuns } = await this.#service.probe(vantleId);
-    if (activeRuns > 0) throw new Error('Agents are at work there, and need their sign-ins until they are done.');
-    const root = vantleDataRoot(home);
+    if (await this.#service.isAtWork(vantleId))
+      throw new Error('Agents are at work there, and need their sign-ins until they are done.');
+    const root = vantleDataRoot((await this.#service.probe(vantleId)).home);
     try {
       await this.#service.workspace(vantleId, { operation: 'remove', root, path: 'accounts' });
     } catch (error) {

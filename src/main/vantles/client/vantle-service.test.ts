@@ -188,7 +188,7 @@ test('Without a lasting connection each request goes alone', async () => {
 });
 
 test('A new app works with the older service, replaces it after the last run, and stops only runs that nobody follows', async () => {
-  const text = `${bundle.text}// next\n`;
+  const text = bundle.text.replaceAll('Choose a relative workspace path.', 'Choose another path.');
   const next = { text, revision: serviceBundleRevision(text) };
   const folder = mkdtempSync(join(tmpdir(), 'client-'));
   const before = open(folder);
@@ -212,6 +212,9 @@ test('A new app works with the older service, replaces it after the last run, an
   expect(await after.probe(VANTLE)).toMatchObject({ serviceRevision: bundle.revision });
   const root = join(machine.home, 'meanwhile');
   expect(await after.workspace(VANTLE, { operation: 'ensure', root })).toEqual({ root });
+  // Files are the new program's work already.
+  await expect(after.workspace(VANTLE, { operation: 'remove', root, path: '' })).rejects.toThrow('another path');
+  await after.update(VANTLE);
   expect((await running()).toSorted()).toEqual(['foreign', 'turn']);
   const updates = readFileSync(join(folder, 'vantles/service-updates.jsonl'), 'utf8');
   expect(JSON.parse(updates)).toMatchObject({
@@ -226,4 +229,8 @@ test('A new app works with the older service, replaces it after the last run, an
   expect(await Promise.all([revision(after), revision(after)])).toEqual([next.revision, next.revision]);
   // An older app on another computer works with it, and leaves it there.
   expect(await revision(open(undefined, bundle, ssh, '0.0.1'))).toBe(next.revision);
+  // One that can't be replaced does its work all the same, and a set-up tells why it stays.
+  const damaged = open(undefined, { text, revision: '0'.repeat(64) });
+  expect(await revision(damaged)).toBe(next.revision);
+  await expect(damaged.update(VANTLE)).rejects.toThrow('integrity check');
 }, 90_000);

@@ -84,16 +84,18 @@ export class VantleService {
   readonly gates = new HarnessRunGates();
   readonly #ssh: VantleSsh;
   readonly #lendGitIdentity: VantleServiceParts['lendGitIdentity'];
+  readonly #releaseIdleRuns: VantleServiceParts['releaseIdleRuns'];
   readonly #channel: VantleRequestChannel;
   readonly #ownRuns: OwnRuns;
   readonly #updates: ServiceUpdates;
   /** Every panel of a thread asks for its checkout. */
   readonly #clones = new SingleFlight<string>();
 
-  constructor({ lendGitIdentity, ...parts }: VantleServiceParts) {
+  constructor({ lendGitIdentity, releaseIdleRuns, ...parts }: VantleServiceParts) {
     const { ssh, storage } = parts;
     this.#ssh = ssh;
     this.#lendGitIdentity = lendGitIdentity;
+    this.#releaseIdleRuns = releaseIdleRuns;
     this.#channel = new VantleRequestChannel(ssh);
     this.#ownRuns = new OwnRuns(storage);
     this.#updates = new ServiceUpdates({
@@ -113,13 +115,19 @@ export class VantleService {
     return this.#updates.install(vantleId);
   }
 
+  /** For a set-up: fails unless the Vantle has a service that is new enough, or gets one once its agents are done. */
+  async update(vantleId: string): Promise<void> {
+    const probe = await this.probe(vantleId).catch(() => undefined);
+    if (!probe || (probe.activeRuns === 0 && (await this.#updates.isOutdated(probe)))) await this.install(vantleId);
+  }
+
   /** Replaces a service of another revision, unless it is at work. `refresh` asks harnesses for their versions anew. */
   async probe(vantleId: string, { refresh = false } = {}): Promise<VantleProbe> {
     const call: VantleCall = { method: 'probe', ...(refresh && { refresh }) };
     const ask = async (): Promise<VantleProbe> => readProbe(await this.#request(vantleId, call));
     const probe = await ask();
     await this.#updates.reapOwnRuns(vantleId);
-    return (await this.#updates.replaceOther(vantleId, probe)) ? ask() : probe;
+    return (await this.#updates.replaceOutdated(vantleId, probe)) ? ask() : probe;
   }
 
   /** Ends what instances of the app that are gone left running there, and nobody follows. */
@@ -188,6 +196,13 @@ export class VantleService {
 
   async activeRuns(vantleId: string): Promise<number> {
     return readProbe(await this.#control(vantleId, { method: 'probe' })).activeRuns;
+  }
+
+  /** Runs that only wait for their user's next message end, and don't count. */
+  async isAtWork(vantleId: string): Promise<boolean> {
+    if ((await this.activeRuns(vantleId)) === 0) return false;
+    await this.#releaseIdleRuns(vantleId);
+    return (await this.activeRuns(vantleId)) > 0;
   }
 
   /** The port at which the Vantle's own host of utilities listens there. */

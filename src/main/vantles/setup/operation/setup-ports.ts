@@ -13,7 +13,7 @@ import type { VantleGitIdentityService } from '../vantle-git-identity.ts';
 
 interface SetupPortsParts {
   ssh: VantleSsh;
-  service: Pick<VantleService, 'install' | 'probe' | 'gates'>;
+  service: Pick<VantleService, 'update' | 'gates'>;
   harnesses: Pick<VantleHarnessService, 'waitForHarnessIdle'>;
   gitIdentity: VantleGitIdentityService;
   accounts: Pick<VantleAccounts, 'sync'>;
@@ -56,10 +56,7 @@ export function createVantleSetupPorts(parts: SetupPortsParts): SetupPorts {
     recentReport: (vantleId) => parts.recentReport(vantleId),
     preflight,
     changed: (vantleId) => parts.changed(vantleId),
-    installService: async (vantleId) => {
-      // One that answers is replaced when its turns allow it, and not at all when a newer app has brought it.
-      await service.probe(vantleId).catch(() => service.install(vantleId));
-    },
+    installService: (vantleId) => service.update(vantleId),
     withIdleHarness: (vantleId, command, work) =>
       service.gates.withMutation(vantleId, command, async () => {
         await harnesses.waitForHarnessIdle(vantleId, command);
