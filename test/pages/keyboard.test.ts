@@ -216,4 +216,18 @@ test('the dock is reached, left and called back by keys', async () => {
   await isInPanel('Terminal');
   await keyboard.press('Control+Shift+K');
   await hasFocus(page.getByRole('combobox', { name: 'Search and commands' }));
+  await keyboard.press('Escape');
+
+  // An editor has chords of its own with these keys, which delete a line or select words.
+  await keyboard.press('Control+Shift+Y');
+  await panel('Files').getByRole('treeitem', { name: 'package.json' }).click();
+  const text = page.locator('.cm-content');
+  await text.click();
+  const before = await text.innerText();
+  await keyboard.press('Control+Shift+K');
+  await keyboard.press('Escape');
+  expect(await text.innerText()).toBe(before);
+  await text.click();
+  await keyboard.press('Control+Shift+L');
+  await hasFocus(message(page));
 });

@@ -37,16 +37,23 @@ export function useShortcuts(workspace: Workspace): void {
       const isAsking = document.querySelector('.dialog[data-open]') !== null;
       bound.find(({ when, overDialogs }) => (overDialogs || !isAsking) && (when?.(workspace) ?? true))?.run(workspace);
     };
+    /** As in a terminal, chords with Ctrl and Shift are the window's: an editor would delete a line or look for its words. */
+    const goBeforeEditors = (event: KeyboardEvent) => {
+      const isInEditor = event.target instanceof Element && event.target.closest('.cm-editor');
+      if (isInEditor && event.shiftKey && (event.ctrlKey || event.metaKey)) onKeyDown(event);
+    };
     let here = true;
     // What is pressed earlier would find nothing to act on: `early-keys.js` keeps it until now.
     void once(workspace.loading, ({ state }) => state !== 'loading').then(() => {
       if (!here) return;
       addEventListener('keydown', onKeyDown);
+      addEventListener('keydown', goBeforeEditors, true);
       dispatchEvent(new CustomEvent('shortcuts-ready', { detail: onKeyDown }));
     });
     return () => {
       here = false;
       removeEventListener('keydown', onKeyDown);
+      removeEventListener('keydown', goBeforeEditors, true);
     };
   }, [workspace]);
 }
