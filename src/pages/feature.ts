@@ -93,8 +93,6 @@ export interface Command {
   /** Needed with `keys`: the keys that the reader chose are kept under it. */
   id?: string;
   title: string;
-  /** Stands for a title that names something of the user's, where it is kept that the command was used. */
-  usedAs?: string;
   /** What the command is about, when its title doesn't say it. */
   where?: string;
   /** Other words that people look for. */

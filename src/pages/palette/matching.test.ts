@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { versionOf } from '../state/unsaved.ts';
 import { findCommands, rankOf } from './matching.tsx';
 
 test.each([
@@ -18,14 +19,13 @@ test('what can be done comes before settings, and what was used last before both
   const commands = [
     { title: 'Terminals in the switcher', isSetting: true, run },
     { title: 'Attach files', run },
-    { title: 'New thread in ledger', usedAs: 'New thread in p1', run },
-    { title: 'New thread in atlas', usedAs: 'New thread in p2', run },
     { title: 'This thread: Stop its terminal', run },
     { title: 'Show the terminal', also: 'shell', run },
     { title: 'Show the files', run },
     { title: 'Shell', isSetting: true, run },
   ];
-  const found = (query: string, ...used: string[]) => findCommands(commands, query, used).map(({ title }) => title);
+  const found = (query: string, ...used: string[]) =>
+    findCommands(commands, query, used.map(versionOf)).map(({ title }) => title);
   expect(found('terminal')).toEqual([
     'Show the terminal',
     'This thread: Stop its terminal',
@@ -34,5 +34,4 @@ test('what can be done comes before settings, and what was used last before both
   expect(found('files')).toEqual(['Show the files', 'Attach files']);
   expect(found('shell')).toEqual(['Shell', 'Show the terminal']);
   expect(found('shell', 'Attach files', 'Show the terminal')).toEqual(['Show the terminal', 'Shell']);
-  expect(found('new thread', 'New thread in p2')).toEqual(['New thread in atlas', 'New thread in ledger']);
 });

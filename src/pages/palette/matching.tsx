@@ -2,6 +2,7 @@ import { Fragment, type ReactNode } from 'react';
 import { queryWords, spacedWords } from '../../lib/search/query-evidence.ts';
 import { HAS_UNSPACED, plainText, spacedText, splitUnspaced } from '../../lib/search/words.ts';
 import type { Command } from '../feature.ts';
+import { versionOf } from '../state/unsaved.ts';
 
 /** How well a title answers a query: 0 for not at all; every word of the query must begin a word of the title. */
 export function rankOf(title: string, query: string): number {
@@ -19,10 +20,10 @@ const LEAD = /^(?:(?:show|open) (?:the )?|this thread: )/i;
 export function findCommands(commands: readonly Command[], query: string, used: readonly string[]): Command[] {
   return commands
     .map((command) => {
-      const { title, also = '', isSetting, usedAs = title } = command;
+      const { title, also = '', isSetting } = command;
       const named = Math.max(rankOf(title, query), rankOf(title.replace(LEAD, ''), query));
       const rank = named || rankOf(`${title} ${also}`, query) / 4;
-      const use = used.indexOf(usedAs);
+      const use = used.indexOf(versionOf(title));
       return { command, rank, order: [use === -1 ? used.length : use, named ? 0 : 1, isSetting ? 1 : 0, -rank] };
     })
     .filter(({ rank }) => rank > 0)

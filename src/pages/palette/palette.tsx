@@ -54,7 +54,7 @@ function useHits(query: string, others: readonly Hit[]): Hit[] {
         group: 'Commands',
         title: command.title,
         run: () => {
-          noteUse(command);
+          noteUse(command.title);
           command.run(workspace);
         },
         ...(command.where && { where: command.where }),

@@ -91,16 +91,10 @@ function ofThread(workspace: Workspace, thread: Thread): Command[] {
 
 function ofProject(workspace: Workspace, project: Project): Command[] {
   return [
-    {
-      title: `New thread in ${project.name}`,
-      usedAs: `New thread in ${project.id}`,
-      where: project.path,
-      run: () => void workspace.newThread(project.id),
-    },
+    { title: `New thread in ${project.name}`, where: project.path, run: () => void workspace.newThread(project.id) },
     ...ofMenu(projectEntries(workspace, project)).map(({ title, also = '', run, ...rest }) => ({
       ...rest,
       title: `${project.name}: ${title}`,
-      usedAs: `${project.id}: ${title}`,
       where: 'Project',
       also: `project ${also}`,
       run: () => {
