@@ -185,7 +185,10 @@ test('an added agent is not started for a clone whose programs were refused', LO
   await card.getByText('.opencode/plugins/notes.js').waitFor();
   await work.app.screenshot('clone-card-Added agent');
   await card.getByRole('button', { name: /^Reject/ }).click();
-  await work.conversation.getByText(/Added agent was not started/).waitFor();
+  await work.page
+    .getByText(/Added agent was not started/)
+    .first()
+    .waitFor();
   expect(existsSync(mark)).toBe(false);
 });
 

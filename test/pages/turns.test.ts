@@ -291,6 +291,8 @@ test('why a turn failed stands once, beside the ways out', async () => {
   const line = page.getByRole('main').getByRole('status').filter({ hasText: reason });
   await line.getByRole('button', { name: 'Try again' }).waitFor();
   expect(await page.getByRole('main').getByText(reason).count()).toBe(1);
+  await page.evaluate(() => void standIn.changeThread('fastify', { statusAt: Date.now() }));
+  await soon(() => page.locator('.spoken').textContent()).toBe(`The turn failed. ${reason}`);
   await line.getByRole('button', { name: /^Another (?:account|agent)…$/ }).click();
   await page.getByRole('option').first().waitFor();
 });

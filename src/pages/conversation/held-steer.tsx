@@ -10,15 +10,15 @@ export function HeldSteer({ ask: { message } }: { ask: Ask }) {
   const thread = useCurrentThread();
   const isAsked = useSelected(waiting.cards, (cards) => Boolean(thread && cards.get(thread.id)?.length));
   if (!message.unread || !thread) return null;
-  const isComing = message.unread !== 'stopped' && (isAsked || isThreadBusyStatus(thread.status));
+  const isComing = message.unread === 'step' && (isAsked || isThreadBusyStatus(thread.status));
   return (
     <div className="held-steer" role="status">
       <span className="fact cut">
         {!isComing
           ? 'Not read: stopped before'
-          : isAsked && message.unread === 'step'
+          : isAsked
             ? 'The agent reads this once you have answered its card.'
-            : `The agent reads this after its current ${message.unread}.`}
+            : 'The agent reads this after its current step.'}
       </span>
       {!isComing && (
         <button type="button" className="quiet" onClick={() => void unreadMessages.send(thread, message)}>

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import type { Changes } from '../changes/changes.ts';
+import { sentenceOf } from '../state/notices.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
@@ -43,7 +44,7 @@ function wordsFor(thread: Thread, files: number): string {
     case 'interrupted':
       return brokeOff(thread) ? 'The turn broke off.' : 'The turn was stopped.';
     case 'failed':
-      return 'The turn failed.';
+      return thread.lastError ? `The turn failed. ${sentenceOf(thread.lastError)}` : 'The turn failed.';
     default:
       return '';
   }

@@ -1,5 +1,6 @@
 import { GenerationClock, noteGeneration } from '../../lib/conversation/generation-clock.ts';
 import { liveRate } from '../../lib/conversation/generation-rate.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { EngineEvent, PartDeltaEvent, UsageUpdatedEvent } from '../../lib/types/agent-event.ts';
@@ -211,7 +212,7 @@ export class Conversation {
       const stored = this.#stored.find((each) => each.id === id);
       if (!stored) throw error;
       // One that was stopped says so itself.
-      if (!stored.unread) this.failure.set(sentenceOf(error));
+      if (!stored.unread) this.failure.set(errorText(error) || null);
     } finally {
       this.#sending.delete(id);
       this.isSending.set(this.#sending.size > 0);
@@ -227,7 +228,7 @@ export class Conversation {
       await this.#api.invoke('agent:retry', thread.projectId, thread.id);
     } catch (error) {
       if (this.#thread()?.status !== 'failed') throw error;
-      this.failure.set(sentenceOf(error));
+      this.failure.set(errorText(error) || null);
     }
   }
 

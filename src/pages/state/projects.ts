@@ -179,7 +179,8 @@ export class Projects {
 
   /** Also for whoever could not use a project's folder, and wants to know whether it is still there. */
   async lookForFolders(): Promise<void> {
-    const missing = await this.#api.invoke('project:listMissing').catch(() => []);
+    const missing = await this.#api.invoke('project:listMissing').catch(() => undefined);
+    if (!missing) return;
     const before = this.missing.get();
     if (missing.length !== before.size || missing.some((id) => !before.has(id))) this.missing.set(new Set(missing));
   }

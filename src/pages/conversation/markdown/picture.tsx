@@ -25,7 +25,7 @@ export function Picture({ source, name, small = false }: { source: string; name:
     void folder?.files.show(path);
   };
   if (!address || missing === address.url) {
-    const path = pathInFolder(source, thread);
+    const path = file ? undefined : pathInFolder(source, thread);
     const face = (
       <>
         <Paperclip className="i" />
