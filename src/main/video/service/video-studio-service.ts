@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { VIDEO_PROJECT_MANIFEST } from '../../../lib/design/composition-manifest.ts';
+import { VIDEO_PROJECT_MANIFEST, VIDEO_STUDIO_FILE } from '../../../lib/design/composition-manifest.ts';
 import { errorCode, isMissing } from '../../../lib/error-code.ts';
 import type { VideoEdit, VideoStudioDocument, VideoStudioState } from '../../../lib/types/video.ts';
 import { assertRecord } from '../../../lib/validation.ts';
@@ -9,7 +9,7 @@ import { recordVideoEditChange } from '../../../lib/video/edit-model.ts';
 import { OUTDATED_FILM, validateVideoStudio } from '../../../lib/video/studio-document.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { readCompositionManifest } from '../../design/roots/work-folders.ts';
-import { readVideoStudio, VIDEO_STUDIO_FILE, writeVideoStudio } from '../document/studio-file.ts';
+import { readVideoStudio, writeVideoStudio } from '../document/studio-file.ts';
 import { videoFile } from '../files/video-paths.ts';
 import { VideoEditorService } from '../editor/video-editor-service.ts';
 import { exportFolderOf, findExport, removeAbandonedExports } from '../jobs/export-files.ts';
