@@ -597,8 +597,8 @@ export class ThreadManager {
     return this.#status.clearStoppedByUser(projectId, threadId);
   }
 
-  setWorkLeft(projectId: string, threadId: string, waitsFor?: WorkLeft): Promise<Thread | undefined> {
-    return this.#status.setWorkLeft(projectId, threadId, waitsFor);
+  setWorkLeft(...left: Parameters<ThreadStatusService['setWorkLeft']>): Promise<Thread | undefined> {
+    return this.#status.setWorkLeft(...left);
   }
 
   noteTries(projectId: string, threadId: string, tries?: ThreadTries): Promise<void> {

@@ -123,9 +123,14 @@ export class ThreadStatusService {
 
   /**
    * Of a thread between two turns. Answers the thread when its work is done with this, which is then news to the user, as it
-   * is when nobody but the user can go on with it.
+   * is when nobody but the user can go on with it. With a failure, the work broke off.
    */
-  async setWorkLeft(projectId: string, threadId: string, waitsFor?: WorkLeft): Promise<Thread | undefined> {
+  async setWorkLeft(
+    projectId: string,
+    threadId: string,
+    waitsFor?: WorkLeft,
+    failure?: string,
+  ): Promise<Thread | undefined> {
     let isDone = false;
     const thread = await this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
       if (stored.waitsFor === waitsFor || isUnderWay(stored.status)) return stored;
@@ -133,7 +138,8 @@ export class ThreadStatusService {
       const now = Date.now();
       const isAtRest = isDone || waitsFor === 'user';
       const news = isAtRest && worksOn(stored) && { read: false, lastActivity: now, statusAt: now };
-      return { ...stored, waitsFor, ...news, updatedAt: now };
+      const end = failure && { status: 'interrupted' as const, ...errorFields('interrupted', { error: failure }, now) };
+      return { ...stored, waitsFor, ...news, ...end, updatedAt: now };
     });
     return isDone ? thread : undefined;
   }

@@ -177,19 +177,19 @@ export class ChatEngineSubagents extends EngineUnit {
     );
   }
 
-  /** One that works on after the turn that started it, and opens the next when it reports. */
-  async hasBackgroundAgent(projectId: string, threadId: string): Promise<boolean> {
+  /** Those that work on after the turn that started them, and open the next when they report. */
+  async backgroundAgents(projectId: string, threadId: string): Promise<SubagentActivity[]> {
     // Few threads ever had one, and a long conversation takes its time to read.
     const { rows } = await this.host.database.queryViaWorker(
       `SELECT id FROM agent_messages WHERE thread_id = ? AND instr(parts, '"background":true') > 0`,
       [threadId],
       1,
     );
-    if (rows.length === 0) return false;
+    if (rows.length === 0) return [];
     const messages = await this.host.threadManager.loadMessages(projectId, threadId);
     return messages
-      .flatMap(({ parts }) => parts.filter((part) => part.type === 'subagent'))
-      .some(({ activity }) => activity.background && !activity.pawn && activity.status === 'running');
+      .flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'subagent' ? [part.activity] : [])))
+      .filter(({ background, pawn }) => background && !pawn);
   }
 
   /** Those of the running turn, and those whose cards are stored. Never fails. */

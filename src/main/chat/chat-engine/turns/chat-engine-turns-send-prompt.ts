@@ -40,6 +40,7 @@ import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
 import { lostRequestsNote } from '../prompts/continuation-request.ts';
 import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
+import { lostHelperNote } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
@@ -225,6 +226,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const said = records.filter(({ createdAt }) => replacesFrom === undefined || createdAt < replacesFrom);
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
     request.unfinishedAnswer =
+      lostHelperNote(thread) ||
       (isNew && lostRequestsNote(said)) ||
       unfinishedAnswer(request.settings.harnessId ?? DEFAULT_AGENT_ID, said) ||
       this.#untold.get(thread.sessionId ?? '');

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { reviewWorkLeftBehind } from './work-end.ts';
@@ -66,16 +68,20 @@ test('work is done once nobody works for the thread any more, also when the app 
   expect(lead()).toEqual({ status: 'interrupted', read: true, waitsFor: undefined });
   stops();
 
-  // As the next process finds them.
+  // As the next process finds them: one that ended with the app has finished nothing.
   await threadManager.markRead(TEST_PROJECT, 'lead');
   await handOn();
-  await threadManager.setStatus(TEST_PROJECT, 'helper', 'interrupted');
+  await threadManager.setStatus(TEST_PROJECT, 'helper', 'interrupted', { error: APP_CLOSED_TURN_MESSAGE });
   await reviewWorkLeftBehind(engine);
   await reviewWorkLeftBehind(engine);
-  expect([done.splice(2), lead().read]).toEqual([['lead'], false]);
+  expect(done.splice(2)).toEqual(['lead']);
+  expect(lead()).toEqual({ status: 'interrupted', read: false, waitsFor: undefined });
+  expect(brokeOff(threadManager.findThread('lead')!)).toBe(true);
+  await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'And?');
+  expect(driver.prompts.at(-1)?.text).toContain('no report of theirs will come');
 });
 
-test('an agent in the background goes on when another instance ends', async () => {
+test('an agent in the background goes on when another instance ends, and breaks the work off when its own does', async () => {
   const driver = new ScriptedDriver();
   await using it = await testEngine([driver]);
   const { engine } = it;
@@ -93,4 +99,8 @@ test('an agent in the background goes on when another instance ends', async () =
   await expect.poll(waitsFor).toBe('agents');
   await reviewWorkLeftBehind(engine);
   expect(waitsFor()).toBe('agents');
+
+  engine.sessionRegistry.clear();
+  await reviewWorkLeftBehind(engine);
+  expect(brokeOff(engine.threadManager.findThread('lead')!)).toBe(true);
 });

@@ -2,17 +2,19 @@ import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-stat
 import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, WorkLeft } from '../../../../lib/types/thread.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
-import { worksOn } from '../../../../lib/workspace/thread-needs.ts';
-import { isCoordinatorThread, isKeptSideChat } from '../../../../lib/workspace/thread-roles.ts';
+import { brokeOff, worksOn } from '../../../../lib/workspace/thread-needs.ts';
+import { isCoordinatorThread, isKeptSideChat, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
 import { HAS_WORK_LEFT } from '../../../database/repositories/thread-repo-queries.ts';
 import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
+import { INTERRUPTED_SUBAGENT_ERROR, settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
+import { isDue } from './foreign-turns.ts';
 
 const WAKE_MS = 60_000;
+const LOST_HELPER_MESSAGE = 'Reroruv ended while another agent was still at work for this thread.';
 
 /** What the work of a thread still waits for that rests, or is about to; nothing once it is done. */
 async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | undefined> {
@@ -22,7 +24,8 @@ async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | un
   if (host.units['turns-send-prompt'].goesOn(id)) return 'words';
   if (hasHelperAtWork(host, thread) || auditState === 'running') return 'agents';
   if (status !== 'completed') return undefined;
-  if (await host.units.subagents.hasBackgroundAgent(projectId, id)) return 'agents';
+  const agents = await host.units.subagents.backgroundAgents(projectId, id);
+  if (agents.some((agent) => agent.status === 'running')) return 'agents';
   const assignment = new AssignmentRepo(host.database).getActive(projectId, id);
   if (assignment && isAssignmentUnderWay(assignment)) return standsStill(host, assignment) ? 'user' : 'workflow';
   return settings?.loopMode ? 'workflow' : undefined;
@@ -39,7 +42,7 @@ function standsStill({ threadManager, units }: ChatEngine, assignment: Assignmen
 }
 
 /** Pawns, workers and auditors: their report opens the thread's next turn. */
-function hasHelperAtWork({ database, threadManager, state }: ChatEngine, { projectId, id }: Thread): boolean {
+function helpersOf({ database, threadManager }: ChatEngine, { projectId, id }: Thread): Thread[] {
   return database
     .all<{ id: string }>(
       'SELECT id FROM threads WHERE coordinator_thread_id = ? AND project_id = ? AND archived = 0',
@@ -47,12 +50,35 @@ function hasHelperAtWork({ database, threadManager, state }: ChatEngine, { proje
       projectId,
     )
     .flatMap((helper) => threadManager.findThread(helper.id) ?? [])
-    .some(
-      (helper) =>
-        !isKeptSideChat(helper) &&
-        (isUnderWay(helper.status) || helper.waitsFor !== undefined || state.endsBeingTold.has(helper.id)),
-    );
+    .filter((helper) => !isKeptSideChat(helper));
 }
+
+function hasHelperAtWork(host: ChatEngine, thread: Thread): boolean {
+  return helpersOf(host, thread).some(
+    ({ id, projectId, status, waitsFor }) =>
+      isUnderWay(status) ||
+      waitsFor !== undefined ||
+      host.state.endsBeingTold.has(id) ||
+      (status === 'interrupted' && isDue(host, projectId, id)),
+  );
+}
+
+/** An agent that it waited for ended with the app, so that no report will come. */
+async function hasLostHelper(host: ChatEngine, thread: Thread): Promise<boolean> {
+  const { projectId, id, status, statusAt, waitsFor } = thread;
+  if (status !== 'completed' || waitsFor !== 'agents') return false;
+  if (helpersOf(host, thread).some((helper) => isPawnThread(helper) && brokeOff(helper) && helper.statusAt > statusAt))
+    return true;
+  return (await host.units.subagents.backgroundAgents(projectId, id)).some(
+    ({ error, time }) => error === INTERRUPTED_SUBAGENT_ERROR && (time?.end ?? 0) > statusAt,
+  );
+}
+
+/** For the agent of a thread that broke off so: it would go on waiting. */
+export const lostHelperNote = (thread: Thread): string =>
+  brokeOff(thread) && thread.lastError === LOST_HELPER_MESSAGE
+    ? 'The app ended while agents worked for you in the background. Their work has stopped, and no report of theirs will come. Look at what they have changed before you have it finished.'
+    : '';
 
 /** How a thread is left whose turn is over: there is nothing to read yet while its work goes on. */
 export async function restOptions(
@@ -89,7 +115,9 @@ export async function reviewWork(host: ChatEngine, threadId: string): Promise<vo
   try {
     const thread = host.threadManager.findThread(threadId);
     if (!thread || isUnderWay(thread.status) || thread.status === 'created') return;
-    const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, await workLeft(host, thread));
+    const left = await workLeft(host, thread);
+    const failure = left === undefined && (await hasLostHelper(host, thread)) ? LOST_HELPER_MESSAGE : undefined;
+    const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, left, failure);
     if (done) void tellWorkDone(host, done);
   } catch (error) {
     host.log.error('What a thread waits for could not be told:', { threadId }, error);
