@@ -21,7 +21,6 @@ import type {
   ThreadContextUsage,
   ThreadRunBase,
   ThreadSettings,
-  WorkLeft,
 } from '../../lib/types/thread.ts';
 import type { ThreadSearchHit, ThreadSearchOptions } from '../../lib/types/thread-search.ts';
 import { validateEntityId } from '../../lib/validation.ts';
