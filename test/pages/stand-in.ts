@@ -19,6 +19,7 @@ import { expertAnswers } from './expert-answers.ts';
 import { extensionAnswers } from './extension-answers.ts';
 import { fileAnswers } from './file-answers.ts';
 import { filmAnswers } from './film-answers.ts';
+import { gitAnswers } from './git-answers.ts';
 import { harnessAnswers } from './harness-answers.ts';
 import { planningAnswers } from './planning-answers.ts';
 import { LOCAL_AI_ANSWERS } from './local-ai-answers.ts';
@@ -59,6 +60,7 @@ export class StandIn {
       ...this.#makeHandlers(),
       ...scopeAnswers(this),
       ...fileAnswers(this),
+      ...gitAnswers(),
       ...conversationAnswers(this),
       ...careAnswers(this),
       ...runningAnswers(this),
