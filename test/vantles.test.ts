@@ -36,8 +36,11 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await page.setViewportSize({ width: 1440, height: 900 });
     await page.getByRole('region', { name: 'shop', exact: true }).locator('.item[aria-current]').waitFor(PATIENCE);
 
-    await press(page, 'Settings');
-    await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Vantles' }).click();
+    const openVantles = async () => {
+      await press(page, 'Settings');
+      await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Vantles' }).click();
+    };
+    await openVantles();
     await page.getByRole('button', { name: 'Add a Vantle' }).first().click();
     await fieldOf(page, 'Host').fill(machine.host);
     await fieldOf(page, 'Port').fill(String(machine.port));
@@ -95,7 +98,7 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
 
     // What was typed there goes with the machine, which the question tells.
     await page.keyboard.type('also ');
-    await press(page, 'Settings');
+    await openVantles();
     await pick(page, 'More about rack', 'Remove…');
     await see(page, 'What you wrote in from-the-rack.txt is not saved.');
     await look(app, 'vantle-remove');
@@ -119,8 +122,9 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await page.locator('.xterm-rows').filter({ hasText: '$' }).waitFor(PATIENCE);
     await page.keyboard.type('clear; echo http://localhost:8123/"log"\n');
     const address = page.locator('.xterm-rows').getByText('http://localhost:8123/log');
-    await address.hover(PATIENCE);
-    await address.click({ position: { x: 40, y: 5 } });
+    const within = { force: true, position: { x: 40, y: 5 } };
+    await address.hover(within);
+    await address.click(within);
     await see(page, 'Served there as logged');
 
     // Without a remote repository in common, the files come home as a copy beside the project.

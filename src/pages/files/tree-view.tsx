@@ -12,6 +12,7 @@ import {
 import { Virtualizer, type VirtualizerHandle } from 'virtua';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { nameOf, nameWithoutEnding, parentOf } from './path-names.ts';
 import { chordOf } from '../state/shortcuts.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -220,10 +221,11 @@ function TreeLine({
   );
   const depth = entry.path.split('/').length - 1;
   const style: CSSProperties & Record<`--${string}`, number> = { '--depth': depth };
-  // Other programs get the file itself, which must be at hand before the drag begins.
+  // Other programs get the file itself, which must be at hand before the drag begins; one on another machine never is.
   const offer = (event: PointerEvent) => {
     const { projectId, scopeBucketId, threadId } = folder.place;
-    if (event.button === 0) api.startFileDrag(projectId, [entry.path], scopeBucketId, threadId);
+    if (event.button === 0 && !parseRemoteScopeKey(scopeBucketId))
+      api.startFileDrag(projectId, [entry.path], scopeBucketId, threadId);
   };
   return (
     <div
