@@ -46,7 +46,11 @@ export function registerThreadHydrationHandlers({
   );
   ipc.handle('thread:listAll', () => threadManager.listAllThreads());
   ipc.handle('thread:listAlwaysVisible', () => threadManager.listAlwaysVisibleThreads());
-  ipc.handle('thread:listRecentPerProject', () => threadManager.listRecentPerProject());
+  ipc.handle('thread:listRecentPerProject', (_event, projectIds) =>
+    threadManager.listRecentPerProject(
+      Array.isArray(projectIds) ? projectIds.map((id) => validateEntityId(id, 'Project ID')) : undefined,
+    ),
+  );
   ipc.handle('thread:listDrafting', () => threadManager.listDraftingThreads());
 
   ipc.handle('thread:listRecent', async (_event, value) => {

@@ -61,6 +61,7 @@ import { ThreadTranscriptStore } from './thread-transcript-store.ts';
 /** Deep enough for a full tree of assistants, bounded so that one answer never carries the whole history. */
 const ASSISTANT_SPACE_RECENT_THREADS = 120;
 const RECENT_THREADS_PER_PROJECT = 20;
+const NEWEST_THREADS = 100;
 const MAX_BOOKMARKS = 3;
 const LOCAL_VANTLE_ID = 'local';
 
@@ -216,12 +217,14 @@ export class ThreadManager {
     return this.#repo.listProjectThreadsViaWorker(options);
   }
 
-  /** What a window shows first. */
-  listRecentPerProject(): Promise<Thread[]> {
-    return this.#repo.listRecentPerProjectViaWorker((projectId) => {
+  /** What a window shows. For its first picture the recent threads of `projectIds` do, and the newest of all others. */
+  listRecentPerProject(projectIds?: readonly string[]): Promise<Thread[]> {
+    const quotaOf = (projectId: string): number => {
       if (projectId === INBOX_PROJECT_ID) return Number.MAX_SAFE_INTEGER;
-      return projectId === ASSISTANT_SPACE_ID ? ASSISTANT_SPACE_RECENT_THREADS : RECENT_THREADS_PER_PROJECT;
-    });
+      if (projectId === ASSISTANT_SPACE_ID) return ASSISTANT_SPACE_RECENT_THREADS;
+      return projectIds?.includes(projectId) === false ? 0 : RECENT_THREADS_PER_PROJECT;
+    };
+    return this.#repo.listRecentPerProjectViaWorker(quotaOf, projectIds && NEWEST_THREADS);
   }
 
   async listAlwaysVisibleThreads(): Promise<Thread[]> {

@@ -79,6 +79,7 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
       where: path === name ? '' : path,
       reference: { kind, word: path, path },
     }));
+    if (query) await threads.whole();
     const named = query
       ? [...threads.all.get().values()].filter(
           (each) => each.id !== thread.id && plainText(each.title).includes(plainText(query)),

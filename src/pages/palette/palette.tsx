@@ -18,16 +18,18 @@ const NO_FAILURES: readonly string[] = [];
 
 /** One field that reaches every command, every thread and every file. */
 export function Palette() {
-  const { navigation } = useWorkspace();
+  const { navigation, threads } = useWorkspace();
   const [query, setQuery] = useState('');
   const others = useHitsOfFeatures(query.trim());
+  const isWhole = useStore(threads.listed) === null && others.isWhole;
+  useEffect(() => void threads.whole(), [threads]);
   const hits = useHits(query.trim(), others.hits);
   return (
     <Chooser
       label="Search and commands"
       placeholder="Find a command, a thread or a file"
       // A model that is still being loaded may find something yet.
-      nothing={[`Nothing is called that${others.isWhole ? '' : ' so far'}.`, ...others.failures].join(' ')}
+      nothing={[`Nothing is called that${isWhole ? '' : ' so far'}.`, ...others.failures].join(' ')}
       query={query}
       onQuery={setQuery}
       hits={hits}

@@ -39,6 +39,37 @@ test('a list that was read before a thread changed does not undo the change', as
   expect(threads.get('t')?.status).toBe('completed');
 });
 
+test('the threads of projects out of view come later, without those that went meanwhile, and a failure is told', async () => {
+  let tell: (kind: string, id: string, archived: boolean) => void = () => {};
+  const rest = [Promise.withResolvers<Thread[]>(), Promise.withResolvers<Thread[]>()];
+  const answers = rest.map(({ promise }) => promise);
+  const near = { ...thread('near', 2), projectId: 'near' };
+  const api = {
+    on: (channel: string, listener: typeof tell) => {
+      if (channel === 'archive:changed') tell = listener;
+    },
+    invoke: async (channel: string, projectIds?: string[]) =>
+      channel !== 'thread:listRecentPerProject' ? [] : projectIds ? [near] : answers.shift(),
+  };
+  const notices = new Notices();
+  const threads = new Threads(api as unknown as PageApi, notices);
+  await threads.load(['near']);
+  expect(['near', 'p', 'inbox'].map((id) => threads.isListed(id))).toEqual([true, false, true]);
+  const whole = [threads.whole(), threads.whole()];
+  rest[0]?.reject(new Error('The database is busy.'));
+  await Promise.all(whole);
+  const [notice] = notices.list.get();
+  expect([notice?.message, threads.isListed('p')]).toEqual([
+    'Some threads are not listed yet. The database is busy.',
+    false,
+  ]);
+  notice?.action?.run();
+  tell('project', 'near', true);
+  rest[1]?.resolve([near, thread('far', 1)]);
+  await threads.whole();
+  expect([[...threads.all.get().keys()], threads.isListed('p'), notices.list.get()]).toEqual([['far'], true, []]);
+});
+
 test('what a former run of the app left at work counts once it is known what became of it', async () => {
   let tell: (thread: Thread) => void = () => {};
   const left: Thread = { ...thread('left', 1), status: 'executing', statusAt: 1 };

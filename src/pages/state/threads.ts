@@ -5,7 +5,14 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
+import {
+  HIDDEN_CONTAINER_PROJECT_IDS,
+  INBOX_PROJECT_ID,
+  type CreateThreadInput,
+  type Thread,
+  type ThreadSettings,
+} from '../../lib/types/thread.ts';
+import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { archive, archivedNotice } from './archive.ts';
 import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
@@ -26,6 +33,8 @@ export class Threads {
   readonly all = new Store<ThreadMap>(new Map());
   /** Without those of which the app has yet to find out what became of them as it ended. Who is at work, or waits, is told from these. */
   readonly known = new Store<ThreadMap>(new Map());
+  /** The projects whose recent threads are here; null once they all are. */
+  readonly listed = new Store<ReadonlySet<string> | null>(new Set());
   readonly #api: PageApi;
   readonly #notices: Notices;
   /** A thread keeps the place it had when it was first seen: a list that reorders itself can't be aimed at. */
@@ -42,6 +51,9 @@ export class Threads {
   readonly #crews = new Set<string>();
   /** Threads made on this page. */
   readonly #created = new Set<string>();
+  /** For each list that is being read, what was taken away since: the list may still name it. */
+  readonly #takenAway = new Set<((thread: Thread) => boolean)[]>();
+  readonly #reading = new SingleFlight<void>();
   #grouped: { all?: ThreadMap; byProject: ReadonlyMap<string, readonly Thread[]> } = { byProject: new Map() };
 
   constructor(api: PageApi, notices: Notices) {
@@ -88,16 +100,44 @@ export class Threads {
     return this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread;
   }
 
-  async load(): Promise<void> {
-    const [left, ...lists] = await Promise.all([
-      this.#api.invoke('thread:listLeftBehind').catch(() => []),
-      this.#api.invoke('thread:listAlwaysVisible'),
-      // So many of each project that a busy one takes no place from the others.
-      this.#api.invoke('thread:listRecentPerProject'),
-    ]);
-    for (const { id, statusAt } of left) this.#leftBehind.set(id, statusAt);
-    // What was told since the lists were read is newer.
-    this.put(lists.flat().filter(({ id, updatedAt }) => updatedAt >= (this.get(id)?.updatedAt ?? 0)));
+  /** With `projectIds` what the first picture shows, and all that calls for the reader; `whole` brings the rest. */
+  async load(projectIds?: readonly string[]): Promise<void> {
+    const takenAway: ((thread: Thread) => boolean)[] = [];
+    this.#takenAway.add(takenAway);
+    try {
+      const [left, ...lists] = await Promise.all([
+        this.#api.invoke('thread:listLeftBehind').catch(() => []),
+        this.#api.invoke('thread:listAlwaysVisible'),
+        // So many of each project that a busy one takes no place from the others.
+        this.#api.invoke('thread:listRecentPerProject', projectIds),
+      ]);
+      for (const { id, statusAt } of left) this.#leftBehind.set(id, statusAt);
+      const isCurrent = (thread: Thread): boolean =>
+        // What was told since the lists were read is newer.
+        thread.updatedAt >= (this.get(thread.id)?.updatedAt ?? 0) && !takenAway.some((isGone) => isGone(thread));
+      this.put(lists.flat().filter(isCurrent));
+      if (this.listed.get())
+        this.listed.set(projectIds ? new Set([...projectIds, ...HIDDEN_CONTAINER_PROJECT_IDS]) : null);
+    } finally {
+      this.#takenAway.delete(takenAway);
+    }
+  }
+
+  isListed(projectId: string): boolean {
+    return this.listed.get()?.has(projectId) !== false;
+  }
+
+  /** For whoever counts or searches: resolves once the recent threads of all projects are here, or the reader knows why not. */
+  async whole(): Promise<void> {
+    if (!this.listed.get()) return;
+    const retry = { label: 'Try again', run: () => void this.whole() };
+    await this.#reading.run('whole', () =>
+      this.#notices.attempt(async () => {
+        await this.load().catch((error: unknown) => {
+          throw new FailureWithStep(`Some threads are not listed yet. ${sentenceOf(error)}`, retry);
+        });
+      }, 'threads'),
+    );
   }
 
   /** What is being written changes all the time, and that there is something only once. */
@@ -424,6 +464,7 @@ export class Threads {
   }
 
   #keep(matches: (thread: Thread) => boolean): void {
+    for (const takenAway of this.#takenAway) takenAway.push((thread) => !matches(thread));
     const kept = new Map([...this.all.get()].filter(([, thread]) => matches(thread)));
     for (const id of this.#crews) if (!kept.has(id)) this.#crews.delete(id);
     if (kept.size < this.all.get().size) this.all.set(kept);

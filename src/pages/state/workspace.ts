@@ -39,6 +39,7 @@ import { isUntouched, Threads } from './threads.ts';
 import { UnreadMessages } from './unread-messages.ts';
 import { callingThreads, Waiting } from './waiting.ts';
 import { WorkFolders } from '../files/work-folder.ts';
+import { whileIdle } from '../ui/later.tsx';
 import type { ComposerHandle } from '../composer/composer.tsx';
 import type { Feature, HandoffRunner } from '../feature.ts';
 import { FeatureSet } from './feature-set.ts';
@@ -61,6 +62,9 @@ export interface SpokenMessage {
   /** Absent once the recording has ended and is written down. */
   stop?: () => void;
 }
+
+/** Its name and one thread, in pixels. */
+const LOWEST_PROJECT = 50;
 
 /** Everything the page follows, and what takes more than one of them. */
 export class Workspace {
@@ -175,12 +179,12 @@ export class Workspace {
       const [last] = await Promise.all([
         this.api.invoke('app:getOpenThread'),
         this.settings.load().then(() => followAppearance(this.settings, this.api)),
-        this.projects.load(),
-        this.threads.load(),
+        this.projects.load().then(() => this.#loadThreadsInView()),
         this.keptTexts.loaded,
       ]);
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
+      void whileIdle(() => this.threads.whole());
       void this.notedThreads.load();
       void this.harnesses
         .load()
@@ -188,6 +192,13 @@ export class Workspace {
     } catch (error) {
       this.loading.set({ state: 'failed', message: sentenceOf(error) });
     }
+  }
+
+  /** The threads of hundreds of projects would hold up the first picture, which shows but a few. */
+  #loadThreadsInView(): Promise<void> {
+    const projects = this.projects.list.get() ?? [];
+    const inView = Math.ceil(innerHeight / LOWEST_PROJECT);
+    return this.threads.load(projects.length > inView ? projects.slice(0, inView).map(({ id }) => id) : undefined);
   }
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
@@ -324,6 +335,8 @@ export class Workspace {
   }
 
   async #freshThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
+    // It goes on as the last one did.
+    if (!this.threads.isListed(projectId)) await this.threads.whole();
     const untouched = this.threads
       .ofProject(projectId)
       .find(

@@ -15,7 +15,8 @@ const AHEAD = '100%';
  */
 export function DistantProject({ project, onNear }: { project: Project; onNear: () => void }) {
   const { threads } = useWorkspace();
-  const titles = useSelected(threads.all, (all) => titlesOf(threads.ofProject(project.id, all)));
+  const isListed = useSelected(threads.listed, () => threads.isListed(project.id));
+  const titles = useSelected(threads.all, (all) => titlesOf(threads.ofProject(project.id, all), isListed));
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = place.current;
@@ -54,8 +55,8 @@ export function DistantProject({ project, onNear }: { project: Project; onNear: 
   );
 }
 
-function titlesOf(threads: readonly Thread[]): string {
-  if (!threads.length) return 'No threads yet';
+function titlesOf(threads: readonly Thread[], isListed: boolean): string {
+  if (!threads.length && isListed) return 'No threads yet';
   const titles = threads.slice(0, PAGE).map(({ title }) => title);
-  return [...titles, ...(threads.length < PAGE ? [] : ['Show more'])].join('\n');
+  return [...titles, ...(threads.length < PAGE && isListed ? [] : ['Show more'])].join('\n');
 }

@@ -3,7 +3,7 @@ import { useState, type HTMLAttributes } from 'react';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -37,6 +37,7 @@ export function ThreadLines({
   const workspace = useWorkspace();
   const all = useStore(workspace.threads.all);
   const threads = workspace.threads.ofProject(projectId, all);
+  const isListed = useSelected(workspace.threads.listed, () => workspace.threads.isListed(projectId));
   const workers = calledWorkers(workspace.threads.inProject(projectId, all), openId);
   const [wanted, setShown] = useState(PAGE);
   const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
@@ -87,7 +88,7 @@ export function ThreadLines({
                 <ThreadItem key={worker.id} thread={worker} open={worker.id === openId} led />
               )),
             ])}
-          {!threads.length && (
+          {!threads.length && isListed && (
             <button type="button" className="item more past" onClick={() => void workspace.newThread(projectId)}>
               <span className="name">No threads yet. Begin one</span>
             </button>
@@ -97,7 +98,7 @@ export function ThreadLines({
               <span className="name">Show {Math.min(hidden, PAGE)} more</span>
             </button>
           )}
-          {!hidden && threads.length >= PAGE && older !== 'none' && (
+          {!hidden && (threads.length >= PAGE || !isListed) && older !== 'none' && (
             <button
               type="button"
               className="item more past"

@@ -100,25 +100,29 @@ export function alwaysVisibleQuery(scopedBucketIds: Iterable<string>): Query {
   };
 }
 
+/** What may call for the user or is at work, besides what its status tells. */
+const HAS_NEWS = "(read = 0 OR drafting = 1 OR pinned = 1 OR status = 'awaiting_approval' OR waits_for IS NOT NULL)";
+
 /**
- * The newest threads of every project at once; what waits for the user is listed whatever its age.
- * Threads are numbered by narrow rows: a window waits for this with its first picture.
+ * So many of the newest threads of each project, the newest of all, and what waits for the user whatever its age.
+ * Threads are numbered by narrow rows, and only those of the projects named: a window waits for this with its first picture.
  */
-export function recentPerProjectQuery(quotas: Record<string, number>, defaultQuota: number): Query {
+export function recentPerProjectQuery(quotas: Record<string, number>, newest: number): Query {
+  const listed = `${unarchivedThreadSql()} AND project_id <> '${GLOBAL_BROWSER_PROJECT_ID}' AND (pinned = 1 OR (${USER_FACING}))`;
   return {
     sql: `WITH quotas AS MATERIALIZED (SELECT key, value FROM json_each(?)),
       placed AS (
-        SELECT id, project_id, pinned, read, drafting, status, row_number() OVER (PARTITION BY project_id ORDER BY ${RECENT_ORDER}) AS place
-        FROM threads
-        WHERE ${unarchivedThreadSql()} AND project_id <> ? AND (pinned = 1 OR (${USER_FACING}))
-      )
+        SELECT id, project_id, row_number() OVER (PARTITION BY project_id ORDER BY ${RECENT_ORDER}) AS place
+        FROM threads WHERE project_id IN (SELECT key FROM quotas) AND ${listed}
+      ),
+      newest AS (SELECT id FROM threads WHERE ${listed} ORDER BY ${ACTIVITY_ORDER} LIMIT ?)
       SELECT * FROM threads WHERE id IN (
-        SELECT id FROM placed
-        WHERE place <= coalesce((SELECT value FROM quotas WHERE key = project_id), ?)
-          OR read = 0 OR drafting = 1 OR pinned = 1 OR status = 'awaiting_approval'
+        SELECT id FROM placed WHERE place <= (SELECT value FROM quotas WHERE key = project_id)
+        UNION SELECT id FROM newest
+        UNION SELECT id FROM threads WHERE ${HAS_NEWS} AND ${listed}
       )
       ORDER BY ${RECENT_ORDER}`,
-    params: [JSON.stringify(quotas), GLOBAL_BROWSER_PROJECT_ID, defaultQuota],
+    params: [JSON.stringify(quotas), newest],
   };
 }
 

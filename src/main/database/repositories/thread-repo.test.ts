@@ -235,6 +235,13 @@ test('lists bound, order and filter', async () => {
   ]);
   repo.setPinned('worker', true, 5, false);
   expect(ids(await repo.listRecentPerProjectViaWorker(() => 1))).toEqual(['worker', 'chat', 'a', 'asked']);
+  expect(ids(await repo.listRecentPerProjectViaWorker((id) => (id === 'inbox' ? 1 : 0), 2))).toEqual([
+    'worker',
+    'chat',
+    'e',
+    'a',
+    'asked',
+  ]);
   expect(ids(await repo.listAlwaysVisibleViaWorker([]))).toEqual(['worker', 'asked']);
   expect(ids(await repo.listProjectThreadsViaWorker({ order: 'activity', limit: 2.9, offset: 1 }))).toEqual([
     'worker',

@@ -271,19 +271,16 @@ export class ThreadRepo {
 
   /**
    * The slice a window shows first. `quotaByProject` answers how many threads a project gets; the largest safe integer
-   * stands for the project's own limit, and the empty id asks for everyone else's quota.
+   * stands for the project's own limit. So many of the `newest` come whatever their project.
    */
-  async listRecentPerProjectViaWorker(
-    quotaByProject: (projectId: string) => number,
-    hydrateUsage = false,
-  ): Promise<Thread[]> {
+  async listRecentPerProjectViaWorker(quotaByProject: (projectId: string) => number, newest = 0): Promise<Thread[]> {
     const quotas: Record<string, number> = {};
     for (const [projectId, threadLimit] of await this.#projectQuotasViaWorker()) {
       const asked = quotaByProject(projectId);
       const quota = asked === Number.MAX_SAFE_INTEGER ? threadLimit : asked;
       if (Number.isFinite(quota) && quota > 0) quotas[projectId] = quota;
     }
-    return this.#list(recentPerProjectQuery(quotas, quotaByProject('')), hydrateUsage);
+    return this.#list(recentPerProjectQuery(quotas, newest), false);
   }
 
   async listDraftingThreadsViaWorker(): Promise<Thread[]> {
