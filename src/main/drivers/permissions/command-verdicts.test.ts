@@ -95,6 +95,8 @@ mkdirSync(join(base, 'home/.config/hollowmere/reroruv'), { recursive: true });
 writeFileSync(join(base, 'home/.config/hollowmere/reroruv/config.json'), '{}');
 writeFileSync(join(base, 'home/rm'), '');
 writeFileSync(join(base, 'home/notes.md'), 'mine');
+mkdirSync(join(base, 'home/.claude/plans'), { recursive: true });
+writeFileSync(join(base, 'home/.claude/plans/a.md'), '1. Read');
 symlinkSync('../home/rm', join(project, 'tidy'));
 symlinkSync('/dev/zero', join(project, 'endless.sh'));
 symlinkSync('.env', join(project, 'notes.txt'));
@@ -740,9 +742,20 @@ it('asks for what a link leads to when a tool opens it', () => {
   expect(reasonFor('papers/authorized_keys')).toMatch(/which leads to .*\/home\/\.ssh\/authorized_keys$/);
 });
 
+const isToolAsked = (permission: string, path: string): boolean =>
+  !policy.evaluate({ permission, path: join(project, path) }).approved;
+
+it('asks before a tool writes over what Undo has no copy of', () => {
+  for (const path of ['data/customers.csv', '../home/notes.md']) {
+    expect(isToolAsked('Write', path), path).toBe(true);
+    expect(isToolAsked('Edit', path), path).toBe(true);
+    expect(isToolAsked('Read', path), path).toBe(false);
+  }
+  for (const path of ['solved.txt', 'data/new.csv', 'dist/a.js', '../home/.claude/plans/a.md'])
+    expect(isToolAsked('Write', path), path).toBe(false);
+});
+
 it('asks before a tool changes what agents and git go by in the project', () => {
-  const isToolAsked = (permission: string, path: string): boolean =>
-    !policy.evaluate({ permission, path: join(project, path) }).approved;
   for (const path of ['.claude/settings.json', '.mcp.json', '.codex/rules/a.rules', '.git/hooks/pre-commit']) {
     expect(isToolAsked('edit', path), path).toBe(true);
     expect(isToolAsked('read', path), path).toBe(false);

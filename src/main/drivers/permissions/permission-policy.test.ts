@@ -126,7 +126,8 @@ describe('PermissionPolicy', () => {
       /inside this session's own workspace/,
       true,
     ],
-    ['an edit anywhere', { permission: 'edit', path: '/h/notes' }, {}, /^Auto Review/, true],
+    ['an edit in the project', { permission: 'edit', path: 'notes' }, {}, /^Auto Review/, true],
+    ['an edit of a file that Undo has no copy of', { permission: 'edit', path: '/h/notes' }, {}, /Undo can't/, false],
     [
       'a protected file',
       { permission: 'edit', path: '/h/.SSH/config' },

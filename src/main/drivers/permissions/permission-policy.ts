@@ -17,6 +17,8 @@ import { appFileMatcher, givesRights } from './guarded-files.ts';
 import { withoutLongTexts } from './here-documents.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import { ownershipOf } from './ownership.ts';
+import type { Ownership } from './script-steps.ts';
+import { isFilled } from './touched-places.ts';
 import {
   classifyPermissionRisk,
   isDestructivePermission,
@@ -33,6 +35,9 @@ import { withoutHelp } from './shown-text.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
+
+/** Agents keep plans and what they remember there. */
+const AGENTS_NOTES = /[\\/](?:\.(?:claude|codex|cline|gemini|opencode|pi)|harness-accounts)[\\/]/;
 
 /** A request as the rules read it. */
 interface ReadRequest {
@@ -56,7 +61,7 @@ interface Denial {
  */
 export class PermissionPolicy {
   private readonly options: PermissionPolicyOptions;
-  private readonly files: PolicyFiles;
+  readonly files: PolicyFiles;
   private readonly owned: OwnedPaths;
   private readonly protectedPatterns: readonly string[];
   private readonly protectedPlace: (resolved: string) => string | undefined;
@@ -303,7 +308,11 @@ export class PermissionPolicy {
       const isElsewhere = !isWithinDirectory(this.owned.projectRoot, target) && !this.owned.isWorkspacePath(path);
       if (!isSafeAutoPermission(permission) && givesRights(target, isElsewhere))
         return { reason: `This changes a file by which rights are given: ${path}`, risk: 'critical' };
-      if (risk !== 'critical') continue;
+      if (risk !== 'critical') {
+        if (isSafeAutoPermission(permission) || isShellPermission(permission) || !this.isIrreplaceable(target))
+          continue;
+        return { reason: `This writes over what Undo can't bring back: ${path}`, risk: 'critical' };
+      }
       if (hasTraversal(path)) return { reason: `Path traversal is not permitted: ${path}`, risk };
       if (isWithinDirectory(this.owned.projectRoot, resolved) || this.isAllowedExternalPath(resolved)) continue;
       const kind = isAbsolutePath(path) ? 'absolute external path' : 'path outside the project root';
@@ -326,10 +335,18 @@ export class PermissionPolicy {
     return { reason: `This command uses a file that may hold secrets: ${shown.join(', ')}`, risk: 'critical' };
   }
 
-  private lossDenial(commands: readonly string[]): Denial | undefined {
+  private isIrreplaceable(path: string): boolean {
+    return !AGENTS_NOTES.test(path) && this.ownership().isLost(path) && isFilled(path, this);
+  }
+
+  private ownership(): Ownership {
     // A harness that asks for secret files itself sees those that a command names, and may be told not to.
     const isGuarded = this.options.guardsSecretFiles !== true || this.sensitiveFileProtectionEnabled;
-    const ownership = ownershipOf(this.owned, this.files, isGuarded ? this.protectedPatterns : [], this.options);
+    return ownershipOf(this.owned, this.files, isGuarded ? this.protectedPatterns : [], this.options);
+  }
+
+  private lossDenial(commands: readonly string[]): Denial | undefined {
+    const ownership = this.ownership();
     for (const command of commands) {
       const reason = lossByFiles(command, this.owned.projectRoot, this.files, ownership);
       if (reason !== undefined) return { reason, risk: 'critical' };

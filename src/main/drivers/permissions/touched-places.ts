@@ -93,11 +93,12 @@ export function placeOf(name: string, { folder }: Step, { files, home }: FileRea
   return path && followed(path, files);
 }
 
-export const exists = (path: string, { files }: FileReader): boolean => files.realPath(path) !== undefined;
+export const exists = (path: string, { files }: Pick<FileReader, 'files'>): boolean =>
+  files.realPath(path) !== undefined;
 
 /** A file with something in it. */
-export const isFilled = (path: string, reader: FileReader): boolean =>
+export const isFilled = (path: string, reader: Pick<FileReader, 'files'>): boolean =>
   exists(path, reader) && reader.files.read(path) !== '' && !isFolder(path, reader);
 
-const isFolder = (path: string, { files }: FileReader): boolean =>
+const isFolder = (path: string, { files }: Pick<FileReader, 'files'>): boolean =>
   files.folders(parentPath(path)).includes(basename(path));
