@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
+import { lstat, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   existingContentParts,
@@ -9,12 +9,15 @@ import {
 import type { ImageContentPart } from '../../../lib/conversation/tool-result-images.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import type { Log } from '../../base/logger.ts';
+import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 const GATEWAY_TEXT_CHARACTER_LIMIT = 12_000;
 /** Routes whose answers stay whole. Instructions are of no use in part, and a transport must find the values of secrets where it takes them out. */
 export const WHOLE_ANSWERS: ReadonlySet<string> = new Set(['/activate', '/docs-lookup', '/ask-secret']);
 const OUTPUT_FOLDER = '.tdl/tmp/utility-output';
+const OUTPUT_FILE = /^[\da-f-]{36}\.txt$/;
+const KEPT_MS = 14 * 24 * 60 * 60_000;
 
 export interface OutputMeasurement {
   originalTextCharacters: number;
@@ -82,6 +85,16 @@ export async function budgetGatewayOutput(
   }
   observe?.(measured);
   return measured.savedTextParts > 0 ? { ...result, content } : result;
+}
+
+/** For a machine where nobody else clears the project's scratch folder. A link there may lead to what is not the app's. */
+export async function removeOldOutput(projectPath: string): Promise<void> {
+  const folder = join(projectPath, OUTPUT_FOLDER);
+  if (!isInside(await canonicalPath(projectPath), await canonicalPath(folder))) return;
+  for (const name of await readdir(folder).catch(() => [])) {
+    const path = join(folder, name);
+    if (OUTPUT_FILE.test(name) && (await lstat(path)).mtimeMs < Date.now() - KEPT_MS) await rm(path, { force: true });
+  }
 }
 
 /** The file's path in the project; undefined when it cannot be written. */

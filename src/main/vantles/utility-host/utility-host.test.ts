@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
@@ -244,6 +244,9 @@ test('a long answer of the app lies whole in the project of this machine', async
   expect(told.length).toBeLessThan(20_000);
   const [, path = ''] = /Complete output: ([^ ]+\.txt)/.exec(told) ?? [];
   expect(readFileSync(join(projectPath, path), 'utf8')).toBe(text);
+  utimesSync(join(projectPath, path), 0, 0);
+  relay.send({ kind: 'start', turn: turnOf('next', { projectPath }) });
+  await expect.poll(() => existsSync(join(projectPath, path))).toBe(false);
   relay.send({ kind: 'stop' });
   await once(relay.child, 'exit');
 });

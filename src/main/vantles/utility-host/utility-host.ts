@@ -4,7 +4,11 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { errorText } from '../../../lib/error-text.ts';
 import { assertRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
-import { budgetGatewayOutput, WHOLE_ANSWERS } from '../../utilities/utility-orchestration-service/gateway-output.ts';
+import {
+  budgetGatewayOutput,
+  removeOldOutput,
+  WHOLE_ANSWERS,
+} from '../../utilities/utility-orchestration-service/gateway-output.ts';
 import { readVantleUtilityJson, sendAnswer, VantleUtilityHttpError } from './host-http.ts';
 import {
   readVantleUtilityHostState,
@@ -158,8 +162,12 @@ export class VantleUtilityHost {
           revision,
           turns: this.#turns.size,
         };
-      case `POST ${HOST_TURN}`:
-        return { turnId: this.#turns.register(await readVantleUtilityJson(request), Date.now()).turnId };
+      case `POST ${HOST_TURN}`: {
+        const { turnId, projectPath } = this.#turns.register(await readVantleUtilityJson(request), Date.now());
+        if (projectPath !== undefined)
+          removeOldOutput(projectPath).catch((error: unknown) => Logger.error('Could not clear old output:', error));
+        return { turnId };
+      }
       case `POST ${HOST_TURN_KEEP}`: {
         const { turnId, closedRelayUrl } = await bodyOf();
         if (typeof closedRelayUrl === 'string') this.#turns.disconnect(String(turnId), closedRelayUrl);
