@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { Crew, graphOf, task } from './support/crew.ts';
+import { TestRepository } from './support/git-repository.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
@@ -179,5 +180,54 @@ test(
     await led.reach('completed completed completed completed');
     expect(tasks.map(({ id }) => crew.workersOf(id).length)).toEqual([1, 2, 1, 1]);
     expect(existsSync(join(project, 'late.txt'))).toBe(false);
+  },
+);
+
+test(
+  'workers in work trees of their own build on what others finished, and the branch of the plan has it all',
+  { timeout: 400_000 },
+  async () => {
+    await using model = await ModelServer.start();
+    using home = new TestHome();
+    const project = home.makeFolder('ledger-api');
+    const repository = TestRepository.create(project);
+    repository.commit('Begin', { 'ledger.txt': '0', '.gitignore': '.tdl/\n' });
+    const led = new Led();
+    const graph = graphOf(task('a'), task('b'), task('c', ['a', 'b']));
+    const crew = new Crew(home, graph, () => led.active().catch(() => null));
+    model.decide = crew.answer;
+    const commands = {
+      a: 'echo a | tee a.txt > shared.txt',
+      b: 'echo b | tee b.txt > shared.txt',
+      c: 'cat a.txt b.txt shared.txt > c.txt',
+    };
+    for (const [id, run] of Object.entries(commands))
+      crew.acts[id] = ({ text }) => (text.includes(run) ? undefined : { run });
+
+    await using app = await RunningApp.start(home, {
+      dialogAnswers: [[project]],
+      environment: model.claudeEnvironment,
+    });
+    await led.begin(app, model);
+    await app.page.evaluate(async (of) => {
+      const plan = await api.invoke('assignment:getActive', ...of);
+      if (!plan) throw new Error('There is a draft');
+      const content = { ...plan.content, workerScope: { mode: 'dedicated' as const } };
+      await api.invoke('assignment:saveDraft', ...of, content, { source: 'manual', actor: 'user' });
+    }, led.ids);
+    await led.signOff();
+    await led.reach('completed completed completed');
+    await app.screenshot('assignment-in-work-trees');
+    const branch = 'tdl/plan-totals';
+    expect(repository.git('ls-tree', '--name-only', branch).split('\n')).toEqual([
+      '.gitignore',
+      'a.txt',
+      'b.txt',
+      'c.txt',
+      'ledger.txt',
+      'shared.txt',
+    ]);
+    expect(repository.git('show', `${branch}:c.txt`)).toBe('a\nb\nboth');
+    expect([repository.subjects('main'), repository.status()]).toEqual([['Begin'], []]);
   },
 );

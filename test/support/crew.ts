@@ -54,6 +54,7 @@ export class Crew {
   readonly unfit = new Set<string>();
   /** Workers that have called the interface. */
   readonly #reporting = new Set<string>();
+  #conflicts = 0;
   #operations = 0;
 
   constructor(home: TestHome, graph: UnknownRecord, plan: () => Promise<AssignmentPlan | null>) {
@@ -103,6 +104,11 @@ export class Crew {
 
   /** Hands out what can be done and reviews what comes back, and waits as long as a worker is about to report. */
   async #coordinate(request: ModelRequest): Promise<ModelStep> {
+    const conflicts = request.text.split('A merge waits in').length - 1;
+    if (conflicts > this.#conflicts) {
+      this.#conflicts = conflicts;
+      return { run: 'for f in $(git diff --name-only --diff-filter=U); do echo both > $f; git add $f; done' };
+    }
     for (;;) {
       const plan = await this.#plan();
       if (!plan) return { text: 'There is nothing to do.' };

@@ -4,7 +4,8 @@ export type AssignmentErrorCode =
   | 'not_found'
   | 'unauthorized'
   | 'validation_failed'
-  | 'scope_unavailable';
+  | 'scope_unavailable'
+  | 'merge_conflict';
 
 /** An operation of an Assignment was refused; the message is for the user. */
 export class AssignmentEngineError extends Error {

@@ -1,3 +1,5 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { AssignmentWorkerScopeService } from './assignment-worker-scope-service.ts';
@@ -46,4 +48,66 @@ test('a worker gets the scope that was chosen, or a worktree of its own that its
     message: expect.stringContaining('remote'),
   });
   expect(names()).toHaveLength(3);
+});
+
+test("the work of all comes together in the plan's own checkout, and waits there for whoever resolves a conflict", async () => {
+  await using fixture = await worktreeFixture();
+  const { scopes, projects, service, git, repo, create, rootOf, scopeFolder } = fixture;
+  const workers = new AssignmentWorkerScopeService(service, scopes, projects, {
+    onBoardChanged() {},
+    onProgress() {},
+  });
+  const plan = await create('Plan');
+  const into = plan.target.scopeBucketId;
+  const worker = async (workerName: string) => {
+    const scopeBucketId = await workers.provisionWorkerScope({
+      projectId: 'p',
+      assignmentId: 'a',
+      taskId: workerName,
+      taskTitle: 'Totals',
+      workerName,
+      assignmentScopeBucketId: into,
+      choice: { mode: 'dedicated' },
+    });
+    const root = rootOf({ projectId: 'p', scopeBucketId });
+    if (root?.kind !== 'worktree') throw new Error('It has a checkout');
+    return { scopeBucketId, path: join(scopeFolder, root.directoryName) };
+  };
+  const pass = (from: string, ...paths: string[]) =>
+    workers.bringTogether({ projectId: 'p', from, into, paths, title: 'Totals' });
+  const write = (folder: string, file: string, text: string) => writeFileSync(join(folder, file), text);
+  const [first, second] = [await worker('First'), await worker('Second')];
+
+  write(first.path, 'new [1].txt', 'new');
+  write(first.path, 'left.txt', 'of nobody');
+  write(first.path, '.gitignore', 'built.txt');
+  write(first.path, 'built.txt', 'built');
+  rmSync(join(first.path, 'a.txt'));
+  await pass(first.scopeBucketId, 'new [1].txt', 'a.txt', '.gitignore', 'built.txt', 'undone.txt');
+  const files = () => git(plan.path, 'ls-files').split('\n');
+  expect(files()).toEqual(['.gitignore', 'new [1].txt']);
+  expect(git(first.path, 'status', '--porcelain')).toBe('?? left.txt');
+  await pass(first.scopeBucketId, 'new [1].txt');
+  const third = await worker('Third');
+  expect(existsSync(join(third.path, 'new [1].txt'))).toBe(true);
+
+  write(second.path, 'new [1].txt', 'other');
+  await expect(pass(second.scopeBucketId, 'new [1].txt')).rejects.toMatchObject({
+    code: 'merge_conflict',
+    message: expect.stringContaining(`${plan.path}, because both sides changed these files: new [1].txt`),
+  });
+  write(third.path, 'third.txt', 'third');
+  await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('new [1].txt');
+  write(plan.path, 'new [1].txt', 'both');
+  git(plan.path, 'add', '.');
+  await pass(second.scopeBucketId, 'new [1].txt');
+  await pass(third.scopeBucketId, 'third.txt');
+  write(plan.path, 'own.txt', 'of the lead');
+  await pass(into, 'own.txt');
+  expect(files()).toEqual(['.gitignore', 'new [1].txt', 'own.txt', 'third.txt']);
+  expect(readFileSync(join(plan.path, 'new [1].txt'), 'utf8')).toBe('both');
+  expect(git(plan.path, 'status', '--porcelain')).toBe('');
+
+  await workers.bringTogether({ projectId: 'p', from: into, into: 'default', paths: ['own.txt'], title: 'Totals' });
+  expect(git(repo, 'ls-files')).toBe('a.txt');
 });

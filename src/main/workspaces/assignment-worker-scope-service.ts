@@ -1,11 +1,16 @@
 import { AssignmentEngineError } from '../../lib/assignment/assignment-error.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeProgress, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import { getScopeRootPath } from '../base/config-root.ts';
+import { GitClient } from '../git/engine/git-client.ts';
+import { stagePaths } from '../git/engine/git-service-changes.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
+import { finishMerge } from './scope-worktree/worktree-merge.ts';
 
 /** Leaves room for a number within the 120 characters that pages allow. */
 const WORKER_SCOPE_NAME_LIMIT = 110;
@@ -25,20 +30,33 @@ export interface WorkerScopeRequest {
   existingBucketId?: string;
 }
 
+export interface FinishedWork {
+  projectId: string;
+  /** The scope in which it was done. */
+  from: string;
+  /** Where the Assignment itself works. */
+  into: string;
+  /** What was changed, relative to the scope's folder. */
+  paths: readonly string[];
+  title: string;
+}
+
+type Worktrees = Pick<ScopeWorktreeService, 'createManagedWorktree' | 'mergePreflight' | 'confirmMerge'>;
+
 export interface WorkerScopeOptions {
   onBoardChanged: (change: { projectId: string; scopeBucketId: string; summary: string }) => void;
   onProgress: (progress: ScopeWorktreeProgress) => void;
 }
 
-/** Finds, or makes, the scope in which a worker's thread is created. */
+/** Finds, or makes, the scope in which a worker's thread is created, and brings its work into the Assignment's own. */
 export class AssignmentWorkerScopeService {
-  readonly #worktrees: Pick<ScopeWorktreeService, 'createManagedWorktree'>;
+  readonly #worktrees: Worktrees;
   readonly #scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>;
   readonly #projects: { getProject(projectId: string): Promise<Project | null | undefined> };
   readonly #options: WorkerScopeOptions;
 
   constructor(
-    worktrees: Pick<ScopeWorktreeService, 'createManagedWorktree'>,
+    worktrees: Worktrees,
     scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>,
     projects: { getProject(projectId: string): Promise<Project | null | undefined> },
     options: WorkerScopeOptions,
@@ -61,6 +79,57 @@ export class AssignmentWorkerScopeService {
     }
   }
 
+  /**
+   * Commits the work, and merges its branch where it was done in another checkout. Fails while the merge waits for somebody
+   * to resolve it; called again then, it goes on. The project's own folder is the user's, and nothing is committed there.
+   */
+  async bringTogether({ projectId, from, into, paths, title }: FinishedWork): Promise<void> {
+    const source = this.checkoutOf(projectId, from);
+    const target = this.checkoutOf(projectId, into);
+    if (source === undefined || target === undefined) return;
+    try {
+      for (const folder of new Set([target, source])) refuseConflicts(await finishMerge(folder), folder);
+      await commitPaths(source, paths, title);
+      if (from === into) return;
+      const scopes = [
+        { projectId, scopeBucketId: from },
+        { projectId, scopeBucketId: into },
+      ] as const;
+      const { confirmationId } = await this.#worktrees.mergePreflight(...scopes, 'merge-keep');
+      const { conflicted } = await this.#worktrees.confirmMerge(...scopes, 'merge-keep', confirmationId);
+      refuseConflicts(conflicted, target);
+    } catch (error) {
+      if (error instanceof AssignmentEngineError) throw error;
+      throw new AssignmentEngineError(
+        'merge_conflict',
+        `The work on “${title}” could not be brought into yours: ${errorText(error)}`,
+      );
+    }
+  }
+
+  /** Of a scope that works beside the project's own folder. */
+  branchOf(projectId: string, bucketId: string): string | undefined {
+    const root = this.findScope(projectId, bucketId)?.root;
+    return root && isManagedScopeRoot(root) ? root.branch : undefined;
+  }
+
+  private checkoutOf(projectId: string, bucketId: string): string | undefined {
+    const root = this.findScope(projectId, bucketId)?.root;
+    return root && isManagedScopeRoot(root) ? getScopeRootPath(projectId, root.directoryName) : undefined;
+  }
+
+  /** Where the work of workers with checkouts of their own comes together: the given scope, if it has a checkout itself. */
+  async providePlanScope(projectId: string, currentBucketId: string, title: string): Promise<string> {
+    if (this.branchOf(projectId, currentBucketId) !== undefined) return currentBucketId;
+    const path = (await this.#projects.getProject(projectId))?.path;
+    // Nobody would be there to say it when the first task passes.
+    if (path && !(await new GitClient(path).ask('var', 'GIT_AUTHOR_IDENT')))
+      throw unavailable(
+        'The work of this plan will be committed, but git doesn’t know who you are. Set user.name and user.email with "git config --global", and sign off again.',
+      );
+    return this.createWorktree(projectId, `Plan: ${title}`);
+  }
+
   private requireBoardScope(projectId: string, bucketId: string): ScopeBucket {
     const bucket = this.findScope(projectId, bucketId);
     if (!bucket) {
@@ -77,9 +146,16 @@ export class AssignmentWorkerScopeService {
     existingBucketId,
     workerName,
     taskTitle,
+    assignmentScopeBucketId,
   }: WorkerScopeRequest): Promise<string> {
     const existing = existingBucketId === undefined ? undefined : this.findScope(projectId, existingBucketId);
     if (existing && isManagedScopeRoot(existing.root)) return existing.id;
+    // It needs the files of the tasks that were finished before.
+    const base = this.branchOf(projectId, assignmentScopeBucketId);
+    return this.createWorktree(projectId, `${workerName}: ${taskTitle}`, base);
+  }
+
+  private async createWorktree(projectId: string, title: string, baseBranch?: string): Promise<string> {
     const project = await this.#projects.getProject(projectId);
     if (!project) throw unavailable('The project no longer exists, so a worker worktree cannot be created');
     if (project.source !== 'local' || !project.path) {
@@ -90,7 +166,7 @@ export class AssignmentWorkerScopeService {
     const { buckets, worktreeDefaults } = this.#scopes.getBoard(projectId);
     const name = uniqueScopeName(
       buckets.map((bucket) => bucket.name),
-      cutText(`${workerName}: ${taskTitle}`, WORKER_SCOPE_NAME_LIMIT),
+      cutText(title, WORKER_SCOPE_NAME_LIMIT),
     );
     const { bucket } = this.#scopes.createBucket(projectId, { name });
     const target = { projectId, scopeBucketId: bucket.id };
@@ -99,6 +175,7 @@ export class AssignmentWorkerScopeService {
         title: name,
         runSetup: worktreeDefaults.runSetupByDefault,
         environmentMode: worktreeDefaults.environmentMode,
+        ...(baseBranch !== undefined && { baseBranch }),
       };
       const { branch } = await this.#worktrees.createManagedWorktree(target, input, this.progressFor(target, name));
       this.#options.onBoardChanged({ ...target, summary: `created the worker worktree ${name} on ${branch}` });
@@ -134,6 +211,25 @@ export function uniqueScopeName(taken: readonly string[], base: string): string 
 
 function keyOf(name: string): string {
   return name.trim().toLowerCase();
+}
+
+/** What else is not committed there stays as it is. */
+async function commitPaths(folder: string, paths: readonly string[], message: string): Promise<void> {
+  const git = new GitClient(folder);
+  const status = await git.read('status', '--porcelain', '--no-renames', '--untracked-files=all', '-z');
+  const changed = new Set(status.split('\0').map((line) => line.slice('XY '.length)));
+  const left = paths.filter((path) => changed.has(path));
+  if (left.length === 0) return;
+  await stagePaths(git, left);
+  await git.runOn(left, 'commit', '--quiet', `--message=${message}`);
+}
+
+function refuseConflicts(files: readonly string[], folder: string): void {
+  if (files.length === 0) return;
+  throw new AssignmentEngineError(
+    'merge_conflict',
+    `A merge waits in ${folder}, because both sides changed these files: ${files.join(', ')}. Resolve them there, "git add" them, and send the same review again. Ask the user if both can't hold.`,
+  );
 }
 
 function unavailable(message: string): AssignmentEngineError {

@@ -11,6 +11,7 @@ import type { SpecificationReview } from './assignment-partners.ts';
 import {
   AUTHOR,
   COORDINATOR,
+  ONE_SCOPE,
   PROJECT,
   silentPartners,
   testAssignments,
@@ -206,7 +207,7 @@ test('the coordinator is woken once for each state it can act on', async () => {
 
 test('the narrowest choice of a scope decides where a worker runs', async () => {
   const provisionWorkerScope = vi.fn(async () => 'chosen');
-  await using it = await testAssignments({ workerScopes: { provisionWorkerScope } });
+  await using it = await testAssignments({ workerScopes: { ...ONE_SCOPE, provisionWorkerScope } });
   const plan = await draft(it);
   const at = (task: string, phase?: string, whole?: string): Promise<string> => {
     const scope = (bucketId?: string) =>
@@ -231,6 +232,33 @@ test('the narrowest choice of a scope decides where a worker runs', async () => 
       expect.objectContaining({ choice: { mode: 'scope', bucketId }, existingBucketId: 'earlier' }),
     );
   }
+});
+
+test('a task has passed once its files are merged, and only then others begin', async () => {
+  const bringTogether = vi.fn(async () => {});
+  await using it = await testAssignments({
+    workerScopes: { ...ONE_SCOPE, branchOf: () => 'plan', bringTogether },
+  });
+  const { engine } = it;
+  const own = { workerScope: { mode: 'dedicated' } } as const;
+  const { id } = await draft(it, testContent(testTask('a', own), testTask('b', { ...own, dependsOn: ['a'] })));
+  await engine.activate(...HERE);
+  const { thread } = await engine.tasks.assignTask(id, 'a', '1');
+  await engine.tasks.reportTask(id, 'a', thread?.id ?? '', { ...REPORT, status: 'blocked' }, '2');
+  const pass = () =>
+    engine.tasks.reviewTask(
+      id,
+      'a',
+      COORDINATOR,
+      { decision: 'pass', checklistResults: [], notes: '', reviewedAt: 1 },
+      '3',
+    );
+  const statuses = () => engine.getActive(...HERE)?.content.tasks.map(({ status }) => status);
+  bringTogether.mockRejectedValueOnce(new Error('a.txt'));
+  await expect(pass()).rejects.toThrow('a.txt');
+  expect(statuses()).toEqual(['attention', 'blocked']);
+  await pass();
+  expect(statuses()).toEqual(['completed', 'ready']);
 });
 
 test('the plan can be read in the project', async () => {

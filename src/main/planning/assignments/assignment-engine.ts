@@ -17,7 +17,6 @@ import type { Database } from '../../database/database.ts';
 import { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 import { ensureFeatureSlug, requireLocalProject } from '../../threads/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
-import type { AssignmentWorkerScopeService } from '../../workspaces/assignment-worker-scope-service.ts';
 import { withAllResolved } from '../documents/annotations.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
@@ -29,7 +28,7 @@ import type { AssignmentPartners, SpecificationReview } from './assignment-partn
 import { AssignmentPlans, requireTask, withTask } from './assignment-plans.ts';
 import { AssignmentRework } from './assignment-rework.ts';
 import { AssignmentTasks } from './assignment-tasks.ts';
-import type { AssignmentThreads } from './assignment-tasks.ts';
+import type { AssignmentThreads, TaskServices } from './assignment-tasks.ts';
 import { AssignmentWorkerSelection } from './assignment-worker-selection.ts';
 import { buildCoordinatorSnapshotJson, snapshotHash } from './coordinator-snapshot.ts';
 import {
@@ -47,7 +46,7 @@ export interface AssignmentEngineOptions {
   storage: Pick<StorageEngine, 'getConfig' | 'getWorkerNames'>;
   files: FeatureFiles;
   threads: AssignmentThreads;
-  workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
+  workerScopes: TaskServices['workerScopes'];
   /** For a thread that is new, or whose Assignment changed. */
   announceThread: (thread: Thread) => void;
   partners: Pick<AssignmentPartners, 'workers'>;
@@ -84,6 +83,7 @@ export class AssignmentEngine {
   readonly #database: Database;
   readonly #threads: AssignmentThreads;
   readonly #plans: AssignmentPlans;
+  readonly #workerScopes: TaskServices['workerScopes'];
   readonly #now: () => number;
   readonly #newId: () => string;
 
@@ -93,6 +93,7 @@ export class AssignmentEngine {
     const { randomIndex = (bound) => Math.floor(Math.random() * bound) } = options;
     this.#database = database;
     this.#threads = threads;
+    this.#workerScopes = workerScopes;
     this.#now = now;
     this.#newId = newId;
     this.repo = new AssignmentRepo(database);
@@ -343,6 +344,7 @@ export class AssignmentEngine {
     const { workerScopeBucketId: _earlier, ...task } = requireTask(plan, taskId);
     if (task.owner !== 'worker') throw invalidTransition('Only worker tasks have a scope of their own');
     if (task.threadId) throw invalidTransition('The worker has already been assigned; its thread owns its scope now');
+    this.#requirePlaceFor(plan, workerScope);
     return this.#saveContent(plan, { tasks: withTask(plan, { ...task, workerScope: { ...workerScope } }) });
   }
 
@@ -357,7 +359,18 @@ export class AssignmentEngine {
       this.#plans.requireActive(projectId, coordinatorThreadId),
       'The Assignment worker scope can only be updated on an active signed-off Assignment',
     );
+    this.#requirePlaceFor(plan, workerScope);
     return this.#saveContent(plan, { workerScope: { ...workerScope } });
+  }
+
+  #requirePlaceFor(
+    { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan,
+    scope: AssignmentWorkerScope,
+  ) {
+    if (scope.mode === 'dedicated' && this.#workerScopes.branchOf(projectId, scopeBucketId) === undefined)
+      throw invalidTransition(
+        "This plan works in the project's own folder, where no files of work trees can be merged. Choose work trees before the sign-off.",
+      );
   }
 
   // What the coordinator was told of

@@ -13,7 +13,7 @@ import { SpecEngine } from '../specs/spec-engine.ts';
 import { listenAssignmentApi } from './api/assignment-api-server.ts';
 import { AssignmentEngine } from './assignment-engine.ts';
 import { ChatEngineAssignmentRun } from './chat-engine-assignment-run.ts';
-import { AUTHOR, COORDINATOR, silentPartners, testContent, testTask } from './test-assignments.ts';
+import { AUTHOR, COORDINATOR, ONE_SCOPE, silentPartners, testContent, testTask } from './test-assignments.ts';
 
 const HERE = [TEST_PROJECT, COORDINATOR] as const;
 
@@ -51,7 +51,7 @@ function startRun({ engine: host }: TestEngine) {
     threads,
     partners,
     announceThread: () => undefined,
-    workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
+    workerScopes: ONE_SCOPE,
   });
   const run = new ChatEngineAssignmentRun(host, assignments, new SpecEngine(database, files), partners);
   const contract = (capability: AssignmentApiCapability) =>

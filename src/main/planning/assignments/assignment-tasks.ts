@@ -1,5 +1,6 @@
 import { AssignmentEngineError, invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
+import { hasWorkerTrees, workerScopeOf } from '../../../lib/assignment/worker-scope.ts';
 import type {
   AssignmentApiCapability,
   AssignmentPlan,
@@ -11,6 +12,7 @@ import type {
 } from '../../../lib/types/planning/assignment.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import type { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
@@ -48,7 +50,10 @@ export interface TaskServices {
   workers: AssignmentWorkerSelection;
   threads: AssignmentThreads;
   keys: AssignmentApiKeys;
-  workerScopes: Pick<AssignmentWorkerScopeService, 'provisionWorkerScope'>;
+  workerScopes: Pick<
+    AssignmentWorkerScopeService,
+    'provisionWorkerScope' | 'providePlanScope' | 'branchOf' | 'bringTogether'
+  >;
   announceThread: (thread: Thread) => void;
   partners: Pick<AssignmentPartners, 'workers'>;
   now: () => number;
@@ -132,7 +137,7 @@ export class AssignmentTasks {
     const isReady = report.status === 'ready_for_audit';
     if (isReady) await artifacts.requireWorkerTestEvidence(plan, task);
     const { workers } = this.#services.partners;
-    const changed = task.owner === 'worker' ? await workers.changedFiles(thread) : [];
+    const changed = task.owner === 'worker' ? await workers.changedFiles(thread).catch(() => []) : [];
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
     const evidence = [...report.evidence, ...[elsewhere, failed].filter((line) => line !== undefined)];
@@ -186,16 +191,25 @@ export class AssignmentTasks {
     operationId: string,
   ): Promise<AssignmentTaskResult> {
     const { repo, keys, plans, now } = this.#services;
-    const plan = this.#requireSigned(assignmentId);
-    if (plan.coordinatorThreadId !== coordinatorThreadId)
+    const waiting = this.#requireSigned(assignmentId);
+    if (waiting.coordinatorThreadId !== coordinatorThreadId)
       throw new AssignmentEngineError('unauthorized', 'Only the Sr. Engineer can review tasks');
-    const task = requireTask(plan, taskId);
-    const operation = new AssignmentOperation(repo, 'review_task', assignmentId, taskOperationKey(operationId, task));
+    const operation = new AssignmentOperation(
+      repo,
+      'review_task',
+      assignmentId,
+      taskOperationKey(operationId, requireTask(waiting, taskId)),
+    );
     const done = operation.done();
     if (done) return done;
-    if (task.status !== 'reported' && task.status !== 'attention' && task.status !== 'failed')
-      throw invalidTransition(`Task ${taskId} has not reported`);
+    const reported = requireReported(waiting, taskId);
     return operation.run(async () => {
+      // First: the tasks that wait for this one begin with its files.
+      if (review.decision === 'pass' && this.branchFor(waiting, reported) !== undefined)
+        await this.#bringTogether(waiting, reported);
+      // The user may have stopped or changed the plan meanwhile.
+      const plan = this.#requireSigned(assignmentId);
+      const task = requireReported(plan, taskId);
       const cycle = plan.auditCycle;
       const reworkCycle = cycle?.status === 'reworking' ? (cycle.reworkCycle ?? 1) : undefined;
       const reviewed = buildReviewedTask(task, review, reworkCycle, plan.version, now());
@@ -262,13 +276,10 @@ export class AssignmentTasks {
     await plans.saveSigned({ ...plan, content: { ...plan.content, tasks }, updatedAt: now() });
   }
 
-  /** The narrowest explicit choice wins; without one the worker joins the coordinator. */
   async resolveWorkerScope(plan: AssignmentPlan, task: AssignmentTask, workerName: string): Promise<string> {
-    const { phases, workerScope } = plan.content;
     const assignmentScopeBucketId = plan.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
-    const levels = [task.workerScope, phases.find(({ id }) => id === task.phaseId)?.workerScope, workerScope];
-    const choice = levels.find((level) => level !== undefined && level.mode !== 'inherit');
-    if (!choice) return assignmentScopeBucketId;
+    const choice = workerScopeOf(plan.content, task);
+    if (choice.mode === 'inherit') return assignmentScopeBucketId;
     return this.#services.workerScopes.provisionWorkerScope({
       projectId: plan.projectId,
       assignmentId: plan.id,
@@ -279,6 +290,43 @@ export class AssignmentTasks {
       choice,
       ...(task.workerScopeBucketId !== undefined && { existingBucketId: task.workerScopeBucketId }),
     });
+  }
+
+  /**
+   * The scope to which the coordinator moves at the sign-off, if it does. What was begun in the project's folder goes on there,
+   * as does all work on another machine.
+   */
+  async provideOwnCheckout(plan: AssignmentPlan, coordinator: Thread): Promise<string | undefined> {
+    const { projectId, content, scopeBucketId } = plan;
+    const { scopeBucketId: current = DEFAULT_SCOPE_BUCKET_ID, settings } = coordinator;
+    if (scopeBucketId !== undefined || isRemoteVantleId(settings?.vantleId) || !hasWorkerTrees(content))
+      return undefined;
+    const provided = await this.#services.workerScopes.providePlanScope(projectId, current, content.title);
+    return provided === current ? undefined : provided;
+  }
+
+  /** In which the work of all tasks comes together; none for a plan that works in the project's folder. */
+  branchOf({ projectId, content, scopeBucketId }: AssignmentPlan): string | undefined {
+    return scopeBucketId !== undefined && hasWorkerTrees(content)
+      ? this.#services.workerScopes.branchOf(projectId, scopeBucketId)
+      : undefined;
+  }
+
+  /** Into which a pass brings the task's files. Workers in a scope that the user chose leave them there. */
+  branchFor(plan: AssignmentPlan, task: AssignmentTask): string | undefined {
+    return workerScopeOf(plan.content, task).mode === 'scope' ? undefined : this.branchOf(plan);
+  }
+
+  async #bringTogether(
+    { projectId, scopeBucketId: into = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan,
+    task: AssignmentTask,
+  ): Promise<void> {
+    const { threads, partners, workerScopes } = this.#services;
+    const thread = task.threadId && (await threads.getThread(projectId, task.threadId));
+    if (!thread) return;
+    const from = thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
+    const paths = await partners.workers.changedFiles(thread);
+    await workerScopes.bringTogether({ projectId, from, into, paths, title: task.title });
   }
 
   /** Whether a worker's access key still belongs to the thread that does the task. */
@@ -372,6 +420,13 @@ export function refuseFurtherTry(task: AssignmentTask): void {
     throw invalidTransition(
       `${triesInWords(task)} It rests until the user has it tried again. Go on with the other tasks, and tell the user in your answer why it does not succeed.`,
     );
+}
+
+function requireReported(plan: AssignmentPlan, taskId: string): AssignmentTask {
+  const task = requireTask(plan, taskId);
+  if (task.status !== 'reported' && task.status !== 'attention' && task.status !== 'failed')
+    throw invalidTransition(`Task ${taskId} has not reported`);
+  return task;
 }
 
 function requireWorkerTask({ content: { tasks } }: AssignmentPlan, threadId: string): AssignmentTask {

@@ -128,11 +128,25 @@ export class ChatEngineAssignmentRun extends EngineUnit {
     const { coordinator } = this.#partners;
     await this.ensureAssignmentApi();
     const { threadManager } = this.host;
-    const settings = (await threadManager.getThread(projectId, coordinatorThreadId))?.settings;
-    if (!settings) throw new Error('Sr. Engineer settings are missing');
+    const thread = await threadManager.getThread(projectId, coordinatorThreadId);
+    if (!thread?.settings) throw new Error('Sr. Engineer settings are missing');
+    let { settings } = thread;
+    const plan = this.#engine.getActive(projectId, coordinatorThreadId);
     // Signed off already, the thread's session is the one at work.
-    if (this.#engine.getActive(projectId, coordinatorThreadId)?.status === 'draft')
+    if (plan?.status === 'draft') {
+      // First: where no checkout can be made, the plan stays a draft.
+      const scopeBucketId = await this.#engine.tasks.provideOwnCheckout(plan, thread);
       await this.#retirePlanningSession(projectId, coordinatorThreadId);
+      if (scopeBucketId !== undefined) {
+        const moved = await threadManager.updateThread(
+          projectId,
+          coordinatorThreadId,
+          { scopeBucketId },
+          { duringTurn: true },
+        );
+        settings = moved.settings ?? settings;
+      }
+    }
     const assignment = await this.#engine.approve(projectId, coordinatorThreadId, this.#specs);
     if (assignment.status === 'stopped') throw invalidTransition('The Assignment has been stopped');
     const isAchievement = this.#endAssignmentStage(projectId, coordinatorThreadId);

@@ -17,12 +17,21 @@ import { FeatureFiles } from '../documents/feature-files.ts';
 import { AssignmentEngine } from './assignment-engine.ts';
 import type { AssignmentEngineOptions } from './assignment-engine.ts';
 import type { AssignmentPartners } from './assignment-partners.ts';
+import type { TaskServices } from './assignment-tasks.ts';
 
 export const PROJECT = 'project';
 export const COORDINATOR = 'coordinator';
 export const AUTHOR: AssignmentAuthor = { source: 'agent', actor: 'Sr. Engineer' };
 
 const SETTINGS: ThreadSettings = { harnessId: 'claude', providerId: 'anthropic', modelId: 'm', accountId: 'work' };
+
+/** Everybody works where the Assignment does. */
+export const ONE_SCOPE: TaskServices['workerScopes'] = {
+  provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId,
+  providePlanScope: async (_projectId, currentBucketId) => currentBucketId,
+  branchOf: () => undefined,
+  bringTogether: async () => {},
+};
 
 export interface TestAssignments extends AsyncDisposable {
   root: string;
@@ -60,7 +69,7 @@ export async function testAssignments(options: Partial<AssignmentEngineOptions> 
       storage,
       files: new FeatureFiles(storage, database),
       threads,
-      workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
+      workerScopes: ONE_SCOPE,
       partners: silentPartners(),
       announceThread: () => undefined,
       randomIndex: () => 0,

@@ -1,3 +1,4 @@
+import { dirname, join } from 'node:path';
 import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
@@ -14,6 +15,7 @@ import type { AssignmentUnits } from '../../chat/chat-engine/workflows/assignmen
 import { threadIds } from '../../ipc/validation/fields.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { NotificationService } from '../../notifications/notification-service.ts';
+import { checklistFile } from '../assignments/assignment-artifact-writer.ts';
 import { coordinatorWaitingInstruction } from '../coordinator/coordinator-prompts.ts';
 import type { Planning } from '../planning.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
@@ -329,16 +331,27 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
         ?.content.tasks.filter(
           (each) => (each.status === 'reported' || each.status === 'attention') && each.id !== taskId,
         ) ?? [];
-    const checkouts = new Set<string>();
-    for (const { threadId } of [...(task ? [task] : []), ...others]) {
-      const worker = threadId && (await threadManager.getThread(projectId, threadId));
-      if (worker && worker.workingDirectory !== workingDirectory) checkouts.add(worker.workingDirectory);
+    const evidence = join(
+      dirname(await assignments.artifacts.markdownPath(projectId, coordinatorThreadId)),
+      dirname(checklistFile(task?.threadId ?? coordinatorThreadId)),
+    );
+    const merged = new Set<string>();
+    const apart = new Set<string>();
+    for (const each of [...(task ? [task] : []), ...others]) {
+      const worker = each.threadId && (await threadManager.getThread(projectId, each.threadId));
+      if (worker && worker.workingDirectory !== workingDirectory)
+        (assignments.tasks.branchFor(plan, each) ? merged : apart).add(worker.workingDirectory);
     }
     const prompt = [
       `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”.`,
       ...(others.length > 0 ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
-      'Inspect the worker thread, the project changes, "audit-checklist.md", "baseline.txt" and "check.txt", and audit every checklist item correctly.',
-      ...(checkouts.size > 0 ? [elsewhere([...checkouts].join(', '))] : []),
+      `Inspect the worker thread, the project changes, and "audit-checklist.md", "baseline.txt" and "check.txt" below ${evidence}, and audit every checklist item correctly.`,
+      ...(merged.size > 0 ? [`${elsewhere(merged)} Your pass commits them and merges them into your folder.`] : []),
+      ...(apart.size > 0
+        ? [
+            `${elsewhere(apart)} Nothing brings them into yours by itself: when you tell the user that the work is done, name the branch that is still to be merged.`,
+          ]
+        : []),
       'Then call the review-task API with pass, rework or fail. After a pass, assign every newly ready task that the API returns.',
       task && isOutOfTries(task)
         ? `${triesInWords(task)} Unless you can pass it, it rests after your review until the user has it tried again. Tell the user in your answer why it does not succeed.`
@@ -351,8 +364,8 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
   }
 }
 
-const elsewhere = (checkouts: string): string =>
-  `Files of workers are in another checkout than yours: ${checkouts}. Review them there. Nothing brings them into yours by itself: when you tell the user that the work is done, name the branch that is still to be merged.`;
+const elsewhere = (checkouts: ReadonlySet<string>): string =>
+  `Files of workers are in another checkout than yours: ${[...checkouts].join(', ')}. Review them there.`;
 
 function coordinatorIds(projectId: unknown, threadId: unknown): [projectId: string, coordinatorThreadId: string] {
   return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Coordinator thread ID')];

@@ -31,15 +31,27 @@ const ROLE = [
   'When the user must decide something, ask; otherwise go on.',
 ].join('\n- ');
 
+const ownCheckout = (branch: string): string =>
+  [
+    `You work in a checkout of this plan's own, on the branch ${branch}, where the work of all tasks comes together. A \`pass\` commits what the task changed and merges it into your folder, and what depends on the task begins with it.`,
+    'When `review-task` answers that files are in conflict, the task has not passed yet: resolve them in your folder, `git add` them, and send the same review again.',
+    "When you tell the user that the work is done, name the branch: the project's own folder has nothing of it until they merge it.",
+  ].join(' ');
+
 interface Briefing {
   /** The contract of the interface, with the coordinator's own key. */
   api: string;
   /** Absolute, of the plan and of the specification it follows, if it does. */
   documents: readonly string[];
+  /** Where the work of all tasks comes together, if not in the project's folder. */
+  branch: string | undefined;
 }
 
 /** All that a coordinator must know, at the sign-off or in a new session. */
-export function coordinatorBrief({ id, version, content }: AssignmentPlan, { api, documents }: Briefing): string {
+export function coordinatorBrief(
+  { id, version, content }: AssignmentPlan,
+  { api, documents, branch }: Briefing,
+): string {
   const { title, summary, phases, tasks } = content;
   return [
     `# Assignment: ${title}`,
@@ -47,6 +59,7 @@ export function coordinatorBrief({ id, version, content }: AssignmentPlan, { api
     `- ${ROLE}`,
     WAITING,
     STEERING,
+    ...(branch === undefined ? [] : [ownCheckout(branch)]),
     `Documents:\n${documents.map((path) => `- ${path}`).join('\n')}`,
     api,
     'The Assignment:',

@@ -59,7 +59,11 @@ export class CoordinatorTurns {
     const documents = [await assignments.artifacts.markdownPath(projectId, coordinatorThreadId)];
     if (specId !== undefined && specVersion !== undefined)
       documents.push(await specs.markdownPath(projectId, coordinatorThreadId, specId, specVersion));
-    return coordinatorBrief(assignment, { api: assignmentRun.assignmentApiInstructions(token), documents });
+    return coordinatorBrief(assignment, {
+      api: assignmentRun.assignmentApiInstructions(token),
+      documents,
+      branch: assignments.tasks.branchOf(assignment),
+    });
   }
 
   async #continuation(assignment: AssignmentPlan): Promise<string> {

@@ -3,7 +3,7 @@ import type { ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { AssignmentEngine } from '../assignments/assignment-engine.ts';
 import { ChatEngineAssignmentRun } from '../assignments/chat-engine-assignment-run.ts';
-import { AUTHOR, COORDINATOR, silentPartners, testContent } from '../assignments/test-assignments.ts';
+import { AUTHOR, COORDINATOR, ONE_SCOPE, silentPartners, testContent } from '../assignments/test-assignments.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
 import { SpecEngine } from '../specs/spec-engine.ts';
 import { joinCoordinator } from './start-coordinator.ts';
@@ -26,7 +26,7 @@ export async function testCoordinator(driver: ScriptedDriver) {
     threads,
     partners: assignmentPartners,
     announceThread: () => undefined,
-    workerScopes: { provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId },
+    workerScopes: ONE_SCOPE,
   });
   const assignmentRun = new ChatEngineAssignmentRun(host, assignments, specs, assignmentPartners);
   host.addUnits({ 'assignment-run': assignmentRun });

@@ -30,6 +30,7 @@ import { endThread } from '../coordinator/assignment-control.ts';
 import { taskRestedAt } from '../coordinator/coordinator-gate.ts';
 import type { Planning } from '../planning.ts';
 import {
+  behindBranch,
   continuedTask,
   forwardedUpdate,
   handedBackTask,
@@ -81,6 +82,9 @@ export class AssignmentWorkers {
         ? [continuedTask(task, before?.review?.decision === 'rework' ? before.review : undefined)]
         : [assignments.workerPrompt(assignment, task)];
       if (before?.threadId && before.threadId !== thread.id) paragraphs.push(takenOverTask(before));
+      const branch = assignments.tasks.branchFor(assignment, task);
+      if (branch && before?.threadId && thread.scopeBucketId !== assignment.scopeBucketId)
+        paragraphs.push(behindBranch(branch));
       await this.#prompt(thread, settings, [...paragraphs, report].join('\n\n'), { visiblePrompt: true });
     });
   }
@@ -180,7 +184,7 @@ export class AssignmentWorkers {
     }
   }
 
-  /** As its checkpoints know them, without what was undone. A report counts without them, too. */
+  /** As its checkpoints know them, without what was undone. */
   async changedFiles({ projectId, id }: Thread): Promise<string[]> {
     const { checkpointManager, log } = this.#host;
     try {
@@ -194,7 +198,7 @@ export class AssignmentWorkers {
       return [...new Set(changed)].sort();
     } catch (error) {
       log.error('The files that an Assignment worker changed could not be read', { threadId: id }, error);
-      return [];
+      throw error;
     }
   }
 

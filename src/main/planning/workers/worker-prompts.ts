@@ -46,6 +46,10 @@ export function continuedTask(task: AssignmentTask, review?: AssignmentTaskRevie
   return paragraphs.join('\n\n');
 }
 
+/** For a worker whose checkout was made for an earlier try of the task. */
+export const behindBranch = (branch: string): string =>
+  `Other tasks may have passed since your checkout was made. Commit what you have, and bring their work in with \`git merge ${branch}\` before you go on.`;
+
 /** For a worker that takes a task over, which is given as its former worker left it. */
 export function takenOverTask({ workerName, report, review }: AssignmentTask): string {
   const { status, summary, evidence, commitHash } = report ?? {};

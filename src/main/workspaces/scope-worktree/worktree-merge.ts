@@ -230,6 +230,15 @@ function filesInTheWay(failure: string): string[] {
     : [];
 }
 
+/** A merge that somebody has resolved is committed. Answers the files that still have to be. */
+export async function finishMerge(folder: string): Promise<string[]> {
+  if (!(await isMerging(folder))) return [];
+  const conflicted = await unmergedFiles(folder);
+  if (conflicted.length === 0)
+    await runGitChecked(['commit', '--no-edit', '--quiet'], { cwd: folder, timeoutMs: LONG_GIT_TIMEOUT_MS });
+  return conflicted;
+}
+
 function isMerging(folder: string): Promise<boolean> {
   return succeeds(runGit(['rev-parse', '--verify', '--quiet', 'MERGE_HEAD'], { cwd: folder }));
 }

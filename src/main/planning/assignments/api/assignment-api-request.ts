@@ -13,6 +13,7 @@ const STATUSES: Readonly<Record<AssignmentErrorCode, number>> = {
   immutable: 409,
   validation_failed: 422,
   scope_unavailable: 422,
+  merge_conflict: 409,
 };
 
 /** A refusal with its HTTP status. */
