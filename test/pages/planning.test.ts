@@ -76,6 +76,10 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
     '"id":"e","phaseId":"prove"',
   );
   await page.getByRole('button', { name: 'Sign off' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Begin without what is not committed?' });
+  await question.getByText('1 file will be missing there: README.md').waitFor();
+  expect(await callsOf(page, 'agent:startAssignment')).toHaveLength(0);
+  await question.getByRole('button', { name: 'Sign off' }).click();
   await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
 });
 

@@ -242,7 +242,7 @@ function assignmentDecision(input: Input): Decision | undefined {
   const base = { tab: 'assignment', mark: 'review', title: content.title } as const;
   if (status === 'draft') {
     if (isWriting(thread)) return undefined;
-    const signOff = { label: 'Sign off', run: () => work.signOff() };
+    const signOff = { label: 'Sign off', run: () => work.signOff(assignment) };
     const size = `${count(content.tasks.length, 'task')} in ${count(content.phases.length, 'phase')}.`;
     const isOutdated = spec !== null && assignment.specId === spec.id && assignment.specVersion !== spec.version;
     return {

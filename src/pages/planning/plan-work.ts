@@ -1,3 +1,4 @@
+import { hasWorkerTrees } from '../../lib/assignment/worker-scope.ts';
 import { messageId } from '../../lib/ids.ts';
 import type { PromptAttachment } from '../../lib/types/driver.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
@@ -7,7 +8,9 @@ import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { PrdDocument } from '../../lib/types/planning/prd.ts';
 import type { EngineeringSpec } from '../../lib/types/planning/spec.ts';
+import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { tasksUnderWay } from './crew.ts';
@@ -230,8 +233,38 @@ export class PlanWork {
     if (files) await this.say('Implement the approved specification.', 'implement', files);
   }
 
-  async signOff(): Promise<void> {
-    await this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids));
+  async signOff(plan: AssignmentPlan): Promise<void> {
+    const start = () => this.do((...ids) => this.#workspace.api.invoke('agent:startAssignment', ...ids));
+    const left = await this.#leftBehind(plan);
+    if (left.length === 0) await start();
+    else
+      this.#workspace.asked.set({
+        title: 'Begin without what is not committed?',
+        text: `The workers’ own work trees hold only what is committed. ${count(left.length, 'file', 'files')} will be missing there: ${someOf(left)}.`,
+        confirm: 'Sign off',
+        run: () => void start(),
+      });
+  }
+
+  /** What is not committed in the project's folder, if that is where the plan's work trees begin. */
+  async #leftBehind({ projectId, scopeBucketId, content }: AssignmentPlan): Promise<readonly string[]> {
+    const { scopes } = this.#workspace;
+    if (scopeBucketId !== undefined || !hasWorkerTrees(content)) return [];
+    if (!scopes.boards.get().has(projectId)) await scopes.load(projectId);
+    const { scopeBucketId: current = DEFAULT_SCOPE_BUCKET_ID } = this.#now();
+    const root = scopes.boards
+      .get()
+      .get(projectId)
+      ?.buckets.find(({ id }) => id === current)?.root;
+    if (root && isManagedScopeRoot(root)) return [];
+    await scopes.readSource(projectId);
+    // The app itself adds a line to the list of ignored files.
+    return (
+      scopes.sources
+        .get()
+        .get(projectId)
+        ?.dirtyFiles.filter((file) => file !== '.gitignore') ?? []
+    );
   }
 
   stopAssignment(plan: AssignmentPlan): void {

@@ -10,6 +10,7 @@ import type {
   AssignmentTask,
   AssignmentWorkerScope,
 } from '../../lib/types/planning/assignment.ts';
+import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { parseThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
@@ -99,7 +100,7 @@ export function AssignmentSide(props: SideProps) {
         <h2 className="label">Workers run in</h2>
         <div className="side-choice">
           <ScopeChoice
-            projectId={plan.projectId}
+            plan={plan}
             label="Workers run in"
             none="The Sr. Engineer’s scope"
             value={workerScope}
@@ -236,7 +237,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           <dd className="side-choice">
             {canChoose && (plan.status === 'draft' || isAssignmentUnderWay(plan)) ? (
               <ScopeChoice
-                projectId={plan.projectId}
+                plan={plan}
                 label="This task runs in"
                 none="Where its phase runs"
                 value={task.workerScope}
@@ -347,14 +348,14 @@ const DEDICATED = 'dedicated';
 const SCOPE = 'scope:';
 
 function ScopeChoice({
-  projectId,
+  plan: { projectId, scopeBucketId },
   label,
   none,
   value = { mode: 'inherit' },
   isFixed = false,
   onChange,
 }: {
-  projectId: string;
+  plan: AssignmentPlan;
   label: string;
   none: string;
   value: AssignmentWorkerScope | undefined;
@@ -367,9 +368,14 @@ function ScopeChoice({
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
   }, [scopes, projectId]);
   const key = value.mode === 'scope' ? `${SCOPE}${value.bucketId}` : value.mode;
+  const planRoot = board?.buckets.find(({ id }) => id === scopeBucketId)?.root;
+  // What was begun in the project's folder is not committed for them.
+  const canHaveTrees = scopeBucketId === undefined || (planRoot !== undefined && isManagedScopeRoot(planRoot));
   const choices = [
     { value: INHERIT, label: none },
-    { value: DEDICATED, label: 'Its own work tree', note: 'Nobody else changes files there' },
+    ...(canHaveTrees || key === DEDICATED
+      ? [{ value: DEDICATED, label: 'Its own work tree', note: 'Nobody else changes files there' }]
+      : []),
     ...(board?.buckets ?? [])
       .filter(({ archivedAt }) => archivedAt === undefined)
       .map(({ id, name }) => ({ value: `${SCOPE}${id}`, label: name, fact: 'Scope' })),
