@@ -203,8 +203,8 @@ export const BACKGROUND_AGENT_CONTROL_INSTRUCTION = [
   'Run every command so that it ends by itself, without a pager, an editor or a prompt for input.',
   'Do not end your turn while work you started is still running, and never promise to come back later: nothing wakes you.',
   'A refused action is an answer: take a safe other way or say what you need, and do not look for a way around it.',
-  // Some agents keep the instructions of earlier turns in the conversation.
-  `A rule or a memory that ${APP_NAME} gave you in an earlier turn and that is missing from these instructions was taken back. What the user says in messages still holds.`,
+  // Some agents keep the instructions of earlier turns in the conversation, and changes are told in messages.
+  `Of what ${APP_NAME} told you more than once, as rules or memories, only the newest version holds: what is missing there was taken back. What the user says in messages still holds.`,
 ].join(' ');
 
 // Planning

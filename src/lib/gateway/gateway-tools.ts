@@ -40,7 +40,6 @@ export const GATEWAY_DISPATCHABLE_CORE_TOOLS: ReadonlySet<string> = new Set([
   UTILITY_SEARCH_TOOL_NAME,
   'tdl_util_init',
   'tdl_util_docs_lookup',
-  'tdl_util_diagnose',
   ...PROCESS_TOOL_NAMES,
 ]);
 
@@ -67,7 +66,9 @@ const MODEL_TOOL_DESCRIPTIONS: Readonly<Record<string, string>> = {
   [UTILITY_SEARCH_TOOL_NAME]: `Search the MCP servers, skills, web tools and app capabilities that ${APP_NAME} holds for this thread. Search here before you conclude that a capability is missing, then activate a result with tdl_util_init.`,
   tdl_util_init:
     'Activate a utility for this turn by its id. Answers its instructions and operations, which you call with tdl_util_use.',
-  tdl_util_use: `Run an operation of an activated utility. Pass inputs to run it over a list in one call. utility_id "${GATEWAY_CAPABILITY_ID}" (operations catalog, call, batch) reaches the further tools of the app.`,
+  tdl_util_use: `Run an operation of an activated utility. Pass inputs to run it over a list in one call. ${GATEWAY_DISCOVERY_INSTRUCTION}`,
+  tdl_util_docs_lookup:
+    'Read the instructions and operations of a utility that this thread used before, without searching for it again.',
 };
 
 export function gatewayToolForModel(tool: GatewayToolDefinition): GatewayToolDefinition {

@@ -197,7 +197,7 @@ export const CARD_TOOLS: readonly GatewayToolDefinition[] = [
   {
     name: 'tdl_ask_secret',
     description:
-      'Ask the user for keys, tokens or passwords. The values go to the vault; the answer names a variable and an owner-only file, never a value.',
+      'Ask the user for keys, tokens or passwords, never in the conversation. The values go to the vault; the answer names an owner-only file to read in commands, and a variable that only some harnesses can set.',
     inputSchema: objectSchema(
       {
         secrets: {
@@ -224,7 +224,7 @@ export const CARD_TOOLS: readonly GatewayToolDefinition[] = [
   {
     name: 'tdl_util_suggest',
     description:
-      'Propose skills or MCP servers that the task needs and a search did not find. They are installed only if the user accepts, and work in the same turn.',
+      'Propose skills or MCP servers that the task needs and a search did not find; never install one into a harness yourself. They are installed only if the user accepts, and work in the same turn.',
     inputSchema: objectSchema(
       { reason: textSchema('Why the task needs it, for the user.', 1_000), bundle: UTILITY_BUNDLE_INPUT_SCHEMA },
       ['reason', 'bundle'],

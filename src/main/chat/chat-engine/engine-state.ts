@@ -14,6 +14,7 @@ import type { WorkQueue } from '../../../lib/async/work-queue.ts';
 import { Logger } from '../../base/logger.ts';
 import { CardIds } from './cards/card-ids.ts';
 import type { PermissionPast } from './cards/permission-history.ts';
+import type { ToldPrompt } from './prompts/told-prompt.ts';
 import type { TemporaryChat } from './side-chats/chat-engine-temporary-chats.ts';
 import type { Aside } from './threads/asides.ts';
 import type { StreamSlot } from './messages/chat-engine-turns-stream.ts';
@@ -119,6 +120,8 @@ const requestNotes = () =>
 /** What was noted of single messages while they streamed. It grows with every turn, and stored messages have what they need of it. */
 const messageNotes = () =>
   ({
+    /** What they told the agent beside the user's words. */
+    toldPrompts: new Map<string, ToldPrompt>(),
     outboundMessageIdsBySession: new Map<string, Set<string>>(),
     /** By part id. */
     reasoningTimes: new Map<string, Map<string, PartTime>>(),

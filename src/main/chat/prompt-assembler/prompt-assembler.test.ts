@@ -16,7 +16,7 @@ test('a project thread is told where it works, how, what the app expects and wha
   const remembering = new PromptAssembler({
     formatCurrent: async (_project, _thread, modelKey) => `Remember ${modelKey}.`,
   });
-  const { prompt, layers } = await remembering.getAssembledPromptWithLayers({
+  const { prompt, memory, layers } = await remembering.getAssembledPromptWithLayers({
     ...input,
     systemPromptConstants: constants,
     modelKey: 'codex/openai/x',
@@ -28,12 +28,13 @@ test('a project thread is told where it works, how, what the app expects and wha
     ['Application: Reroruv (Implement mode)', false],
     ['Memory', false],
   ]);
-  expect(prompt).toMatch(/The project is \/home\/maria\/shop\..*IMPLEMENT\n\nRemember codex\/openai\/x\.\n\n x $/s);
+  expect(prompt).toMatch(/The project is \/home\/maria\/shop\..*IMPLEMENT\n\n x $/s);
+  expect(memory).toBe('Remember codex/openai/x.');
   expect(prompt).not.toContain('BRAINSTORM');
 });
 
 test('placeholders are listed and never sent', async () => {
-  const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
+  const { prompt, memory, layers } = await assembler.getAssembledPromptWithLayers({
     ...input,
     agentBehaviorPrompt: 'No rules are configured.',
     mode: 'chat',
@@ -45,7 +46,7 @@ test('placeholders are listed and never sent', async () => {
     characters: 29,
     estimatedTokens: 8,
   });
-  expect(prompt).not.toMatch(/ configured\./);
+  expect(prompt + memory).not.toMatch(/ configured\./);
 });
 
 test("the user's rules are bounded, fall back to the shipped ones, and suit the harness", async () => {

@@ -102,16 +102,20 @@ export class PromptAssembler {
     ];
   }
 
-  /** The text of a turn's system prompt, with all layers behind it. */
-  async getAssembledPromptWithLayers(input: PromptInput): Promise<{ prompt: string; layers: PromptLayer[] }> {
+  /** The text of a turn's system prompt, with all layers behind it. Memory stands apart, as it may change with each turn. */
+  async getAssembledPromptWithLayers(
+    input: PromptInput,
+  ): Promise<{ prompt: string; memory: string; layers: PromptLayer[] }> {
     const layers = await this.getLayers(input);
     const { extraContent = '' } = input;
-    const sent = layers
-      .filter(({ skipInPrompt }) => !skipInPrompt)
-      .map(({ content }) => content.trim())
-      .filter((text) => text && !isPromptPlaceholder(text));
+    const textOf = (each: readonly PromptLayer[]): string[] =>
+      each
+        .filter(({ skipInPrompt }) => !skipInPrompt)
+        .map(({ content }) => content.trim())
+        .filter((text) => text && !isPromptPlaceholder(text));
+    const sent = textOf(layers.slice(0, -1));
     if (extraContent.trim()) sent.push(extraContent);
-    return { prompt: sent.join('\n\n'), layers };
+    return { prompt: sent.join('\n\n'), memory: textOf(layers.slice(-1)).join(''), layers };
   }
 
   #buildAppLayerContent(mode: PromptMode, constants: SystemPromptConstants = {}): string {

@@ -1,4 +1,4 @@
-import { gatewayBatchingInstruction, gatewayPerItemInstruction } from '../../../lib/agent-behavior.ts';
+import { gatewayBatchingInstruction } from '../../../lib/agent-behavior.ts';
 import {
   APP_ADB_UTILITY_ID,
   APP_ARTIFACT_UTILITY_ID,
@@ -6,7 +6,9 @@ import {
 } from '../../../lib/utilities/app-utility-ids.ts';
 import { APP_NAME } from '../../../lib/brand.ts';
 import { GATEWAY_TRANSPORT_NAME } from '../../../lib/gateway/bridge.ts';
-import { CORE_GATEWAY_TOOL_NAMES, GATEWAY_DISCOVERY_INSTRUCTION } from '../../../lib/gateway/gateway-tools.ts';
+import { isAppControlTool } from '../../../lib/gateway/app-control-tools.ts';
+import { CORE_GATEWAY_TOOL_NAMES, GATEWAY_CAPABILITY_ID } from '../../../lib/gateway/gateway-tools.ts';
+import { isOrchestrationTool } from '../../../lib/gateway/orchestration-tools.ts';
 import type { UtilityTurnState } from './turn-state.ts';
 import { BUNDLE_SHAPE, DEFINITION_EXAMPLE } from './utility-bundle.ts';
 
@@ -20,32 +22,27 @@ const POINTERS = new Map([
   [APP_ADB_UTILITY_ID, 'tells how to drive an Android device; an Android skill of your own wins where they differ'],
 ]);
 
-/** What a turn's system prompt says of the gateway. It changes as little as it can, since providers cache the prompt. */
+/**
+ * What a turn's system prompt says of the gateway beside the descriptions of its tools. Providers cache the prompt, so it is
+ * the same at each permission level.
+ */
 export function gatewayInstructions(turn: UtilityTurnState, transport: 'server' | 'direct'): string {
   const granted = turn.grantedTools.map(({ name }) => name);
   if (granted.length === 0) return '';
   const has = (tool: string): boolean => granted.includes(tool);
-  const further = granted.filter((name) => !CORE_GATEWAY_TOOL_NAMES.has(name));
+  const further = granted.filter(
+    (name) => !CORE_GATEWAY_TOOL_NAMES.has(name) && !isAppControlTool(name) && !isOrchestrationTool(name),
+  );
   const codeMode = turn.request.nativeCapabilities.includes('codeMode');
   const whose = transport === 'server' ? `come from the MCP server "${GATEWAY_TRANSPORT_NAME}"` : 'are among your own';
   return [
     `${APP_NAME} utilities\nThe tools whose names begin with \`tdl_\` ${whose}. Call them as tools, never through the shell.`,
-    has('tdl_util_find') &&
-      `${APP_NAME} holds MCP servers, skills and web tools that are not in your tool list. Before you conclude that a capability is missing, search with \`tdl_util_find\`, activate a result with \`tdl_util_init\` and call its operations with \`tdl_util_use\`. A utility that this thread used before needs no search: \`tdl_util_docs_lookup\` gives its operations again.`,
-    has('tdl_util_suggest') &&
-      'When the task needs a skill or a server that the search does not find, propose it with `tdl_util_suggest`; never install one into a harness yourself.',
-    has('tdl_ask_secret') &&
-      'Ask for keys and passwords with `tdl_ask_secret`, never in the conversation. In a command, read one from the file that the answer names: its variable is set only in harnesses that can take it.',
-    has('tdl_process_start') &&
-      'Start servers and watchers with `tdl_process_start`, and stop them with `tdl_process_stop`.',
     has('tdl_util_use') && pointers(turn),
     has('tdl_util_use') &&
-      further.length > 0 &&
-      `${GATEWAY_DISCOVERY_INSTRUCTION} This turn has: ${further.join(', ')}.`,
+      `Through the utility \`${GATEWAY_CAPABILITY_ID}\` you reach further tools: ${further.join(', ')}, and where the user allows it those that steer ${APP_NAME} and its other threads.`,
     has('tdl_util_manage') &&
       `The user lets you set utilities up in this thread: \`tdl_util_manage\` installs a bundle shaped ${BUNDLE_SHAPE}, with definitions such as ${DEFINITION_EXAMPLE}, or a skill's Markdown in config.instructions. Refer to a secret as {env:NAME} and collect it afterwards with \`tdl_ask_secret\`, giving the installed id.`,
     has('tdl_util_use') && gatewayBatchingInstruction(codeMode),
-    has('tdl_util_use') && gatewayPerItemInstruction(codeMode),
     ...standingUtilities(turn),
   ]
     .filter(Boolean)

@@ -1,3 +1,4 @@
+import { gatewayPerItemInstruction } from '../../../lib/agent-behavior.ts';
 import { GATEWAY_CAPABILITY_ID, GATEWAY_DISCOVERY_INSTRUCTION } from '../../../lib/gateway/gateway-tools.ts';
 import { MAX_ACTIVATION_BATCH, MAX_UTILITY_ID_LENGTH } from '../../../lib/gateway/utility-tools.ts';
 import type { ResolvedUtility, Utility } from '../../../lib/types/utility.ts';
@@ -98,6 +99,7 @@ export class UtilityActivation {
     if (served) return served;
     if (!speaksMcp(utility)) return { note: PROVIDER_NOTE };
     const client = await turn.clients.ensureMcpClient(utility);
-    return { tools: mcpCatalogPayload(await client.listTools()) };
+    const note = gatewayPerItemInstruction(turn.request.nativeCapabilities.includes('codeMode'));
+    return { tools: mcpCatalogPayload(await client.listTools()), note };
   }
 }

@@ -71,6 +71,8 @@ function handleEvent(source: EventSource, event: Exclude<AgentEvent, { type: 'ca
     case 'message.part.delta':
       return handlePartDelta(source, event);
     case 'message.part.updated':
+      // What the agent was told beside its rules may be gone.
+      if (event.part.type === 'compaction') source.host.state.toldPrompts.delete(source.sessionId);
       return handlePartUpdated(source, event);
     case 'message.completed':
       return handleMessageCompleted(source, event);

@@ -36,8 +36,15 @@ export interface BehaviorPromptRequest {
   leftOut?: (what: string) => void;
 }
 
-/** What an agent is told of where it works and how. Never rejects: a prompt is better sent with the shipped rules than not at all. */
-export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromptRequest): Promise<string> {
+export interface BehaviorPrompt {
+  /** Where the agent works, and how. */
+  prompt: string;
+  /** What is remembered for it. */
+  memory: string;
+}
+
+/** Never rejects: a prompt is better sent with the shipped rules than not at all. */
+export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromptRequest): Promise<BehaviorPrompt> {
   const { projectId, threadId, projectPath, mode, scope } = request;
   let driver: AgentDriver | undefined;
   try {
@@ -46,7 +53,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
     const { harnessId = DEFAULT_AGENT_ID, providerId, modelId } = settings;
     driver = await host.sharedDriver(harnessId);
     const assembler = host.state.promptAssembler;
-    const { prompt, layers } = await assembler.getAssembledPromptWithLayers({
+    const { prompt, memory, layers } = await assembler.getAssembledPromptWithLayers({
       projectId,
       // A run of a task has the memory of its task.
       threadId: thread?.assistantTaskId ?? threadId,
@@ -73,7 +80,7 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
         layers,
       ),
     );
-    return prompt;
+    return { prompt, memory };
   } catch (error) {
     const reason = errorText(error);
     host.log.error('Behavior prompt assembly failed', {
@@ -84,9 +91,9 @@ export async function getBehaviorPrompt(host: ChatEngine, request: BehaviorPromp
       error: reason,
     });
     request.leftOut?.(`Your rules and what is remembered, since they can't be read: ${reason}`);
-    if (scope !== 'project-thread') return '';
+    if (scope !== 'project-thread') return { prompt: '', memory: '' };
     const nativeComputerUse = driver ? ((await describeDriver(driver, projectPath)).nativeComputerUse ?? false) : false;
-    return gateCuaDriverBehaviorPrompt(DEFAULT_AGENT_BEHAVIOR_PROMPT, nativeComputerUse);
+    return { prompt: gateCuaDriverBehaviorPrompt(DEFAULT_AGENT_BEHAVIOR_PROMPT, nativeComputerUse), memory: '' };
   }
 }
 

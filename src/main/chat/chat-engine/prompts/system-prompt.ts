@@ -13,7 +13,6 @@ export interface TurnPromptPieces {
   /** For a turn that implements what was planned. */
   engineeringPrompt?: string;
   memoryInstruction?: string;
-  imageDescriptorNote?: string;
   assignmentCoordinatorSystemPrompt?: string;
   behaviorPrompt?: string;
   utilityInstructions?: string;
@@ -22,7 +21,7 @@ export interface TurnPromptPieces {
   behaviorMode?: PromptMode;
 }
 
-/** The system prompt of an ordinary turn. Where the agent works comes first, how it answers last. Empty means none. */
+/** The system prompt of an ordinary turn, of which what differs between threads comes last. Empty means none. */
 export function composeTurnSystemPrompt(pieces: TurnPromptPieces): string {
   const { behaviorMode, behaviorPrompt = '', utilityInstructions } = pieces;
   const answersPeople = behaviorMode === 'implement' || behaviorMode === 'chat';
@@ -32,13 +31,12 @@ export function composeTurnSystemPrompt(pieces: TurnPromptPieces): string {
   return joined(
     behavior,
     pieces.chatPrompt,
+    pieces.memoryInstruction,
+    utilityInstructions,
+    answersPeople && `${MERMAID_OUTPUT_INSTRUCTION}\n\n${style}`,
     pieces.engineeringPrompt,
     pieces.assignmentCoordinatorSystemPrompt,
     pieces.assistantInstruction,
-    pieces.memoryInstruction,
-    utilityInstructions,
-    pieces.imageDescriptorNote,
-    answersPeople && `${MERMAID_OUTPUT_INSTRUCTION}\n\n${style}`,
   );
 }
 
@@ -106,10 +104,9 @@ export function buildSpecRevisionSystemPrompt(specPath: string, openAnnotations:
   ].join('\n\n');
 }
 
-/** Where pictures go that nobody gave a place. The directory is relative to the project. */
-export function artifactInstruction(directory: string): string {
-  return `When you generate an image for this project and the user names no place for it, save the bitmap under ${directory}/ and include it in your answer as an image output or a Markdown image. A project path that the user names wins.`;
-}
+/** Where pictures go that nobody gave a place. The folder is named apart, since each thread has its own. */
+export const ARTIFACT_INSTRUCTION =
+  'When you generate an image for this project and the user names no place for it, save the bitmap in your work folder and include it in your answer as an image output or a Markdown image. A project path that the user names wins.';
 
 /** Keeps the documents of a feature in the one place where the app finds them. */
 export function engineeringArtifactBoundaryInstruction(artifactDirectory: string): string {

@@ -5,13 +5,14 @@ import { DEFAULT_AGENT_BEHAVIOR_PROMPT } from '../../../../lib/agent-behavior.ts
 import { LEFT_OUT } from '../../../../lib/types/agent-message.ts';
 import { chatPermissionScope } from '../cards/chat-permission-scope.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
-import { getBehaviorPrompt } from './behavior-prompt.ts';
+import { getBehaviorPrompt, type BehaviorPromptRequest } from './behavior-prompt.ts';
 import { formatAttachedImageDescriptions } from '../media/image-evidence.ts';
 import { parseBatchedDescriptorJson } from '../media/vision-calls.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { composeBrainstormSystemPrompt, composeTurnSystemPrompt } from './system-prompt.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveThreadPath, resolveThreadPlan } from '../threads/thread-paths.ts';
+import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';
 import { TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { deliverWorkPrompt, deriveUsageResetRetryAt } from './work-prompts.ts';
 
@@ -22,23 +23,54 @@ test("an agent gets the user's rules, an assistant its own, and a failure never 
   const { engine } = started;
   await started.createThread('t');
   await engine.storage.saveTdlPrompt('work-ethics', 'Whisper.');
-  expect(await getBehaviorPrompt(engine, { ...request, scope: 'project-thread' })).toMatch(
-    /Scripted agent \(pi\).*Whisper\./s,
-  );
-  const assistant = await getBehaviorPrompt(engine, { ...request, scope: 'assistant' });
+  const promptOf = async (change: Pick<BehaviorPromptRequest, 'scope' | 'settings' | 'leftOut'>) =>
+    (await getBehaviorPrompt(engine, { ...request, ...change })).prompt;
+  expect(await promptOf({ scope: 'project-thread' })).toMatch(/Scripted agent \(pi\).*Whisper\./s);
+  const assistant = await promptOf({ scope: 'assistant' });
   expect(assistant).toContain("one of the user's assistants");
   expect(assistant).not.toContain('Whisper.');
-  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).not.toContain('/home/maria/shop');
-  expect(
-    await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat', settings: { fileSystemMode: true } }),
-  ).toContain('/home/maria/shop');
+  expect(await promptOf({ scope: 'inbox-chat' })).not.toContain('/home/maria/shop');
+  expect(await promptOf({ scope: 'inbox-chat', settings: { fileSystemMode: true } })).toContain('/home/maria/shop');
 
   engine.state.promptAssembler = { getAssembledPromptWithLayers: () => Promise.reject(new Error('No memory')) };
   const leftOut: string[] = [];
-  const failing = { ...request, scope: 'project-thread' as const, leftOut: (what: string) => void leftOut.push(what) };
-  expect(await getBehaviorPrompt(engine, failing)).toBe(DEFAULT_AGENT_BEHAVIOR_PROMPT);
+  expect(await promptOf({ scope: 'project-thread', leftOut: (what) => void leftOut.push(what) })).toBe(
+    DEFAULT_AGENT_BEHAVIOR_PROMPT,
+  );
   expect(leftOut).toEqual([expect.stringContaining('No memory')]);
-  expect(await getBehaviorPrompt(engine, { ...request, scope: 'inbox-chat' })).toBe('');
+  expect(await promptOf({ scope: 'inbox-chat' })).toBe('');
+});
+
+test('the system prompt of a session stays, and what has changed goes with the next message', async () => {
+  const driver = new ScriptedDriver({ capabilities: { attachments: true, nativeResume: true } });
+  let memory = 'Likes tea.';
+  const promptAssembler = new PromptAssembler({ formatCurrent: async () => memory });
+  await using started = await testEngine([driver], { promptAssembler });
+  await started.createThread('t');
+  await started.createThread('other');
+  const say = async (text: string, threadId = 't') => {
+    await started.engine.sendPrompt(TEST_PROJECT, threadId, { harnessId: 'pi' }, text);
+    const { systemPrompt = '', text: sent = '' } = driver.prompts.at(-1) ?? {};
+    return { systemPrompt, sent };
+  };
+  const first = await say('One');
+  expect(first.systemPrompt).toMatch(/Likes tea\.$/);
+  expect(first.sent).toContain('.tdl/work/thread/');
+  expect(await say('Two')).toEqual({ ...first, sent: 'Two' });
+  memory = 'Likes coffee.';
+  const { systemPrompt, sent } = await say('Three');
+  expect(systemPrompt).toBe(first.systemPrompt);
+  expect(sent).toMatch(/in place of all .*Likes coffee\..*Three$/s);
+  expect(await say('Four')).toEqual({ ...first, sent: 'Four' });
+  expect((await say('One', 'other')).systemPrompt).toMatch(/Likes coffee\.$/);
+
+  // After a compaction nobody knows what the agent still has of that.
+  const { sessionId = '' } = (await started.engine.threadManager.getThread(TEST_PROJECT, 't')) ?? {};
+  const part = { id: 'c', messageID: 'm', type: 'compaction', auto: true } as const;
+  driver.emit({ type: 'message.part.updated', sessionId, part });
+  const anew = await say('Five');
+  expect(anew.systemPrompt).toMatch(/Likes coffee\.$/);
+  expect(anew.sent).toContain('.tdl/work/thread/');
 });
 
 test('a thread says what its agent goes without', async () => {

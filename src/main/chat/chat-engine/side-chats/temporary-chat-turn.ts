@@ -69,7 +69,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
   const thread = formatHistoryRecap(said, { maxInputTokens, maxResult: 0 });
   const earlier = isTold ? undefined : state.temporaryChatDisplayMessages.get(chatId)?.pendingContext;
   const historyRecap = [thread, earlier].filter(Boolean).join('\n\n');
-  const behaviorPrompt = await getBehaviorPrompt(host, {
+  const behavior = await getBehaviorPrompt(host, {
     projectId,
     threadId,
     projectPath,
@@ -79,7 +79,7 @@ export async function startTemporaryTurn(host: ChatEngine, prompt: TemporaryProm
     attributionKey: userMessageId,
   });
   const systemPrompt = composeTurnSystemPrompt({
-    behaviorPrompt,
+    behaviorPrompt: [behavior.prompt, behavior.memory].filter(Boolean).join('\n\n'),
     behaviorMode: 'chat',
     ...(isChat(projectId) && { chatPrompt: chatFilesystemBoundaryInstruction(projectPath) }),
   });

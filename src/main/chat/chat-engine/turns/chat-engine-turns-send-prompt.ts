@@ -393,6 +393,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     else if (!repeat) parkedSessionReplay.delete(sessionId);
     if (request.command && request.unfinishedAnswer) this.#untold.set(sessionId, request.unfinishedAnswer);
     else this.#untold.delete(sessionId);
+    if (turn.knows) host.state.toldPrompts.set(sessionId, turn.knows);
     startTitle?.(sessionId);
     return message;
   }

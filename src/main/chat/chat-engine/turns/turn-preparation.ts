@@ -30,7 +30,7 @@ import { promptContextText } from '../prompts/prompt-context.ts';
 import { endRequest } from '../sessions/session-end.ts';
 import type { RunScopeGate } from './run-scope-gate.ts';
 import {
-  artifactInstruction,
+  ARTIFACT_INSTRUCTION,
   chatFilesystemBoundaryInstruction,
   engineeringArtifactBoundaryInstruction,
   composeBrainstormSystemPrompt,
@@ -50,6 +50,7 @@ import { claimWorkflowOwnershipForThread } from '../workflows/workflow-drive.ts'
 import { registerSession } from '../sessions/session-registry.ts';
 import { refuseIfStopped, takeOverSession, type OnItsWay } from './stops.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
+import { promptOfSession, wholePrompt, type ToldPrompt, type TurnPrompt } from '../prompts/told-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
 
 const LABEL_LENGTH = 120;
@@ -110,6 +111,8 @@ export interface PreparedTurn extends TurnRuntime {
   /** What the user pointed at, which a command gets behind its name. */
   hiddenText: string;
   systemPrompt: string;
+  /** What the agent will have been told, once it has the turn. */
+  knows?: ToldPrompt | undefined;
   historyRecap: string;
   allowedPrograms?: string;
   /** Names a new thread by its first message. */
@@ -196,7 +199,7 @@ async function composePrompt(
   sessionId: string,
   message: AgentMessage,
   images: ImagesInWords,
-): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'hiddenText' | 'systemPrompt' | 'historyRecap'>> {
+): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'hiddenText' | 'systemPrompt' | 'knows' | 'historyRecap'>> {
   const { projectId, threadId, settings, contract } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
@@ -239,34 +242,43 @@ async function composePrompt(
   const told = thread.assistantId ? units['assistant-authoring']?.assistantTurnPrompt(thread) : undefined;
   // All end first: after a failure, nothing may be prepared that is not cleaned up.
   await Promise.allSettled([texts, tools, told]);
-  const [[behaviorPrompt, recapText, memoryInstruction], utilityInstructions, assistant] = await Promise.all([
+  const [[behavior, recapText, memoryInstruction], utilityInstructions, assistant] = await Promise.all([
     texts,
     tools,
     told,
   ]);
   await tellLeftOut(host, projectId, threadId, leftOut);
-  const pieces = {
-    behaviorPrompt,
-    utilityInstructions,
-    memoryInstruction,
-    imageDescriptorNote: images.note,
-    assistantInstruction: assistant?.assistantInstruction,
-  };
-  const ordinaryPrompt = async () =>
-    composeTurnSystemPrompt({
+  const pieces = { utilityInstructions, memoryInstruction, assistantInstruction: assistant?.assistantInstruction };
+  const ordinaryPrompt = async () => {
+    const place = await placeInstruction(host, thread, runtime.projectPath, settings);
+    const standing = composeTurnSystemPrompt({
       ...pieces,
+      behaviorPrompt: behavior.prompt,
       behaviorMode: mode,
       assignmentCoordinatorSystemPrompt: await units.assignment?.assignmentCoordinatorUserTurnPrompt(
         thread,
         request.origin,
       ),
-      chatPrompt: await placeInstruction(host, thread, runtime.projectPath, settings),
+      ...(scope === 'project-thread' && { chatPrompt: ARTIFACT_INSTRUCTION }),
       ...(mode === 'implement' &&
         scope === 'project-thread' && { engineeringPrompt: await documentsInstruction(host, thread) }),
     });
-  const plannedPrompt = document && composeBrainstormSystemPrompt({ ...pieces, ...document.prompt });
+    const now = { standing, memory: behavior.memory, place };
+    if (!runtime.driver.capabilities.nativeResume) return { systemPrompt: wholePrompt(now) };
+    return promptOfSession(host.state.toldPrompts.get(sessionId), now);
+  };
+  const plannedPrompt =
+    document &&
+    composeBrainstormSystemPrompt({
+      ...pieces,
+      behaviorPrompt: [behavior.prompt, behavior.memory].filter(Boolean).join('\n\n'),
+      imageDescriptorNote: images.note,
+      ...document.prompt,
+    });
   const contractPrompt = contract && [contract.systemPrompt, utilityInstructions].filter(Boolean).join('\n\n');
-  const systemPrompt = contractPrompt ?? plannedPrompt ?? (await ordinaryPrompt());
+  const given = contractPrompt ?? plannedPrompt;
+  const { systemPrompt, news, knows }: TurnPrompt =
+    given === undefined ? await ordinaryPrompt() : { systemPrompt: given };
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,
@@ -275,6 +287,8 @@ async function composePrompt(
       : [
           // A told conversation ends with it.
           recapText === '' && request.unfinishedAnswer,
+          news,
+          given === undefined && images.note,
           promptContextText(request),
           assistant?.hiddenContext,
           images.evidence,
@@ -291,6 +305,8 @@ async function composePrompt(
     driverText: sent.driverText,
     hiddenText: sent.hiddenText,
     systemPrompt,
+    // A command hears nothing but what belongs to it.
+    knows: request.command ? undefined : knows,
     historyRecap: sent.recapText,
   };
 }
@@ -397,15 +413,15 @@ async function placeInstruction(
   thread: Thread,
   directory: string,
   { fileSystemMode = false }: ThreadSettings,
-): Promise<string | undefined> {
+): Promise<string> {
   if (thread.projectId === ASSISTANT_SPACE_ID) return workspaceInstruction(directory, 'this assistant', fileSystemMode);
   if (isChat(thread.projectId))
     return `${chatFilesystemBoundaryInstruction()} ${workspaceInstruction(directory, 'this chat', fileSystemMode)}`;
   try {
-    return artifactInstruction(await state.generatedArtifactService.projectArtifactDirectory(thread));
+    return `Your work folder in this conversation is ${await state.generatedArtifactService.projectArtifactDirectory(thread)}/.`;
   } catch (error) {
     log.dev('The folder for the pictures of a thread could not be fixed:', { threadId: thread.id }, error);
-    return undefined;
+    return '';
   }
 }
 
