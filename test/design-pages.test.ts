@@ -206,7 +206,7 @@ test('a film is pictured once it has drawn its second, however long its footage 
     }</script>`,
   });
   const { url } = await previews.open(join(root, 'videos/slow'));
-  const { dataUrl } = await new PagePhotographer(async () => web).take(videoCaptureUrl(url, 0.5), 480);
+  const { dataUrl } = await new PagePhotographer(async () => web).take(videoCaptureUrl(`${url}index.html`, 0.5), 480);
   const { dominant } = await sharp(Buffer.from(dataUrl?.split(',')[1] ?? '', 'base64')).stats();
   expect(dominant.g).toBeGreaterThan(dominant.r);
 });
