@@ -192,7 +192,7 @@ test('a card waits for whoever is there, and nobody says yes for somebody who is
   await expect.poll(() => call.innerText()).toMatch(/^1\s+needs you/);
   await app.screenshot('question-ran-out');
   await conversationIn(page).getByRole('group', { name: 'Ran out' }).getByRole('button', { name: 'Dismiss' }).click();
-  await expect.poll(() => call.innerText()).toMatch(/Nobody needs you/);
+  await expect.poll(() => call.innerText()).toMatch(/All caught up/);
 });
 
 test('a question and a request can be answered from another window', async () => {

@@ -130,8 +130,6 @@ export interface DockTab {
   Fact?: FC<DockProps>;
   /** The command whose keys are shown beside it. */
   command?: string;
-  /** Takes most of the window and folds the left column. */
-  wide?: boolean;
   when?: (thread: Thread, workspace: Workspace) => boolean;
   /** Opens its page, from "Wide view". */
   grow?: (workspace: Workspace, thread: Thread) => void;
@@ -192,6 +190,8 @@ export type SettingsPage = {
   /** Stands for the name where there is no room for it. */
   icon: LucideIcon;
   settings?: readonly NamedSetting[];
+  /** What it is, behind a name in the menu that nobody knows at first. */
+  plainly?: string;
   /** Behind its name in the menu, of the class `fact`. */
   Fact?: FC;
 } & (

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, soon, threads } from './steps.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -71,6 +71,25 @@ test('a new scope says what it needs for a branch of its own', async () => {
     }
     await page.keyboard.press('Escape');
   }
+});
+
+test('a new thread gets files of its own as it begins, and its message waits where they can’t be made', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Round invoice');
+  await page.keyboard.press('Control+n');
+  await page.getByRole('combobox', { name: 'Files' }).click();
+  await page.getByRole('option', { name: 'Own files' }).click();
+  await page.evaluate(() => standIn.failing.set('scope:worktree:create', 'The disk is full.'));
+  await message(page).fill('Try another queue');
+  await page.keyboard.press('Enter');
+  await page.getByText('The disk is full.').waitFor();
+  expect(await callsOf(page, 'agent:sendPrompt')).toHaveLength(0);
+  await page.evaluate(() => standIn.failing.clear());
+  await message(page).press('Enter');
+  await soon(async () => (await callsOf(page, 'agent:sendPrompt')).length).toBe(1);
+  const calls = await page.evaluate(() => standIn.calls.map(({ channel }) => channel));
+  expect(calls.indexOf('thread:moveScope')).toBeLessThan(calls.indexOf('agent:sendPrompt'));
+  await page.getByRole('banner').getByText('scope/try-another-queue').waitFor();
 });
 
 test('a folder that was moved is asked for where it is missed, and what it holds is read once it is found', async () => {

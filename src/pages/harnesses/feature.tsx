@@ -18,6 +18,7 @@ export const harnesses: Feature = {
       name: 'Harnesses',
       about: 'The coding agents on this machine',
       icon: SquareTerminal,
+      plainly: 'agents',
       Body: later(async () => (await import('./harness-settings.tsx')).HarnessSettings),
       Actions: later(async () => (await import('./harnesses-head.tsx')).HarnessesHead),
     },

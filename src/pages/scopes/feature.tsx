@@ -1,8 +1,10 @@
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
 import type { Feature } from '../feature.ts';
-import type { Workspace } from '../state/workspace.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { AgentConfirmation } from './agent-confirmation.tsx';
+import { makeOwnFiles, OwnFilesPick } from './own-files.tsx';
 import { ScopeOfThread } from './scope-of-thread.tsx';
 
 function projectAtHand(workspace: Workspace): string | undefined {
@@ -26,7 +28,14 @@ export const scopes: Feature = {
       },
     },
   ],
-  ThreadHead: ({ thread }) =>
-    !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId) && <ScopeOfThread thread={thread} />,
+  ThreadHead: function Scope({ thread }) {
+    const { projects } = useWorkspace();
+    const isElsewhere = useSelected(projects.list, () => projects.get(thread.projectId)?.source === 'ssh');
+    return (
+      !isElsewhere && !HIDDEN_CONTAINER_PROJECT_IDS.includes(thread.projectId) && <ScopeOfThread thread={thread} />
+    );
+  },
+  ComposerPick: ({ thread }) => <OwnFilesPick key={thread.id} thread={thread} />,
+  holdMessage: makeOwnFiles,
   Overlay: AgentConfirmation,
 };

@@ -32,7 +32,6 @@ export function NewScope({
   const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
   const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
   const project = useSelected(projects.list, () => projects.get(projectId));
-  const defaults = useSelected(scopes.boards, (boards) => boards.get(projectId)?.worktreeDefaults);
   const [name, setName] = useState('');
   const [chosen, setOrigin] = useState<Origin>('branch');
   const [branch, setBranch] = useState('');
@@ -75,10 +74,7 @@ export function NewScope({
   const left = source?.dirtyFiles.length ?? 0;
 
   const submit = async () => {
-    const options = {
-      runSetup: defaults?.runSetupByDefault ?? true,
-      environmentMode: defaults?.environmentMode ?? 'copy',
-    };
+    const options = scopes.usualWorktree(projectId);
     const worktree: Record<Origin, NewWorktree | undefined> = {
       branch: { ...options, ...(start && { baseBranch: start }) },
       'pull-request': { ...options, pullRequest: { number, remote: remote.trim() } },

@@ -14,10 +14,11 @@ import type {
 } from '../../lib/types/scope-worktree.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
+import { DETACHED_HEAD } from '../state/projects.ts';
 import { Store } from '../state/store.ts';
 
 /** A work tree can then only start from a branch that is named. */
-const DETACHED: WorktreeSourceInfo = { currentBranch: 'detached HEAD', headCommit: '', dirtyFiles: [] };
+const DETACHED: WorktreeSourceInfo = { currentBranch: DETACHED_HEAD, headCommit: '', dirtyFiles: [] };
 
 /** A new work tree, or one that exists and is taken over. */
 export type NewWorktree = Omit<ScopeWorktreeCreateInput, 'title'> | ScopeWorktreeAdoptInput;
@@ -71,6 +72,13 @@ export class Scopes {
       .invoke('scope:worktree:sourceInfo', projectId)
       .catch((error: unknown) => (sentenceOf(error).includes(DETACHED.currentBranch) ? DETACHED : null));
     this.sources.update((now) => new Map(now).set(projectId, source));
+  }
+
+  /** A new one as the project has it, from the branch that its folder is on. */
+  usualWorktree(projectId: string): Omit<ScopeWorktreeCreateInput, 'title'> {
+    const { runSetupByDefault = true, environmentMode = 'copy' } =
+      this.boards.get().get(projectId)?.worktreeDefaults ?? {};
+    return { runSetup: runSetupByDefault, environmentMode };
   }
 
   /** With a work tree if one is wanted. Fails with the reason, and leaves no scope, where that can't be made. */

@@ -59,7 +59,7 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
   return (
     <section>
       <h2>{title}</h2>
-      {shown.map(({ id, name, icon: Icon, Fact }) => (
+      {shown.map(({ id, name, plainly, icon: Icon, Fact }) => (
         <button
           key={id}
           type="button"
@@ -72,6 +72,7 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
         >
           <Icon className="i" />
           <span className="name">{name}</span>
+          {plainly && <span className="fact">{plainly}</span>}
           {Fact && <Fact />}
         </button>
       ))}
@@ -80,7 +81,12 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
 }
 
 function findSettings({ settings, settingsPages, shortcuts }: FeatureSet, query: string): FoundSetting[] {
-  const pages = settingsPages.map(({ id, name }): FoundSetting => ({ page: id, name, pageName: name }));
+  const pages = settingsPages.map(({ id, name, plainly }): FoundSetting => ({
+    page: id,
+    name,
+    pageName: name,
+    ...(plainly && { also: plainly }),
+  }));
   const keys = shortcuts.map(({ title }): FoundSetting => ({ page: 'keyboard', name: title, pageName: 'Keyboard' }));
   return [...settings, ...pages, ...keys]
     .map((entry) => ({

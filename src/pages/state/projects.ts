@@ -5,6 +5,9 @@ import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 import { isAtWork } from './threads.ts';
 
+/** Stands for the branch of a folder that is on none. */
+export const DETACHED_HEAD = 'detached HEAD';
+
 export class Projects {
   /** Pinned ones first, each group in the order the reader gave it. */
   readonly list = new Store<readonly Project[] | null>(null);
@@ -173,7 +176,7 @@ export class Projects {
   async readBranches(): Promise<void> {
     const branches = await this.#api.invoke('project:listBranches').catch(() => ({}));
     this.branches.set(
-      new Map(Object.entries(branches).map(([id, branch]) => [id, branch === 'HEAD' ? 'detached HEAD' : branch])),
+      new Map(Object.entries(branches).map(([id, branch]) => [id, branch === 'HEAD' ? DETACHED_HEAD : branch])),
     );
   }
 

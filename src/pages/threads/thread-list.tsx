@@ -21,7 +21,7 @@ export function ThreadsHead() {
   const ranOut = useStore(workspace.waiting.ranOut);
   const waiting = useSelected(workspace.threads.known, (all) => callingThreads(all, NO_CARDS, ranOut).length);
   const keys = useKeys();
-  const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'Nobody needs you';
+  const call = waiting === 1 ? 'needs you' : waiting ? 'need you' : 'All caught up';
   return (
     <header className="bar head-threads">
       <button

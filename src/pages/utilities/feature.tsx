@@ -8,6 +8,7 @@ export const utilities: Feature = {
       id: 'utilities',
       name: 'Utilities',
       icon: Blocks,
+      plainly: 'tools and skills',
       Page: later(async () => (await import('./utilities-page.tsx')).UtilitiesPage),
       settings: [
         { name: 'Add a utility', also: 'mcp server skill web search fetch exa brave firecrawl tool credential' },

@@ -15,6 +15,7 @@ export const vantles: Feature = {
       name: 'Vantles',
       about: 'The machines that agents work on',
       icon: Server,
+      plainly: 'other machines',
       Page: later(async () => (await import('./vantles-page.tsx')).VantlesPage),
       settings: [
         { name: 'Add a Vantle', also: 'ssh remote machine server host' },
