@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react';
 import type { Assistant, AssistantConnection } from '../../lib/types/assistant.ts';
 import type { Utility } from '../../lib/types/utility.ts';
-import { joined } from '../state/drafts.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { DetailHeading, Frame } from '../ui/patterns/frame.tsx';
@@ -95,9 +94,7 @@ function Connection({
   /** Its own conversation can install what is missing; the reader sends the words. */
   const setUp = async () => {
     const thread = await assistants.openSetup(assistant);
-    if (!thread) return;
-    const now = drafts.of(thread).get();
-    drafts.change(thread, { ...now, ...joined(now, { text: setup ?? `Connect ${label}.`, files: [] }) });
+    if (thread) drafts.add(thread, setup ?? `Connect ${label}.`);
   };
   return (
     <div className="setting" title={label}>

@@ -11,7 +11,6 @@ import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
 import { NextMessages } from '../composer/next-messages.tsx';
 import type { Conversation } from '../state/conversation.ts';
-import { joined } from '../state/drafts.ts';
 import type { OpenThread } from '../state/open-thread.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { waitingThreads } from '../state/waiting.ts';
@@ -209,12 +208,7 @@ const EXAMPLES = [
 function Empty({ thread }: { thread: Thread }) {
   const { projects, drafts, composer } = useWorkspace();
   const isOrvo = isOrvoConversation(thread);
-  const write = (text: string) => {
-    const now = drafts.of(thread).get();
-    const next = { ...now, ...joined(now, { text, files: [] }) };
-    drafts.change(thread, next);
-    composer.current?.focus(next.text.length);
-  };
+  const write = (text: string) => composer.current?.focus(drafts.add(thread, text));
   const project = useSelected(projects.list, (list) => list?.find((each) => each.id === thread.projectId));
   return (
     <div className="scroll">

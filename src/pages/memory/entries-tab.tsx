@@ -8,7 +8,7 @@ import { Decide } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { Menu } from '../ui/menu.tsx';
-import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { EmptyPage, FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AddMemoryDialog } from './add-memory-dialog.tsx';
 import { EntryDetail, ProposalDetail } from './entry-detail.tsx';
@@ -96,16 +96,16 @@ export function EntriesTab({ subject }: SubjectProps) {
       {!answer && <WorkingLine>Reading what is remembered</WorkingLine>}
       {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && !shown && !entry && (
-        <StateLine
-          mark="todo"
+        <EmptyPage
           action={
             <button type="button" className="plain" onClick={() => setAdding(true)}>
-              Add one
+              Add a memory
             </button>
           }
         >
-          Nothing is remembered yet. Tell an agent what you always want, and it is offered to you after its answer.
-        </StateLine>
+          What agents remember of you and your projects stands here. Tell one what you always want, and it is offered to
+          you after its answer.
+        </EmptyPage>
       )}
       {shown ? (
         <ProposalDetail key={shown.id} proposal={shown} />

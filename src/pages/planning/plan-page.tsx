@@ -4,7 +4,7 @@ import type { SubjectProps } from '../feature.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
-import { FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { EmptyPage, FailedLine, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { Answers, DecideBar } from './answers.tsx';
 import { AssignmentTab } from './assignment-tab.tsx';
@@ -28,6 +28,7 @@ import {
   tabName,
   tabsOf,
   type PlanTab,
+  STRAIGHT_TO_WORK,
 } from './stages.ts';
 import './planning.css';
 
@@ -80,8 +81,7 @@ function Plan({ thread, first }: { thread: Thread; first: string | undefined }) 
           {answer?.failure ? (
             <FailedLine onRetry={() => void plannedThreadsOf(workspace).read(thread.id)}>{answer.failure}</FailedLine>
           ) : planned ? (
-            <StateLine
-              mark="todo"
+            <EmptyPage
               action={
                 canHaveStages(thread) && (
                   <button type="button" className="plain" onClick={() => pickStages(workspace, thread.id)}>
@@ -90,8 +90,8 @@ function Plan({ thread, first }: { thread: Thread; first: string | undefined }) 
                 )
               }
             >
-              This thread goes straight to work.
-            </StateLine>
+              {STRAIGHT_TO_WORK}
+            </EmptyPage>
           ) : (
             <WorkingLine>Reading the plan</WorkingLine>
           )}

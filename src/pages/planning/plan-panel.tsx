@@ -25,6 +25,7 @@ import {
   tabsOf,
   type PlanTab,
   type StageState,
+  STRAIGHT_TO_WORK,
 } from './stages.ts';
 import '../notes/notes.css';
 import './planning.css';
@@ -49,11 +50,11 @@ export function PlanPanel({ thread }: { thread: Thread }) {
               mark="todo"
               action={
                 <button type="button" className="plain" onClick={() => pickStages(workspace, thread.id)}>
-                  Choose
+                  Choose stages
                 </button>
               }
             >
-              This thread goes straight to work.
+              {STRAIGHT_TO_WORK}
             </StateLine>
           )}
         </section>

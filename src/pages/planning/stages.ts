@@ -12,6 +12,10 @@ export const STAGES: Readonly<Record<EngineeringLifecycleStage, { name: string; 
   achievement: { name: 'Achievement', about: 'Goes on until an audit finds nothing', result: 'the work' },
 };
 
+/** Of a thread without any. */
+export const STRAIGHT_TO_WORK =
+  'This thread goes straight to work. With stages, you first agree with the agent on what is built.';
+
 /** What has a page of its own. */
 const PLAN_TABS = ['brainstorm', 'prd', 'spec', 'assignment', 'audit'] as const;
 export type PlanTab = (typeof PLAN_TABS)[number];

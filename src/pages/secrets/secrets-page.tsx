@@ -8,7 +8,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail } from '../ui/patterns/frame.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
-import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { EmptyPage, FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { AddEnvFileDialog } from './add-env-file-dialog.tsx';
 import { EnvFileDetail } from './env-file-detail.tsx';
@@ -51,12 +51,11 @@ export function SecretsPage({ subject }: SubjectProps) {
       {!answer && <WorkingLine>Looking for env files</WorkingLine>}
       {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && !chosen && (
-        <StateLine
-          mark="todo"
+        <EmptyPage
           action={
             all.length > 0 ? (
               <button type="button" className="plain" onClick={() => setAdding(true)}>
-                Add one
+                Add an env file
               </button>
             ) : (
               <button type="button" className="plain" onClick={() => void workspace.openFolder()}>
@@ -66,9 +65,9 @@ export function SecretsPage({ subject }: SubjectProps) {
           }
         >
           {all.length > 0
-            ? 'No project has an env file here yet. Its programs get the values from it, which lie in a vault and not in the project.'
+            ? 'The env files of your projects belong here. Programs get the values, which lie in a vault and not in the project.'
             : 'Open a project first: its env files are kept here.'}
-        </StateLine>
+        </EmptyPage>
       )}
       {chosen?.file && (
         <EnvFileDetail

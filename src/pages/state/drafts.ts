@@ -297,6 +297,14 @@ export class Drafts {
     keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry), known: surelySaved(entry) });
   }
 
+  /** Puts words below those that stand in the composer. Answers where they end. */
+  add(thread: Thread, text: string): number {
+    const now = this.of(thread).get();
+    const next = { ...now, ...joined(now, { text, files: [] }) };
+    this.change(thread, next);
+    return next.text.length;
+  }
+
   change(thread: Thread, draft: Draft): void {
     const store = this.of(thread);
     const before = store.get();

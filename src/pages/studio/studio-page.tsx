@@ -1,5 +1,5 @@
 import { FolderPlus, Image } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useState } from 'react';
 import type { WorkFolderEntry } from '../../lib/types/design.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -10,13 +10,14 @@ import { useWorkspace } from '../state/workspace.ts';
 import { UnderWay } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { EmptyPage, StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useNow } from '../ui/use-now.ts';
 import { moment } from '../ui/times.ts';
 import { DesignSheet, DesignSide } from './design-sheet.tsx';
 import { FilmSheet } from './film-sheet.tsx';
+import { AskForWork, NOTHING } from './ask-for-work.tsx';
 import { HistorySection } from './history-section.tsx';
 import { MissingWork } from './missing-work.tsx';
 import { NameDialog, type Naming } from './name-dialog.tsx';
@@ -111,7 +112,13 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
             <IconButton label="New group" icon={FolderPlus} onClick={newGroup} />
           </div>
         }
-        end={items.length === 0 && <Empty kind={kind} failure={answer?.failure} isRead={answer !== null} />}
+        end={
+          answer?.failure ? (
+            <StateLine mark="fail">{answer.failure}</StateLine>
+          ) : (
+            !answer && <WorkingLine>Looking for designs</WorkingLine>
+          )
+        }
         about={screen}
         side={
           isShown &&
@@ -132,6 +139,9 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
           )
         }
       >
+        {answer?.value && items.length === 0 && (
+          <EmptyPage action={<AskForWork kind={kind} projectId={project.id} />}>{NOTHING[kind]}</EmptyPage>
+        )}
         {chosen?.missing && place ? (
           <MissingWork key={keyOfWork(place)} place={place} item={chosen} />
         ) : isShown && kind === 'design' ? (
@@ -148,25 +158,5 @@ export function StudioPage({ project, subject }: { project: Project } & SubjectP
       </List>
       {naming && <NameDialog naming={naming} onClose={() => setNaming(null)} />}
     </>
-  );
-}
-
-function Empty({
-  kind,
-  failure,
-  isRead,
-}: {
-  kind: 'design' | 'video';
-  failure: string | undefined;
-  isRead: boolean;
-}): ReactNode {
-  if (failure) return <StateLine mark="fail">{failure}</StateLine>;
-  if (!isRead) return <WorkingLine>Looking for designs</WorkingLine>;
-  return (
-    <StateLine mark="todo">
-      {kind === 'video'
-        ? 'No videos yet. Ask an agent for one, with @tdl-video in your message.'
-        : 'No designs yet. Ask an agent for screens, with @tdl-design in your message.'}
-    </StateLine>
   );
 }

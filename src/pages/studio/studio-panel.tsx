@@ -9,8 +9,9 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { EmptyPage, FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
+import { AskForWork, NOTHING } from './ask-for-work.tsx';
 import { FilmButtons, FilmStage } from './film-sheet.tsx';
 import { HistorySection } from './history-section.tsx';
 import { MissingWork } from './missing-work.tsx';
@@ -52,12 +53,9 @@ export function StudioPanel({ thread }: DockProps) {
     return (
       <div className="studio-panel">
         {loss ?? (
-          <StateLine mark="todo">
-            {kind === 'video'
-              ? 'No video yet. Ask the agent for one, with @tdl-video in your message.'
-              : 'No design yet. Ask the agent for screens, with @tdl-design in your message.'}{' '}
-            They are kept in {root}.
-          </StateLine>
+          <EmptyPage action={<AskForWork kind={kind} projectId={projectId} thread={thread} />}>
+            {NOTHING[kind]} They are kept in {root}.
+          </EmptyPage>
         )}
         {experts}
       </div>

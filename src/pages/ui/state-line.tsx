@@ -1,12 +1,22 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { Mark, type MarkName } from './mark.tsx';
 
-/** Stands where content would be: what is the matter, and the next step. */
+/** Stands where content would be: what is the matter, and the next step. Where nothing has begun, the ring of that mark would look like a button. */
 export function StateLine({ mark, children, action }: { mark: MarkName; children: ReactNode; action?: ReactNode }) {
   return (
     <div className="state" role={mark === 'fail' ? 'alert' : 'status'}>
-      <Mark name={mark} />
+      {mark === 'todo' ? <span className="m" /> : <Mark name={mark} />}
       <span className="said">{children}</span>
+      {action}
+    </div>
+  );
+}
+
+/** In the middle of a page that holds nothing yet: what belongs there, and the first step. */
+export function EmptyPage({ children, action }: { children: ReactNode; action?: ReactNode }) {
+  return (
+    <div className="empty-page" role="status">
+      <p>{children}</p>
       {action}
     </div>
   );

@@ -12,7 +12,7 @@ import { useWorkspace } from '../../state/workspace.ts';
 import { Frame } from '../../ui/patterns/frame.tsx';
 import { List, type ListItem } from '../../ui/patterns/list.tsx';
 import { Pick } from '../../ui/pick.tsx';
-import { StateLine } from '../../ui/state-line.tsx';
+import { EmptyPage } from '../../ui/state-line.tsx';
 import { Tabs } from '../../ui/tabs.tsx';
 import { githubAccountOf } from '../github-account.ts';
 import { useMomentOf } from '../people.tsx';
@@ -44,17 +44,17 @@ export function InboxPage({ project }: { project: Project }) {
   if (accountId) return <Notifications key={accountId} projectId={project.id} />;
   const signIn = (
     <button type="button" className="plain" onClick={() => account.dialog.set('sign-in')}>
-      Sign in
+      Sign in to GitHub
     </button>
   );
   return (
     <Frame>
       {accountId === null && (
-        <StateLine mark="todo" action={canSignIn && signIn}>
+        <EmptyPage action={canSignIn && signIn}>
           {canSignIn
-            ? 'Sign in to GitHub to read your notifications here.'
+            ? 'What GitHub tells you about all your repositories is read and answered here.'
             : 'The inbox needs a sign-in to GitHub, which is not set up in this build.'}
-        </StateLine>
+        </EmptyPage>
       )}
     </Frame>
   );
@@ -159,9 +159,7 @@ function Notifications({ projectId }: { projectId: string }) {
           onGone={() => setOpened((now) => (now === opened ? undefined : now))}
         />
       ) : (
-        rows.length > 0 && (
-          <StateLine mark="todo">Choose a notification. They come from all your repositories.</StateLine>
-        )
+        rows.length > 0 && <EmptyPage>Choose a notification. They come from all your repositories.</EmptyPage>
       )}
     </List>
   );
