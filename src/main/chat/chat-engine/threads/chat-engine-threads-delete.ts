@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
@@ -120,7 +120,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     let kept = messagesAfterDeletion(messages, messageId, mode);
     // A thread that is about to go on would have its agent told of what goes.
     const isToGoOn = kept.length < messages.length && isDue(this.host, projectId, threadId);
-    if (isToGoOn || endsTurn(thread, messages, kept)) {
+    if (isToGoOn || endsTurn(thread, messages, kept) || losesHelper(thread, messages, kept)) {
       await this.host.abort(projectId, threadId, { askedAt });
       // The end of the turn has stored what was said in it.
       messages = await threadManager.loadMessageRecords(projectId, threadId);
@@ -205,6 +205,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 function endsTurn({ status }: Thread, messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
   const cut = status === 'working-paused' ? takesLastTurn(messages, kept) : kept.length < messages.length;
   return isUnderWay(status) && cut;
+}
+
+/** An agent that works on for a turn that goes would change files, and report to nobody. */
+function losesHelper({ waitsFor }: Thread, messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
+  const isAtWork = (part: AgentPart) => part.type === 'subagent' && part.activity.status === 'running';
+  return waitsFor === 'agents' && messages.some((each) => !kept.includes(each) && each.parts.some(isAtWork));
 }
 
 function takesLastTurn(messages: readonly AgentMessage[], kept: readonly AgentMessage[]): boolean {
