@@ -132,6 +132,22 @@ test('a pawn that fails or is stopped is told as that, and the stop of its spawn
   await soon(async () => expect((await threads.getThread(TEST_PROJECT, last))?.status).toBe('interrupted'));
   await soon(async () => expect((await app.cards()).at(-1)?.status).toBe('aborted'));
   expect(driver.prompts).toHaveLength(before);
+
+  // Who works for a question that is deleted has nobody to report to.
+  let orphan = '';
+  driver.play(
+    async (turn) => {
+      turn.accept();
+      orphan = await app.spawn({ task: 'Sort it once more' });
+      turn.complete(turn.say('It is being sorted.'));
+      turn.idle();
+    },
+    (turn) => turn.accept(),
+  );
+  const { id } = await host.sendPrompt(...HERE, (await threads.getThread(...HERE))!.settings!, 'Once more');
+  await soon(async () => expect((await threads.getThread(...HERE))?.waitsFor).toBe('agents'));
+  await host.units['threads-delete'].deleteMessages(...HERE, id, 'down');
+  await soon(async () => expect((await threads.getThread(TEST_PROJECT, orphan))?.status).toBe('interrupted'));
 });
 
 test('a pawn moves with its spawner, and after a restart it goes on or its card ends', async () => {
