@@ -5,8 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { writeZip } from '../base/zip.ts';
 import { attachmentBytes, attachmentReference, attachmentTarget } from './attachment-reference.ts';
 import { ImageSourceError, materializeAttachment, materializeDataUrlAttachment } from './attachment-staging.ts';
+import { attachmentParts } from './opencode/prompt.ts';
+import { composePiPrompt } from './pi/pi-attachments.ts';
 import { formatTextAsText, inlineSvgAttachments, isTextAttachment, readTextAttachment } from './attachment-text.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex');
@@ -104,6 +107,26 @@ describe('attachments', () => {
       'Attached SVG image: a.svg\n```svg\n<svg id=";base64"/>\n```',
     );
     expect(await inlineSvgAttachments([{ ...svg, url: 'data:image/svg+xml,' }])).toBe('');
+  });
+
+  it('bring their words along where they are documents, as far as these can be read', async () => {
+    const body = '<w:p><w:r><w:t>Add the paper.</w:t></w:r></w:p>';
+    const word = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${body}</w:body></w:document>`;
+    const files = { 'plan.docx': writeZip([['word/document.xml', word]]), 'broken.docx': 'PK' };
+    const attachments = Object.keys(files).map((filename) => ({
+      mime: '',
+      url: pathToFileURL(join(folder, filename)).href,
+      filename,
+    }));
+    for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content);
+    const words = /^Attached document plan\.docx [^]+\nAdd the paper\.\n/m;
+    const { message } = await composePiPrompt({ text: 'Do it.', attachments }, folder);
+    expect(message).toMatch(words);
+    expect(message).toMatch(/Attached file: \S+broken\.docx\n\nDo it\.$/);
+    expect(await attachmentParts(attachments, folder)).toMatchObject([
+      { type: 'text', text: expect.stringMatching(words) },
+      { type: 'file', filename: 'broken.docx' },
+    ]);
   });
 
   it('are described by a checked path', async () => {

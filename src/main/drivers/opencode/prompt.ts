@@ -12,7 +12,7 @@ import {
   readSvgAttachmentText,
   readTextAttachment,
 } from '../attachment-text.ts';
-import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
+import { documentAsText } from '../document-text.ts';
 import { resolveFastModelId } from '../prompt-text.ts';
 
 export type PromptPart = { type: 'text'; text: string } | ({ type: 'file' } & PromptAttachment);
@@ -70,7 +70,5 @@ async function inlined(attachment: PromptAttachment): Promise<string | undefined
   if (markup !== undefined) return formatSvgAsText(attachment, markup);
   const text = await readTextAttachment(attachment);
   if (text !== undefined) return formatTextAsText(attachment, text);
-  if (!isDocumentAttachment(attachment)) return undefined;
-  const document = await (await import('../document-attachment-core.ts')).readDocumentText(attachment);
-  return document === undefined ? undefined : formatDocumentAsText(attachment, document);
+  return documentAsText(attachment);
 }

@@ -3,7 +3,7 @@ import type { TurnSendOptions } from '../../../lib/types/driver.ts';
 import { attachmentBytes, attachmentTarget, isRemoteAttachment } from '../attachment-reference.ts';
 import { materializeAttachment } from '../attachment-staging.ts';
 import { inlineSvgAttachments, isSvgAttachment } from '../attachment-text.ts';
-import { formatDocumentAsText, isDocumentAttachment } from '../document-attachment-meta.ts';
+import { documentAsText } from '../document-text.ts';
 import type { PiImage, PiPrompt } from './pi-client.ts';
 import type { PiElsewhere } from './pi-elsewhere.ts';
 
@@ -30,10 +30,7 @@ export async function composePiPrompt(
     pieces.push(`Attached ${isImage ? 'image file' : 'file'}: ${path}`);
     if (isImage) {
       images.push({ type: 'image', data: (await attachmentBytes(staged)).toString('base64'), mimeType: staged.mime });
-    } else if (isDocumentAttachment(staged)) {
-      const content = await (await import('../document-attachment-core.ts')).readDocumentText(staged);
-      if (content) pieces.push(formatDocumentAsText(attachment, content));
-    }
+    } else pieces.push((await documentAsText(staged)) ?? '');
   }
   return { message: [...pieces, text].filter(Boolean).join('\n\n'), ...(images.length > 0 && { images }) };
 }
