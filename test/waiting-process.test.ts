@@ -25,17 +25,17 @@ test('whoever writes finds the process of the turn started, and gets the turn th
     answering = processes();
     return undefined;
   };
+  const waits = () => waitFor(() => processes().find((pid) => !answering.includes(pid)), PATIENCE_MS);
   /** Writes, changes something while a process waits, and sends. */
   const ask = async (words: string, change = async () => {}) => {
-    await waitFor(() => processes().length === 0 || undefined, PATIENCE_MS);
     await composer.pressSequentially(words);
-    const [waiting] = await waitFor(() => (processes().length > 0 ? processes() : undefined), PATIENCE_MS);
+    const waiting = await waits();
     await change();
     model.script({ text: `Answer to: ${words}` });
     await composer.press('Enter');
     await at.answered(`Answer to: ${words}`);
     const request = model.requests.findLast(({ text, tools }) => tools.length > 0 && text.includes(words));
-    return { request, wasReady: waiting !== undefined && answering.includes(waiting) };
+    return { request, wasReady: answering.includes(waiting) };
   };
 
   const toldOfTools = { text: expect.stringContaining('Reroruv utilities') };
@@ -43,6 +43,14 @@ test('whoever writes finds the process of the turn started, and gets the turn th
   const second = await ask('Second');
   expect(second).toMatchObject({ wasReady: true, request: toldOfTools });
   expect(second.request?.text).toContain('First');
+
+  // Whoever has just written may paste what comes next.
+  const expecting = await waits();
+  model.script({ text: 'Answer to the log.' });
+  await page.keyboard.insertText('See this log');
+  await composer.press('Enter');
+  await at.answered('Answer to the log.');
+  expect(answering).toContain(expecting);
 
   const told = await ask('Third', async () => writeFileSync(join(folder, 'CLAUDE.md'), 'Speak like a pirate.'));
   expect(told).toMatchObject({ wasReady: false, request: { text: expect.stringContaining('like a pirate') } });

@@ -65,7 +65,8 @@ export const invokeAgentContract = {
   /** What was written before `askedAt` is stopped, too, however late it arrives. */
   /** `untold` ends a turn of another machine though that cannot be told. */
   'agent:abort': channel<(projectId: string, threadId: string, askedAt?: number, untold?: boolean) => void>(),
-  'agent:warmThreadSession': channel<(projectId: string, threadId: string) => boolean>(),
+  /** With `isGuess` nobody has begun to write yet. */
+  'agent:warmThreadSession': channel<(projectId: string, threadId: string, isGuess?: boolean) => boolean>(),
   'agent:getSessionStatus': channel<(projectId: string, threadId: string) => SessionStatus | null>(),
   'agent:dismissSessionError': channel<(projectId: string, threadId: string, sessionId?: string) => void>(),
   'agent:moveSessionToNewHost':

@@ -34,6 +34,8 @@ export interface DriverCapabilities {
   structuredOutput?: boolean;
   /** Keeps patient words until the agent is between two steps, and has it read all of them together. */
   patientWords?: boolean;
+  /** Its process waits for a turn without hooks, plugins or tool servers of the user's or the project's. */
+  waitsAlone?: boolean;
   /**
    * Its tools that write nothing but what their input names, and those that run commands; it reports them as they begin and end.
    * Any other may write at any time. Absent when that holds for all.

@@ -1,6 +1,7 @@
 import { Paperclip } from 'lucide-react';
 import { memo, useEffect, useImperativeHandle, useRef } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
+import { isWorkDone } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { answerByComposer } from '../cards/words-for-cards.ts';
@@ -48,6 +49,11 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   useEffect(() => {
     return () => void drafts.flush(thread.id);
   }, [thread.id, drafts]);
+  const worked = useRef<string>(undefined);
+  useEffect(() => {
+    if (worked.current === thread.id && thread.status === 'completed' && isWorkDone(thread)) drafts.expectNext(thread);
+    worked.current = busy ? thread.id : undefined;
+  }, [busy, thread, drafts]);
   useEffect(() => {
     if (offers.length && installed && !thread.settings?.modelId) void workspace.settleModel(thread);
   }, [workspace, offers, installed, thread]);

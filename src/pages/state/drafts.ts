@@ -61,6 +61,8 @@ const SAVE_MS = 1_000;
 const RETRY_MS = 5_000;
 /** What an agent looked up for a prompt to come is good for a little longer. */
 const ANNOUNCE_MS = 20_000;
+/** Who has not written for so long reads something else. */
+const WRITES_ON_MS = 5 * 60_000;
 
 /** A message on its way. It is saved with the draft until the conversation has it, under this id. */
 interface SentDraft {
@@ -104,6 +106,7 @@ export class Drafts {
   readonly #entries = new Map<string, Entry>();
   /** Of threads whose composer this page has not shown: what was written there since it read them. */
   readonly #unread = new Map<string, DraftNews>();
+  #writtenAt = 0;
 
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
@@ -312,6 +315,7 @@ export class Drafts {
     store.set(draft);
     const entry = this.#entries.get(thread.id);
     if (!entry) return;
+    this.#writtenAt = Date.now();
     this.#keep(thread.id, entry);
     // Typing goes on. A comment or a file is added once.
     if (!isTyped || isEmpty(draft) === entry.drafting) void this.#save(thread.id, entry);
@@ -330,6 +334,12 @@ export class Drafts {
       return;
     entry.announcedAt = now;
     this.#api.invoke('agent:warmThreadSession', thread.projectId, thread.id).catch(() => undefined);
+  }
+
+  /** A turn has ended before somebody who was just writing: what comes next may be pasted, and sent at once. */
+  expectNext({ projectId, id }: Thread): void {
+    if (document.hasFocus() && Date.now() - this.#writtenAt < WRITES_ON_MS)
+      this.#api.invoke('agent:warmThreadSession', projectId, id, true).catch(() => undefined);
   }
 
   /** Saves what is not saved yet, of one thread or of all. */

@@ -123,6 +123,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
         interactivePermissions: true,
         structuredOutput: true,
         patientWords: true,
+        waitsAlone: true,
         ownTools: OWN_TOOLS,
       },
     });

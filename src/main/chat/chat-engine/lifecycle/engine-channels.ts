@@ -154,7 +154,9 @@ export class ChatEngineChannels extends EngineUnit {
     const { host } = this;
     const { processes } = host.units;
     ipc.on('agent:noteUserActivity', () => noteUserActivity(host));
-    ipc.handle('agent:warmThreadSession', (_event, ...ids) => warmThreadSession(host, ...threadIds(...ids)));
+    ipc.handle('agent:warmThreadSession', (_event, projectId, threadId, isGuess) =>
+      warmThreadSession(host, ...threadIds(projectId, threadId), isGuess === true),
+    );
     ipc.handle('agent:getSessionStatus', (_event, ...ids) => host.getSessionStatus(...threadIds(...ids)));
     ipc.handle('agent:dismissSessionError', (_event, projectId, threadId, sessionId) =>
       dismissSessionError(

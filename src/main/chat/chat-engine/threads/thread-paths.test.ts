@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -16,6 +16,22 @@ test('while somebody writes, the files that the turn will find are read', async 
   await warmThreadSession(engine, TEST_PROJECT, 'thread');
   const path = await resolveThreadPath(engine, TEST_PROJECT, 'thread');
   await expect.poll(() => checkpoints.prepared).toEqual([path]);
+});
+
+test.each([
+  [{ waitsAlone: true }, 'ac', true],
+  [{ waitsAlone: true }, 'battery', false],
+  [{}, 'ac', false],
+] as const)('before anybody writes, an agent with %j on %s starts: %s', async (capabilities, source, starts) => {
+  const warmed = vi.fn(async () => {});
+  const driver = Object.assign(new ScriptedDriver({ capabilities }), { warmSession: warmed });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  engine.state.readPower = () => ({ source, thermalState: 'unknown' });
+  expect(await warmThreadSession(engine, TEST_PROJECT, 'thread', true)).toBe(starts);
+  expect(warmed).toHaveBeenCalledTimes(starts ? 1 : 0);
+  expect(await warmThreadSession(engine, TEST_PROJECT, 'thread')).toBe(true);
 });
 
 test('an agent that is chosen while another one works takes nothing from it', async () => {

@@ -15,7 +15,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { EndingThread } from './thread-teardown.ts';
 import { ensureSession, threadAccountId } from './thread-session.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
-import { startProcessAhead } from '../turns/process-ahead.ts';
+import { hasRoomToWait, startProcessAhead } from '../turns/process-ahead.ts';
 import { isChat } from '../turns/turn-access.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 
@@ -125,8 +125,16 @@ export async function readFilesAhead(host: ChatEngine, thread: Thread): Promise<
   }
 }
 
-/** Brings a thread's harness up before its first prompt. False when there was nothing to warm. */
-export async function warmThreadSession(host: ChatEngine, projectId: string, threadId: string): Promise<boolean> {
+/**
+ * Brings a thread's harness up before its next prompt, which may be a guess: that is worth nothing but memory that is free.
+ * False when there was nothing to warm.
+ */
+export async function warmThreadSession(
+  host: ChatEngine,
+  projectId: string,
+  threadId: string,
+  isGuess = false,
+): Promise<boolean> {
   validateEntityId(projectId, 'Project ID');
   validateEntityId(threadId, 'Thread ID');
   try {
@@ -134,6 +142,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
     // Another agent may be chosen already while one works, or waits for the user. The thread stays with that one until then.
     if (!thread || host.sessionRegistry.get(thread.sessionId ?? '')?.activeTurnId) return false;
     if (host.units['turns-send-prompt'].isStarting(threadId)) return false;
+    if (isGuess && !(await hasRoomToWait(host))) return false;
     if (host.state.vantleChat?.remote(thread)) {
       await ensureSession(host, projectId, threadId);
       return true;
@@ -143,7 +152,7 @@ export async function warmThreadSession(host: ChatEngine, projectId: string, thr
     if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
     const accountId = await threadAccountId(host, thread, thread.settings ?? {});
     const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
-    if (!driver.warmSession) return false;
+    if (!driver.warmSession || (isGuess && !driver.capabilities.waitsAlone)) return false;
     const sessionId = await ensureSession(host, projectId, threadId, harnessId);
     await driver.warmSession(projectPath, sessionId);
     await startProcessAhead(host, thread, { driver, driverId: harnessId, accountId, projectPath }, sessionId);

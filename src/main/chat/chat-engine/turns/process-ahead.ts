@@ -15,6 +15,11 @@ const WAIT_MS = 80_000;
 /** What git says of a project's files, to tell whether it says the same later. */
 export const repositoryText = (git: CheckpointGitState | undefined): string | undefined => git && JSON.stringify(git);
 
+/** A process that may wait in vain costs neither a battery nor memory that others need. */
+export async function hasRoomToWait({ state }: ChatEngine): Promise<boolean> {
+  return state.readPower?.().source !== 'battery' && (await availableMemoryBytes()) >= memoryFloorBytes(totalmem());
+}
+
 /**
  * Has the agent of the thread that is written in start the process of the turn to come. The app has one such process at a
  * time; the turn's tools, rights and checkpoint are its own, made when its words are there.
@@ -32,11 +37,11 @@ export async function startProcessAhead(
     (other) =>
       other.driverId === driverId && other.accountId === accountId && host.sessionStatuses.get(other.sessionId)?.issue,
   );
-  if (!driver.startAheadOfPrompt || isLimited || state.readPower?.().source === 'battery') return;
+  if (!driver.startAheadOfPrompt || isLimited || !(await hasRoomToWait(host))) return;
   // The first turn asks for what git would run, and agents look at once what it says.
   if ((await new ProjectPrograms(host.storage).unallowedOfGit(projectPath)).length > 0) return;
   const repository = isChat(projectId) ? undefined : await checkpointManager.repositoryState(projectId, projectPath);
-  if ((await availableMemoryBytes()) < memoryFloorBytes(totalmem()) || isUnderWay()) return;
+  if (isUnderWay()) return;
 
   const end = await units.utilities?.prepareAhead({ driver, thread, sessionId, projectPath, settings });
   if (!end) return;
