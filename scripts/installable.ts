@@ -20,6 +20,8 @@ import { pipeline } from 'node:stream/promises';
 import { stringify } from 'yaml';
 import { APP_NAME, APP_SLUG } from '../src/lib/brand.ts';
 import { INSTALL_MARKER } from '../src/main/base/config-layout.ts';
+import { TRUSTS_SYSTEM } from '../src/main/base/proxy-settings.ts';
+import { LEAN_START } from '../src/main/bootstrap/allocator.ts';
 
 /** Loaded by names that the bundler does not see. */
 const REQUIRED = ['x11', '@lydell/node-pty', '@earendil-works/pi-coding-agent', 'sherpa-onnx-node'];
@@ -116,7 +118,8 @@ for library in ${LIBRARY_FOLDERS.map((each) => `${each}/${RUNTIME_LIBRARY}`).joi
 done
 [ "$library" = none ] && export LD_LIBRARY_PATH="$home/lib\${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH}"
 export APPIMAGE="$file"
-exec "$home/bin/node" "$home/out/main/entry.js" "$@"
+${LEAN_START}
+exec "$home/bin/node" ${TRUSTS_SYSTEM} "$home/out/main/entry.js" "$@"
 `;
   return lines.replace('+@', `+${lines.split('\n').length}`);
 }

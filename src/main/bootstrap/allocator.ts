@@ -5,6 +5,15 @@ const SETTINGS = { MALLOC_ARENA_MAX: '2', MALLOC_MMAP_THRESHOLD_: '131072' };
 /** Names the settings that came from here and not from the user. */
 const ADDED = 'RERORUV_ALLOCATOR';
 
+/** For a shell that starts Node.js with `TRUSTS_SYSTEM`: its process need not begin again. */
+export const LEAN_START = [
+  'added=',
+  ...Object.entries(SETTINGS).map(
+    ([name, value]) => `[ -n "\${${name}+set}" ] || { export ${name}=${value}; added="$added ${name}"; }`,
+  ),
+  `export ${ADDED}="$added"`,
+].join('\n');
+
 /**
  * The allocator reads its settings only when a program begins, as Node.js does with its flags: this one begins again with them, in
  * the same process, and hands the settings to nobody.
