@@ -30,6 +30,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       contextUsed: 100,
       death: { error: 'Codex app-server exited (SIGKILL)', issue: { kind: 'provider_unavailable' } },
       compaction: 'kept',
+      goesBack: true,
     },
   },
 ];

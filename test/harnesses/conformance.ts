@@ -11,6 +11,7 @@ import type { AgentEvent } from '../../src/lib/types/agent-event.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
 import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
+import type { PromptOptions } from '../../src/main/chat/chat-engine/turns/turn-preparation.ts';
 import { stopTurn } from '../../src/main/chat/chat-engine/turns/turn-stop.ts';
 import { ScriptedDriver } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../src/main/chat/chat-engine/test-engine.ts';
@@ -303,6 +304,51 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(text).not.toContain('USER: My colour');
   });
 
+  test('goes back to an earlier message with all that it knew by then, and forgets the rest', async ({ skip }) => {
+    if (!differs.goesBack) return skip(`${name} is told the conversation anew`);
+    await using app = await testEngine([agent.driver]);
+    await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
+    const { engine, events } = app;
+    await app.createThread('thread');
+    const rests = async () => {
+      const answered = new Set<string>();
+      await waitFor(() => {
+        for (const event of events)
+          if (event.type === 'permission.asked' && !answered.has(event.permission.id)) {
+            answered.add(event.permission.id);
+            void engine.replyPermission(TEST_PROJECT, event.permission.id, 'once');
+          }
+        return engine.threadManager.findThread('thread')?.status === 'completed' || undefined;
+      });
+    };
+    const say = async (text: string, id = messageId(), instead: PromptOptions = {}) => {
+      const thread = { ...settings, harnessId: agent.driver.id };
+      const message = await engine.sendPrompt(TEST_PROJECT, 'thread', thread, text, { ...instead, userMessageId: id });
+      await rests();
+      return message;
+    };
+    const { 'threads-delete': deletion } = engine.units;
+    const writeAnew = (id: string, text: string) => {
+      const next = messageId();
+      return deletion.replaceFrom(TEST_PROJECT, 'thread', id, next, (instead) => say(text, next, instead));
+    };
+    model.script(...allowed({ text: 'Let me count', run: 'seq 1200 1800' }), { text: 'Counted' });
+    await say('Count for me');
+    model.script({ text: 'A swordfish, then' });
+    const second = await say('My password is swordfish');
+    model.script({ text: 'Blue it is' });
+    const third = await writeAnew(second.id, 'My colour is blue');
+    const holdsAll = /Count for me[^]*Let me count[^]*1200[^]*1500[^]*1800[^]*Counted[^]*/.source;
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is blue`));
+    expect(model.lastRequest.text).not.toContain('swordfish');
+    expect(model.lastRequest.text).not.toContain('USER:');
+    model.script({ text: 'Red it is' });
+    await writeAnew(third.id, 'My colour is red');
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is red`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|colour is blue|Blue it is/);
+    expect(filesWith(home.folder, /swordfish|colour is blue/)).toEqual([]);
+  });
+
   test('is found again by the thread that left it, until it is deleted', async () => {
     await agent.ask(session, 'My colour is blue');
     const newer = await agent.driver.createSession(home.project, 'Newer');
@@ -582,6 +628,16 @@ async function recordedUsage(messages: readonly AgentMessage[]) {
   await repo.flushPendingWrites();
   const { totals: page } = await readLocalUsage(repo, { startAt: 0, endAt: Date.now() + 60_000 });
   return { line: repo.listByThread(TEST_PROJECT, 't'), page };
+}
+
+function filesWith(folder: string, words: RegExp): string[] {
+  return (
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      // A database gives deleted pages free and writes over them later.
+      .filter((entry) => entry.isFile() && !entry.name.includes('.sqlite'))
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .filter((path) => words.test(readFileSync(path, 'latin1')))
+  );
 }
 
 function isGroupAlive(pid: number): boolean {

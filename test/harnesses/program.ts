@@ -92,6 +92,8 @@ export interface Differences {
   death: { error: string; issue?: object };
   /** Whether the summary of a compacted conversation can be read, is the program's own, follows in a message of its own, or is no more than its end. */
   compaction?: 'shown' | 'kept' | 'apart' | 'excerpt';
+  /** Its conversations can be cut, so it keeps what it knew of what stays. */
+  goesBack?: boolean;
   /** What it says of a provider that it does not know, where it has words of its own. */
   missingProvider?: string;
 }

@@ -276,8 +276,23 @@ export interface AgentDriver {
   startAheadOfPrompt?(projectPath: string, options: TurnSendOptions): Promise<void>;
   /** Whether the harness itself holds the conversation. */
   holdsNativeHistory?(projectPath: string, sessionId: string): Promise<boolean>;
-  /** Answers true when the harness removed every message that is not kept. */
-  trimSessionHistory?(projectPath: string, sessionId: string, kept: AgentMessage[]): Promise<boolean>;
+  /** Answers true when the harness removed every message of the thread that is not kept, and false when it can't. */
+  trimSessionHistory?(
+    projectPath: string,
+    sessionId: string,
+    kept: AgentMessage[],
+    messages?: AgentMessage[],
+  ): Promise<boolean>;
+  /**
+   * A session that knows these of a thread's messages, as the harness had them, for a thread that gives them other ids. Nothing
+   * when that can't be done. The old session stays as it is.
+   */
+  copySession?(
+    projectPath: string,
+    sessionId: string,
+    copied: ReadonlyMap<string, string>,
+    messages: AgentMessage[],
+  ): Promise<string | undefined>;
   isAuxiliarySession?(sessionId: string): boolean;
 
   /** Why the harness does not start unless these programs of the project are allowed. */

@@ -32,6 +32,7 @@ import {
 import { CliSessionStore, type DriverStorage } from './cli-session-store.ts';
 import { withCommandVariables } from './command-variables.ts';
 import type { HarnessProcess } from './harness-process.ts';
+import type { HistoryCut } from './history-cut.ts';
 import { resolveHarnessRuntime } from './harness-runtime.ts';
 import {
   askCheapModel,
@@ -43,6 +44,13 @@ import {
 import { sanitizeGeneratedTitle, titlePrompt } from './prompt-text.ts';
 import { TITLE_GENERATION_TIMEOUT_MS, TitleTurnRegistry } from './title-turn-registry.ts';
 import { UtilityRuntimes } from './utility-runtimes.ts';
+
+/** A conversation of the harness that began as a copy. */
+export interface NativeCopy {
+  nativeSessionId: string;
+  names: Record<string, string>;
+  summarized: string[];
+}
 
 export interface SessionDriverOptions {
   id: string;
@@ -112,6 +120,15 @@ export abstract class SessionDriver implements AgentDriver {
   protected async unloadSession(_sessionId: string): Promise<void> {}
 
   protected async deleteNativeTranscript(_projectPath: string, _session: CliSessionRecord): Promise<void> {}
+
+  /** Begins a conversation with what is kept of the session's, as the harness itself has it. Nothing where that can't be done. */
+  protected async copyNativeHistory(
+    _projectPath: string,
+    _session: CliSessionRecord,
+    _cut: HistoryCut,
+  ): Promise<NativeCopy | undefined> {
+    return undefined;
+  }
 
   /** Whether a small job on behalf of a session may start now. */
   protected async auxiliaryTransportReady(_options: {
@@ -207,11 +224,48 @@ export abstract class SessionDriver implements AgentDriver {
     for (const id of subagentSessions(session)) await this.deleteSession(projectPath, id);
   }
 
+  async trimSessionHistory(
+    projectPath: string,
+    sessionId: string,
+    kept: readonly AgentMessage[],
+    messages: readonly AgentMessage[] = kept,
+  ): Promise<boolean> {
+    const session = await this.requireSession(projectPath, sessionId);
+    const left = new Set(kept.map(({ id }) => id));
+    const copy = await this.copyNativeHistory(projectPath, session, { messages, kept: left });
+    if (!copy) return false;
+    const former = { ...session };
+    Object.assign(session, copy, { messages: session.messages.filter(({ id }) => left.has(id)) });
+    delete session.copiedFrom;
+    await this.persistSession(session);
+    await this.deleteNativeTranscript(projectPath, former);
+    return true;
+  }
+
+  async copySession(
+    projectPath: string,
+    sessionId: string,
+    copied: ReadonlyMap<string, string>,
+    messages: readonly AgentMessage[],
+  ): Promise<string | undefined> {
+    const session = await this.requireSession(projectPath, sessionId);
+    const copy = await this.copyNativeHistory(projectPath, session, { messages, kept: new Set(copied.keys()) });
+    if (!copy) return undefined;
+    const id = await this.createSession(projectPath, session.title);
+    const own = await this.requireSession(projectPath, id);
+    const renamed = (old: string) => copied.get(old) ?? old;
+    const names = Object.entries(copy.names).map(([name, old]) => [name, renamed(old)]);
+    Object.assign(own, copy, { names: Object.fromEntries(names), summarized: copy.summarized.map(renamed) });
+    await this.persistSession(own);
+    return id;
+  }
+
   async findThreadSession(projectPath: string, threadId: string): Promise<ParkedSession | null> {
     const session = await this.#sessions.latestOfThread(projectPath, threadId);
     if (!session) return null;
     await this.#catchUp(session.id);
-    const lastMessageId = session.messages.at(-1)?.id;
+    // One that was copied and not gone on with holds what it was copied with.
+    const lastMessageId = session.messages.at(-1)?.id ?? Object.values(session.names ?? {}).at(-1);
     return {
       sessionId: session.id,
       ...(lastMessageId !== undefined && { lastMessageId }),

@@ -52,11 +52,6 @@ export class CodexDriverSessions {
     // The session of a small job was never there, and the next turn wants the server.
     const native = this.#base.sessionCache.get(sessionId)?.nativeSessionId;
     const host = units.runtime.writerHostFor(projectPath, sessionId, native);
-    // Only its own programs end with a conversation.
-    if (host && native)
-      await units.runtime
-        .stopCommands(host, native)
-        .catch((error: unknown) => this.#base.log.dev('A program of a deleted session could not be ended:', error));
     await this.#base.superDeleteSession(projectPath, sessionId);
     await rm(this.#base.storage.resolve(inputsFolder(sessionId)), { recursive: true, force: true });
     await this.#base.storage.remove(transferPath(sessionId));
@@ -71,7 +66,13 @@ export class CodexDriverSessions {
     // The project's folder may be gone, and many conversations may go at once.
     const { root } = this.#base.storage;
     try {
-      const host = runtime.writerHostFor(projectPath, id, nativeSessionId) ?? (await runtime.ensureAppServerHost(root));
+      const writer = runtime.writerHostFor(projectPath, id, nativeSessionId);
+      // Only its own programs end with a conversation.
+      if (writer)
+        await runtime
+          .stopCommands(writer, nativeSessionId)
+          .catch((error: unknown) => this.#base.log.dev('A program of a deleted session could not be ended:', error));
+      const host = writer ?? (await runtime.ensureAppServerHost(root));
       for (const threadId of [...subagentSessions(session), nativeSessionId, ...copiedFrom.toReversed()]) {
         host.threads.delete(threadId);
         await runtime

@@ -43,6 +43,8 @@ import { withoutProjectSettings } from './codex-project-trust.ts';
 import { CODEX_COMPACT_LINE_SHARE, customProviderId, nativeModelId, serviceTierFor } from './codex-settings.ts';
 import { CODEX_TOOL_OUTPUT_TOKEN_LIMIT, parseCodexJsonLine } from './codex-stream-fold.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
+import type { HistoryCut } from '../history-cut.ts';
+import type { NativeCopy } from '../session-driver.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { buildProcessEnvironmentAsync } from '../../base/process-environment.ts';
 import { ProjectPrograms } from '../project-programs.ts';
@@ -58,6 +60,7 @@ import type {
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexToolServer } from './codex-driver-tools.ts';
 import { buildCodexDriverUnits, type CodexDriverUnits } from './codex-driver-units.ts';
+import { copyCodexHistory } from './codex-history-copy.ts';
 import { CodexTurnStarter } from './codex-turn-start.ts';
 
 const VERSION_TIMEOUT_MS = 10_000;
@@ -400,8 +403,22 @@ export class CodexDriver extends PersistentCliDriver {
     const native = await this.nativeSessionId(projectPath, sessionId);
     // Behind a Linux distribution on Windows the files can't be seen.
     if (native === undefined || process.platform === 'win32') return native !== undefined;
-    const records = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${native}*`, { cwd: this.codexHomeKey() }));
-    return records.length > 0;
+    return (await this.recordOf(native)) !== undefined;
+  }
+
+  /** Where Codex has written a conversation down. */
+  async recordOf(nativeSessionId: string): Promise<string | undefined> {
+    const home = this.codexHomeKey();
+    const [path] = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${nativeSessionId}*`, { cwd: home }));
+    return path && join(home, path);
+  }
+
+  protected override copyNativeHistory(
+    projectPath: string,
+    session: CliSessionRecord,
+    cut: HistoryCut,
+  ): Promise<NativeCopy | undefined> {
+    return copyCodexHistory(this, projectPath, session, cut);
   }
 
   protected override deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {

@@ -44,7 +44,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     // Why a turn failed says nothing of the one before it, which is the last one now.
     if (isAtRest && takesLastTurn(messages, kept))
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
-    await this.#trimSession(thread, kept);
+    await this.#trimSession(thread, kept, messages);
     return presentableMessages(kept);
   }
 
@@ -65,7 +65,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down', since);
     // Another window may have done so already.
     if (kept.length === messages.length) return send({ since });
-    await this.#trimSession(thread, kept);
+    await this.#trimSession(thread, kept, messages);
     const replaced = new Set(messages.filter((message) => !kept.includes(message)).map(({ id }) => id));
     let isStored = false;
     const stored = async (): Promise<void> => {
@@ -157,7 +157,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   }
 
   /** The session forgets the same messages, or it is given up: the next prompt then replays the kept ones to a new one. */
-  async #trimSession(thread: Thread, kept: readonly AgentMessage[]): Promise<void> {
+  async #trimSession(thread: Thread, kept: readonly AgentMessage[], messages: AgentMessage[]): Promise<void> {
     const { state, log } = this.host;
     const { sessionId } = thread;
     if (!sessionId) return;
@@ -166,10 +166,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     if (projectPath && driver?.trimSessionHistory) {
       const read = kept.filter(({ unread }) => !unread);
-      const trimmed = await driver.trimSessionHistory(projectPath, sessionId, read).catch((error: unknown) => {
-        log.dev('Native history trim failed; discarding the session instead:', error);
-        return false;
-      });
+      const trimmed = await driver
+        .trimSessionHistory(projectPath, sessionId, read, messages)
+        .catch((error: unknown) => {
+          log.dev('Native history trim failed; discarding the session instead:', error);
+          return false;
+        });
       if (trimmed) return;
     }
     await this.#giveUpSession(thread, sessionId);

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import { cutEntries, type NativeEntry } from './history-cut.ts';
+
+const said = (ids: string): AgentMessage[] =>
+  [...ids].map((id) => ({
+    id,
+    role: /[A-Z]/.test(id) ? 'user' : 'assistant',
+    createdAt: 0,
+    parts: [{ type: 'text', id, messageID: id, text: id }],
+  }));
+
+/** `+` has no message, `>` leads to the next entry, `#` is a summary. */
+const record = (entries: string): (NativeEntry & { sign: string })[] =>
+  [...entries].map((sign) => ({
+    sign,
+    leads: sign === '>',
+    isSummary: sign === '#',
+    messageId: /\w/.test(sign) ? sign : undefined,
+  }));
+
+test.each([
+  ['A>a+B>b+', 'AaBb', 'Aa', 'A>a+'],
+  ['A>a+B>b+C', 'AaBbC', 'AaC', 'A>a+C'],
+  // What was thought before a call that goes, goes with it.
+  ['A>a+>b+', 'Aab', 'Aa', 'A>a+'],
+  // The model has read no more than the summary since.
+  ['Aa#BbCc', 'AaBbCc', 'AaBb', '#Bb'],
+  ['Aa#BbCc', 'AaBbCc', 'BbCc', undefined],
+  // Before the summary there was none.
+  ['AaBb#Cc', 'AaBbCc', 'Aa', 'Aa'],
+  // Another agent had answered Xx, and B was sent with a retelling of it.
+  ['BbCc', 'XxBbCc', 'XxBb', 'Bb'],
+  ['BbCc', 'XxBbCc', 'BbCc', undefined],
+  ['BbCc', 'XxBbCc', 'XxCc', undefined],
+  ['Aa', 'AaB', 'AaB', undefined],
+  ['Aa', 'Aa', '', undefined],
+])('%s of the thread %s, with %s kept, becomes %s', (entries, messages, kept, left) => {
+  const cut = cutEntries(record(entries), { messages: said(messages), kept: new Set(kept) });
+  expect(cut?.entries.map(({ sign }) => sign).join('')).toBe(left);
+});
