@@ -883,6 +883,22 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 100],
     ['turns to another window of the app', 0, 100],
   ],
+  'a pawn at work, and a quit': [
+    ['begins a thread', 0, 0],
+    ['has an agent spawn a pawn', 0, 4_000],
+    ['quits and comes back', 0, 0],
+    ['sends a message', 0.02, 0],
+  ],
+  'a pawn at work, and a kill': [
+    ['begins a thread', 0, 0],
+    ['has an agent spawn two pawns', 0, 4_000],
+    ['loses the app', 0, 0],
+  ],
+  'a message written anew while its pawn is at work': [
+    ['begins a thread', 0, 0],
+    ['has an agent spawn a pawn', 0, 4_000],
+    ['writes a message anew', 0.02, 0],
+  ],
   'a night on which the service is overloaded': [
     ['begins a thread', 0, 300],
     ['leaves an agent alone whose provider fails all night', 0, 0],

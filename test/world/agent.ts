@@ -53,6 +53,17 @@ const HABITS = {
   'asks after its end': habit(1),
 };
 
+/** What an agent does when the person says so. */
+const ERRANDS = {
+  pawn: (work: Work) => work.agent.tools.spawnPawn(work.turn.sessionId),
+  pawns: async (work: Work) => {
+    await work.agent.tools.spawnPawn(work.turn.sessionId);
+    await work.agent.tools.spawnPawn(work.turn.sessionId);
+  },
+};
+export type Errand = keyof typeof ERRANDS;
+const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
+
 const LIMIT = 'Usage limit reached, resets in 1 hour';
 /** How a provider may fail: at once, which costs nothing, or once its model has worked. A limit that says when it ends is worth its wait. */
 export const OUTAGES: readonly { isFree?: true; isLimit?: true; fail(turn: ScriptedTurn): unknown }[] = [
@@ -71,7 +82,7 @@ export const OUTAGES: readonly { isFree?: true; isLimit?: true; fail(turn: Scrip
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
   /** What the app's own tools do for it. */
-  readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead'>;
+  readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead' | 'spawnPawn' | 'noteTurn'>;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   readonly #remembered = new Map<string, string>();
 
@@ -164,14 +175,16 @@ export class PlayedAgent extends ScriptedDriver {
   }
 
   #hear(prompt: TurnSendOptions): void {
-    const { text } = prompt;
+    const { text, sessionId } = prompt;
+    this.tools.noteTurn(sessionId);
     console.log(`the agent reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
     const said = text.replaceAll(/\bAnswer to word-\d+|\bword-\d+-\w+\.txt/g, '');
     // It says again what an agent may have missed as the app ended.
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
-    const { heard, promised, sent } = computer.journal;
+    const { heard, pawns, promised, sent } = computer.journal;
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
+    for (const each of pawns) each.isKept ||= text.startsWith('Pawn agent') && text.includes(`: ${each.part} `);
     // One that was sent again is heard anew.
     const isHeard = (word: string) =>
       heard.slice(sent.find((each) => each.word === word)?.from).some((each) => each.word === word);
@@ -192,16 +205,18 @@ class Work {
   readonly agent: PlayedAgent;
   readonly #folder: string;
   readonly #word: string;
-  readonly #habit: keyof typeof HABITS;
+  readonly #habit: keyof typeof HABITS | Errand;
   #asked = 0;
 
   constructor(agent: PlayedAgent, turn: ScriptedTurn, folder: string) {
     this.turn = turn;
     this.agent = agent;
     this.#folder = folder;
-    this.#word = wordsIn(turn.prompt.text).at(-1) ?? 'none';
-    const [, number = 0] = [...turn.prompt.text.matchAll(/ as (0\.\d+)/g)].at(-1) ?? [];
-    this.#habit = oneByWeight(HABITS, Number(number));
+    // The report of a pawn asks for nothing.
+    const text = turn.prompt.text.startsWith('Pawn agent') ? '' : turn.prompt.text;
+    this.#word = wordsIn(text).at(-1) ?? 'none';
+    const [, how = '0'] = [...text.matchAll(HOW)].at(-1) ?? [];
+    this.#habit = how in ERRANDS ? (how as Errand) : oneByWeight(HABITS, Number(how));
   }
 
   async play(): Promise<void> {
@@ -223,7 +238,9 @@ class Work {
       return turn.idle();
     }
     await this.agent.tools.lead(turn.sessionId);
-    await HABITS[this.#habit].play(this);
+    await (this.#habit in ERRANDS
+      ? ERRANDS[this.#habit as Errand](this)
+      : HABITS[this.#habit as keyof typeof HABITS].play(this));
     this.agent.remember(turn.sessionId);
     if (turn.stopped || !this.agent.busySessions.has(turn.sessionId)) return;
     if (this.#habit !== 'ends without a last word') turn.complete(turn.say(`Answer to ${this.#word}.`));

@@ -31,6 +31,14 @@ export class Journal {
   sent: SentWord[] = [];
   /** With the whole message that held it, as the agent of this app read it. */
   heard: { word: string; message: string; by: number }[] = [];
+  /** Pieces of work for which an agent spawned pawns, and whether it was told how each ended, or need not be. */
+  pawns: { threadId: string; part: string; isKept?: boolean }[] = [];
+  /** By thread, how often its agent was told something, the app that did so last, and after how many of them its work was done. */
+  readonly turns: Record<string, number> = {};
+  readonly heardBy: Record<string, number> = {};
+  readonly ends: Record<string, number> = {};
+  /** An end of work that was told too early, or again. */
+  saidWrongly: string | undefined;
   /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
   promised: { threadId: string; task: string; isKept?: boolean }[] = [];
   written: { word: string; path: string; folder: string; before: string | undefined; text: string }[] = [];
@@ -62,6 +70,11 @@ export class Journal {
 
   nextWord(): string {
     return `word-${(this.words += 1)}`;
+  }
+
+  noteTurn(threadId: string, app: number): void {
+    this.turns[threadId] = (this.turns[threadId] ?? 0) + 1;
+    this.heardBy[threadId] = app;
   }
 
   notePaid(session: string): void {

@@ -9,32 +9,16 @@ import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
-import type { Draft } from '../../src/pages/state/drafts.ts';
 import { isAtWork } from '../../src/pages/state/threads.ts';
 import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
+import { deed, type Happening, inOpenThread, toAnyThread } from './deeds.ts';
 import { readText, wordsIn } from './journal.ts';
+import { PAWN_DEEDS } from './pawns.ts';
+import { noteEarlier, replace, send, shownOf } from './sending.ts';
 import type { World } from './world.ts';
 
 const NIGHT_MS = 10 * 3_600_000;
-
-/** Something that a person does, or that happens to the app. The number decides whatever it leaves open, such as which thread. */
-type Happening<Things extends unknown[] = []> = (world: World, pick: number, ...things: Things) => unknown;
-
-/** The weight says how often it comes, next to the others. */
-const deed = (weight: number, run: Happening) => ({ weight, run });
-
-const toAnyThread = (weight: number, run: Happening<[Thread]>) =>
-  deed(weight, (world, pick) => {
-    const thread = one(world.threads, pick);
-    return thread && run(world, pick, thread);
-  });
-
-const inOpenThread = (weight: number, run: Happening<[Thread]>) =>
-  deed(weight, (world, pick) => {
-    const thread = world.workspace.currentThread();
-    return thread && run(world, pick, thread);
-  });
 
 /** To the files of a turn, while no agent works. */
 const toTurn = (
@@ -59,7 +43,7 @@ const toWorktree = (weight: number, run: Happening<[ScopeBucket]>) =>
 /** What people do, by the same functions as the buttons and keys of the page, and what happens to them. */
 export const DEEDS = {
   'sends a message': deed(12, async (world, pick) => {
-    const thread = one(world.threads, pick);
+    const thread = one(world.listed, pick);
     if (!thread) return world.newThread();
     world.workspace.navigation.openThread(thread.id);
     await computer.play(30);
@@ -104,7 +88,7 @@ export const DEEDS = {
     });
   }),
   stops: deed(4, (world, pick) => {
-    const thread = one(world.threads.filter(isAtWork), pick);
+    const thread = one(world.listed.filter(isAtWork), pick);
     if (!thread) return;
     // One that was refused, as for a turn of another window, stops nothing.
     void world.workspace
@@ -135,6 +119,8 @@ export const DEEDS = {
       return changeFiles(world, turn, paths, 'text', () => changes.redo(turn, paths));
     },
   ),
+
+  ...PAWN_DEEDS,
 
   'begins a thread': deed(3, (world, pick) => world.newThread(one(scopesOf(world), pick)?.id)),
   'shares work out': deed(1, async (world, pick) => {
@@ -250,41 +236,6 @@ export type Step = readonly [deed: keyof typeof DEEDS, pick: number, pauseMs: nu
 /** The same seed plans the same day. */
 export const planDay = (seed: number, length: number): Step[] => planSteps(DEEDS, seed, length, 4_000);
 
-/** Below whatever stands in the composer already. The number decides what the agent will do with it. */
-async function send(
-  world: World,
-  pick: number,
-  thread: Thread,
-  more?: Partial<Draft>,
-  isNext?: boolean,
-): Promise<void> {
-  const { workspace } = world;
-  const draft = { ...workspace.drafts.of(thread).get(), ...more };
-  const task = `Do ${computer.journal.nextWord()} as ${another(pick).toFixed(2)}`;
-  const text = [draft.text, task].filter(Boolean).join('\n');
-  const leave = async (): Promise<boolean> => {
-    const answers = draft.answers && { answers: draft.answers.excerpt };
-    // What waited there follows the earlier message.
-    const passes = wordsIn(draft.before?.text ?? '');
-    computer.journal.noteSent(wordsIn(text), thread, { by: computer.pid, passes, ...answers });
-    workspace.drafts.change(thread, { ...draft, text });
-    await workspace.outbox.send(thread, isNext);
-    // What finds no room is sent by itself later.
-    return workspace.outbox.held.get().has(thread.id) || workspace.drafts.of(thread).get().replaces === undefined;
-  };
-  await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
-}
-
-/** It is sent from where it stands, and what waits in the composer follows. */
-const noteEarlier = ({ workspace }: World, thread: Thread, text: string): void =>
-  computer.journal.noteSent(wordsIn(text), thread, {
-    by: computer.pid,
-    passes: wordsIn(workspace.drafts.of(thread).get().text),
-  });
-
-const shownOf = ({ workspace }: World): readonly AgentMessage[] =>
-  workspace.open.get()?.conversation.shown.get().messages ?? [];
-
 function oneUnread(world: World, pick: number): AgentMessage | undefined {
   const next = world.workspace.open.get()?.conversation.next.get() ?? [];
   return one(
@@ -296,28 +247,6 @@ function oneUnread(world: World, pick: number): AgentMessage | undefined {
 function oneQuestion(world: World, pick: number, thread: Thread): AgentMessage | undefined {
   const questions = shownOf(world).filter(({ role, origin }) => role === 'user' && origin === 'user');
   return isAtWork(thread) ? undefined : one(questions, pick);
-}
-
-/** An earlier message goes with everything after it, once the new one is taken. */
-async function replace(world: World, thread: Thread, earlier: string, send: () => Promise<boolean>): Promise<void> {
-  const shown = shownOf(world);
-  const place = shown.findIndex(({ id }) => id === earlier);
-  const gone = place < 0 ? [] : wordsIn(JSON.stringify(shown.slice(place)));
-  const before = computer.journal.sent;
-  const since = Date.now();
-  computer.journal.replacing.push({ since, before });
-  computer.journal.noteGone(gone);
-  const isTaken = await send();
-  const { journal } = computer;
-  const isNewest = journal.replacing.at(-1)?.since === since;
-  journal.replacing = journal.replacing.filter((each) => each.since !== since);
-  // Another message may be on its way to the same place by now.
-  if (!isNewest || isTaken) return;
-  const left = new Map(before.map((each) => [each.word, each]));
-  journal.sent = journal.sent
-    // A worker's task is sent by nobody before.
-    .flatMap((each) => (gone.includes(each.word) ? (left.get(each.word) ?? []) : each))
-    .toSorted((one, next) => one.at - next.at || before.indexOf(one) - before.indexOf(next));
 }
 
 function settleCard({ workspace: { waiting, threads } }: World, pick: number, isWanted: boolean): void {

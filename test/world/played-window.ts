@@ -33,6 +33,7 @@ export function browserOf(
     requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
     cancelAnimationFrame: clearTimeout,
     addEventListener() {},
+    innerHeight: 700,
     getComputedStyle: () => ({ getPropertyValue: () => '' }),
     matchMedia: () => ({ matches: false, addEventListener() {} }),
     document: { documentElement: element, addEventListener() {} },

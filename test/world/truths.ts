@@ -6,6 +6,7 @@ import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { readText, wordsIn } from './journal.ts';
+import { PAWN_TRUTHS } from './pawns.ts';
 import type { World } from './world.ts';
 
 /** What must hold whenever the world has come to rest, and after every start. Each tells what is wrong. */
@@ -160,9 +161,10 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   async *'"Changed" lists every file that a turn changed, and no other'(world) {
-    const { written, sent, threads } = computer.journal;
-    // A lead answers for what its workers write.
-    for (const thread of world.threads.filter(({ id, assignmentRole }) => threads.includes(id) && !assignmentRole)) {
+    const { written, sent, threads, pawns } = computer.journal;
+    // A lead answers for what its workers and pawns write.
+    const isLead = ({ id, assignmentRole }: Thread) => assignmentRole || pawns.some(({ threadId }) => threadId === id);
+    for (const thread of world.threads.filter((each) => threads.includes(each.id) && !isLead(each))) {
       const turns = await world.ask('checkpoint:list', thread.projectId, thread.id);
       if (turns.some(({ status }) => status === 'active')) continue;
       // What a person wrote beside a command, an undo asks about.
@@ -211,6 +213,8 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     for (const thread of world.threads)
       if (!existsSync(thread.workingDirectory)) yield `${nameOf(thread)}: ${thread.workingDirectory}`;
   },
+
+  ...PAWN_TRUTHS,
 
   *'a failure is told in a sentence'(world) {
     for (const { message } of world.workspace.notices.list.get())

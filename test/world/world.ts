@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { isManagedScopeRoot, type ScopeBucket } from '../../src/lib/types/scope.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
+import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { bootDataGate } from '../../src/main/bootstrap/boot-gate.ts';
 import { createBootstrapState } from '../../src/main/bootstrap/boot-state.ts';
@@ -22,7 +23,9 @@ import { installPlanning } from '../../src/main/planning/install.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
+import { chance } from '../support/plays.ts';
 import { PlayedAgent } from './agent.ts';
+import { followEndsOfWork } from './pawns.ts';
 import { lineTo } from './played-window.ts';
 import { terminateActiveConnections } from '../../src/main/chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
 
@@ -73,6 +76,7 @@ export class World {
       features: this.#features,
     });
     takeDrivers(this.services.chatEngine, [this.agent]);
+    followEndsOfWork(this);
     ipc.handle('app:setWindowControls', async () => {});
     ipc.handle('app:getOpenThread', async () => computer.journal.openThread);
     ipc.on('app:setOpenThread', (_event, thread) => (computer.journal.openThread = thread));
@@ -105,8 +109,10 @@ export class World {
     await computer.play(10);
     const line = lineTo(window.contents.page, (channel, _projectId, threadId, askedAt) => {
       // What stops the agent before the app hears of this is something else, as a message that takes the place of others.
-      if (channel === 'agent:abort')
-        computer.journal.noteStop('asked', (each) => each.threadId === threadId && each.at <= Number(askedAt));
+      if (channel !== 'agent:abort') return;
+      computer.journal.noteStop('asked', (each) => each.threadId === threadId && each.at <= Number(askedAt));
+      // Its pawns end with it, and nobody is told.
+      for (const pawn of computer.journal.pawns) pawn.isKept ||= pawn.threadId === threadId;
     });
     const workspace = new Workspace(line, []);
     this.workspace = workspace;
@@ -139,6 +145,11 @@ export class World {
 
   get threads(): Thread[] {
     return [...this.workspace.threads.all.get().values()].filter(({ projectId }) => projectId === this.projectId);
+  }
+
+  /** Those that a person opens from a list. A pawn is seen in the thread that spawned it. */
+  get listed(): Thread[] {
+    return this.threads.filter((thread) => !isPawnThread(thread));
   }
 
   /** As a page asks the main process. */
@@ -182,6 +193,21 @@ export class World {
       { ...context, permissionLevel: 'auto_review' },
     );
     computer.journal.promised.push({ threadId, task });
+  }
+
+  /** An agent has a part of its work done by a pawn, whose number decides what it does. */
+  async spawnPawn(sessionId: string): Promise<void> {
+    const context = this.#callerOf(sessionId);
+    const { workers } = await this.#planning.get();
+    const word = computer.journal.nextWord();
+    const part = `Part ${word.slice(5)}`;
+    computer.journal.pawns.push({ threadId: context.threadId, part });
+    const task = `Do ${word} as ${chance(word).toFixed(2)}`;
+    await workers.pawns.run({ task, purpose: part }, context);
+  }
+
+  noteTurn(sessionId: string): void {
+    computer.journal.noteTurn(this.#callerOf(sessionId).threadId, computer.pid);
   }
 
   /** An agent asks the person for a secret, and hears what becomes of that. */

@@ -1,0 +1,65 @@
+import { brokeOff, isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
+import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
+import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
+import { inOpenThread } from './deeds.ts';
+import { send } from './sending.ts';
+import type { World } from './world.ts';
+
+// Sub-agents with threads of their own, and when the work of a thread is over for which others work.
+
+export const PAWN_DEEDS = {
+  'has an agent spawn a pawn': inOpenThread(3, (world, _pick, thread) => void send(world, 'pawn', thread)),
+  'has an agent spawn two pawns': inOpenThread(1, (world, _pick, thread) => void send(world, 'pawns', thread)),
+};
+
+/** Every end of work that the engine tells is looked at in that moment. */
+export function followEndsOfWork({ services: { chatEngine } }: World): void {
+  const { threadManager, database } = chatEngine;
+  chatEngine.workDone.add(async ({ id, settings }) => {
+    const { journal } = computer;
+    const turns = journal.turns[id] ?? 0;
+    if (journal.ends[id] === turns) journal.saidWrongly ??= `The work of ${id} was done twice`;
+    journal.ends[id] = turns;
+    const helper = database
+      .all<{ id: string }>('SELECT id FROM threads WHERE coordinator_thread_id = ?', id)
+      .map((each) => threadManager.findThread(each.id))
+      .find((each) => each && isUnderWay(each.status));
+    // Who works for a thread that is stopped is about to be stopped, too.
+    if (helper && settings?.stoppedByUserAt === undefined)
+      journal.saidWrongly ??= `The work of ${id} was done while ${helper.title} was at it`;
+  });
+}
+
+export const PAWN_TRUTHS = {
+  *'work is done once, when nobody is at it any more'(world: World) {
+    const { journal } = computer;
+    if (journal.saidWrongly) yield journal.saidWrongly;
+    for (const { id, status, waitsFor } of world.threads)
+      if (
+        status === 'completed' &&
+        !waitsFor &&
+        journal.heardBy[id] === computer.pid &&
+        journal.ends[id] !== journal.turns[id]
+      )
+        yield `Nobody was told that the work of ${id} is done`;
+  },
+
+  *'a thread whose helper ended with the app is not done'(world: World) {
+    for (const thread of world.threads) {
+      const lost = world.threads.find(
+        (each) => each.coordinatorThreadId === thread.id && isPawnThread(each) && brokeOff(each),
+      );
+      if (lost && thread.status === 'completed' && isWorkDone(thread) && lost.statusAt > thread.statusAt)
+        yield `${thread.id} is done, and ${lost.title} broke off`;
+    }
+  },
+
+  *'whoever spawned a pawn hears how it ended'(world: World) {
+    for (const { threadId, part, isKept } of computer.journal.pawns) {
+      const pawn = world.threads.find(({ title }) => title.endsWith(`: ${part}`));
+      const spawner = world.workspace.threads.get(threadId);
+      if (!isKept && spawner && pawn && (pawn.status === 'completed' || pawn.status === 'failed'))
+        yield `Nobody told ${threadId} that ${pawn.title} is ${pawn.status}`;
+    }
+  },
+};
