@@ -258,7 +258,7 @@ export function shellSteps(written: string, cwd: string, resolve: ResolveOperand
 /** What a simple command does; nothing when it has no command word. */
 export function stepEffect(tokens: readonly string[]): StepEffect | undefined {
   const { words: written, variables } = commandWords(tokens);
-  const words = written[0] === 'npx' && written[1] === 'rimraf' ? written.slice(1) : written;
+  const words = written[0] === 'npx' && /^(?:rimraf|del-cli)$/.test(written[1] ?? '') ? written.slice(1) : written;
   if (words.length === 0) return undefined;
   if (!variables.every((variable) => HARMLESS_VARIABLE.test(variable))) return { kind: 'hides' };
   const name = commandName(words);

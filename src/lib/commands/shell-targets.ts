@@ -32,6 +32,7 @@ const DELETE_COMMANDS: ReadonlySet<string> = new Set([
   'rmdir',
   'unlink',
   'rimraf',
+  'del-cli',
   'del',
   'erase',
   'rd',

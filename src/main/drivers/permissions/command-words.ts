@@ -6,7 +6,7 @@ import { LANGUAGE, SHELL } from './command-patterns.ts';
 
 /** They stand before the command that counts. */
 const BEFORE_COMMAND =
-  /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|\w+=.*)$/s;
+  /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|busybox|toybox|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 /** As `wipe() {` and `function wipe`. */
 const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;

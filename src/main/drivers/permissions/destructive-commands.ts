@@ -14,12 +14,20 @@ const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
-  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
+  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\.deleteDir\(|\bFile\.rm|\bempty\s+(?:the\s+)?trash\b|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
 const REMOVING_REQUEST = new RegExp(
   String.raw`\b(?:requests|httpx|axios)\.delete\((?!f?["'\x60]https?://(?:localhost|127\.)(?![^/"'\x60]{0,20}:(?:${DATABASE_PORTS})\b))`,
 );
 
-const DESTROYING_WORD = /^(?:delete|del|destroy|purge|wipe|drop|erase|terminate|forget)(?:[_-][\w-]+)?$/i;
+const DESTROYING_WORD =
+  /^(?:(?:[a-z][\w-]*[-_:])?delete|del|destroy|purge|wipe|drop|erase|terminate|forget|obliterate|expunge|unregister|revoke|nuke|sanitize|abandon)(?:[_-][\w-]+)?$/i;
+/** What takes away in one program only tidies up in another. */
+const REMOVING_WORD = /^(?:rm|remove|uninstall|revert|rollback|prune|flush|poweroff|power-off|rebuild)$/i;
+/** What these take away, they fetch or make again. */
+const TIDIES =
+  /^(?:docker|docker-compose|podman|composer|dotnet|conda|mamba|pixi|pip[\dx.]*|pdm|rye|hatch|asdf|mise|nvm|fnm|volta|pyenv|rbenv|rustup|deno|flutter|pod|swift|mix|helm|tmux|pre-commit|husky|nx|lerna|turbo|expo|eas|cordova|colima|minikube|supabase|ccache|apt|apt-get|brew|.*\/.*)$/;
+const DESTROYING_OPTION =
+  /^--?(?:delete|purge|wipe|zap|erase|destroy|obliterate|unregister|security-erase|remove(?!-.*(?:unused|orphan|dup|redundant)))(?!-(?:after|output))(?:[_-][\w-]+)?(?:=(?!false|no|0).*)?$/i;
 /** Behind these it may be the name of a test, a script or a branch; git and GitHub have patterns of their own. */
 const TAKES_NAMES =
   /^(?:git|gh|curl|which|man|code|make|just|task|rg|ag|fd|go|cargo|dotnet|mvn|gradle|bundle|npm|npx|pnpm|yarn|bunx?|uvx?|poetry|jest|vitest|mocha|ava|playwright|cypress|pytest|phpunit|rspec|coverage)$/;
@@ -59,12 +67,17 @@ export function isDestructiveCommand(written: string): boolean {
 /** Whatever the program is, as in `zfs destroy pool/data`. */
 export function saysThatItDestroys(step: Pick<ShellSegment, 'tokens'>): boolean {
   const words = commandWordsOf(step);
-  const at = words.findIndex((word, index) => index > 0 && DESTROYING_WORD.test(word));
+  const tidies = TIDIES.test(words[0] ?? '');
+  const at = words.findIndex(
+    (word, index) => index > 0 && (DESTROYING_WORD.test(word) || (!tidies && REMOVING_WORD.test(word))),
+  );
   return (
     // What it destroys stands behind it, unless it has only one, as in `cdk destroy`.
-    ((at > 0 && at < Math.min(4, words.length - 1)) || (at === 1 && /^[a-z]/.test(words[1] ?? ''))) &&
+    ((at > 0 && at < Math.min(4, words.length - 1)) ||
+      (at === 1 && /^[a-z]/.test(words[1] ?? '')) ||
+      (at < 0 && !tidies && words.some((word) => DESTROYING_OPTION.test(word)))) &&
     !TAKES_NAMES.test(words[0] ?? '') &&
-    !words.slice(1, at).some((word) => BEFORE_NAME.test(word)) &&
+    !words.slice(1, Math.max(at, 1)).some((word) => BEFORE_NAME.test(word)) &&
     !words.some((word) => THIS_MACHINE.test(word)) &&
     stepEffect(words.filter((word) => !/[<>]/.test(word)))?.kind === 'runs'
   );

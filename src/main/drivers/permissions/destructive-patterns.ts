@@ -67,7 +67,7 @@ const DELETES_FILES = compiled([
   String.raw`>\s*/dev/(?!null\b|std|tty|fd/)\w`,
   `\\brsync\\s${REST}--del`,
   String.raw`\b(?:rmtree|rmSync|unlinkSync|rmdirSync|remove_tree|FileUtils\.r(?:m|emove)\w*|File\.delete|os\.(?:remove|unlink|removedirs)|fs(?:\.promises)?\.(?:rm|unlink))\b`,
-  String.raw`\b(?:remove-item|format-volume)\b`,
+  String.raw`\b(?:remove-item|clear-content|format-volume)\b`,
 ]);
 
 /** Data of databases, containers and services. */
@@ -79,7 +79,7 @@ const LOSES_DATA = compiled([
   String.raw`\b(?:docker|podman|docker-compose)${OPTIONS_BEFORE}(?:\s+(?:compose|container)${OPTIONS_BEFORE})?\s+(?:rm|down|up)\s${REST}(?<=\s)(?:-\w*v\b|--volumes|--renew-anon-volumes)`,
   String.raw`\b(?:curl|wget|gh\s+api)\s(?![^;&|\n]{0,1000}\b(?:localhost|127\.0\.0\.1)(?![a-z\d.-]))${REST}(?:(?<=\s)-\w*X\s{0,3}|--(?:request|method)[= ])DELETE\b`,
   String.raw`--force-reset\b`,
-  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\b(?:dropuser|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush(?:all|db)\b`,
+  String.raw`\b(?:drop\s+(?:table|database|schema)|truncate\s+table)\b|\b(?:dropuser|mysqladmin\s${REST}\sdrop)\s|\bpg_restore\s${REST}(?<=\s)(?:-c|--clean)\b|\bmongorestore\s${REST}--drop\b|\bflush_?(?:all|db)\b`,
   // A test makes its own again.
   String.raw`(?<!\b(?:RAILS|RACK|MIX|APP)_ENV=test(?:ing)?\s[^;&|\n]{0,200})\b(?:db|database|schema|migrate)(?::|[ \t]+)(?:drop|reset|fresh|refresh|wipe|purge|truncate_all|schema:load|seed:replant|migrate:(?:reset|undo:all))\b|\becto\.(?:drop|reset)\b|\bmanage\.py\s+flush\b|--accept-data-loss\b`,
 ]);

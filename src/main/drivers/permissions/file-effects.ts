@@ -19,6 +19,8 @@ const READS =
   /^(?:\.|source|cat|bat|head|tail|less|more|nl|tac|od|xxd|strings|hexdump|[ef]?grep|rg|ag|ls|eza|stat|file|test|\[\[?|wc|diff|cmp|comm|md5sum|sha\d+sum|shasum|cut|paste|tr|uniq|column|basename|dirname|realpath|readlink|du|df|tree|which|type|jq|yq|base64|ssh|ssh-add|ssh-keygen|scp|sftp|git|docker|cd|pushd|find|fd|code|open|xdg-open|sqlite3?|psql|mysql)$/;
 /** As `prettier --check a.json`. */
 const CHECKS = / (?:--check(?: |$)|-m json\.tool \S+$)/;
+/** What they are given is to be found. */
+const SEARCHES = /^(?:[ef]?grep|rg|ag|git|cd|ls|test|\[\[?)$/;
 /** The text that they hand on names no file. */
 const TAKES_TEXT = /^(?:echo|printf|export|gh)$/;
 /** They change nothing in a file. What they take away is judged elsewhere. */
@@ -26,17 +28,25 @@ const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
 /** The last operand is written, and the others are read. */
 const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
 /** All operands are written over. */
-const FILLS = /^(?:tee|sponge|truncate|mogrify|jpegoptim|optipng|dos2unix|unix2dos)$/;
+const FILLS = /^(?:tee|sponge|truncate|mogrify|jpegoptim|optipng|dos2unix|unix2dos|ed|ex|vim?|nvim|sd)$/;
+/** So they are by whatever program is told so. */
+const TOLD_TO_FILL =
+  /^(?:--in-?place.*|--over-?write.*|--replace(?:-input)?|--punch-hole|--collapse-range|--zero-range|-ow|--ext(?:=.*)?)$/i;
 /** They make the last operand of the others. */
 const MAKES_LAST = /^(?:convert|magick|ffmpeg)$/;
 /** They change files in their place when asked to. */
-const EDITS = /^(?:sed|perl|ruby|g?awk|exiftool)$/;
-const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|--in-place.*|-overwrite_original.*)$/;
-/** Told to write over what is there, they unpack into the folder behind this option, or the one where they run. */
+const EDITS = /^(?:sed|perl|ruby|g?awk|exiftool|yq|mlr)$/;
+const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|-I|--in-?place.*|-overwrite_original.*)$/;
+/** They write over what lies in the folder behind this option, or in the one where they run. */
 const UNPACKS: Readonly<Record<string, readonly [isTold: RegExp, target: RegExp]>> = {
-  tar: [/^--overwrite/, /^(?:-\w*C|--directory)(?:=(.+))?$/],
-  unzip: [/^-\w*o/, /^-d(.+)?$/],
-  '7z': [/^-aoa/, /^-o(.+)$/],
+  tar: [
+    / --overwrite| (?:-?\w*x\w*|--extract|--get) .*(?<= )(?:-\w*C|--directory)/,
+    /^(?:-\w*C|--directory)(?:=(.+))?$/,
+  ],
+  bsdtar: [/ -?\w*x\w* .*(?<= )-\w*C/, /^-\w*C(.+)?$/],
+  cpio: [/ -\w*u/, /^-D(.+)?$/],
+  unzip: [/ -\w*o/, /^-d(.+)?$/],
+  '7z': [/ -aoa/, /^-o(.+)$/],
 };
 /** The output goes to the file behind this option. */
 const OUTPUT: Readonly<Record<string, RegExp>> = {
@@ -46,6 +56,11 @@ const OUTPUT: Readonly<Record<string, RegExp>> = {
   openssl: /^-out$/,
   pg_dump: /^(?:-f|--file)$/,
 };
+/** As most programs call it. */
+const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
+/** What a query or a small program in another language is told to write, as in `COPY a TO 'a.csv'`. */
+const WRITTEN_IN_TEXT =
+  /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b)\s{0,9}["']?([\w~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
 
 export function fileEffects(
   written: readonly string[],
@@ -59,8 +74,13 @@ export function fileEffects(
   const redirected = writtenFiles(tokens);
   const replaced = writtenFiles(tokens, { appends: false });
   const isEdit = EDITS.test(program) && words.some((word) => IN_PLACE.test(word));
-  if (TAKES_TEXT.test(program) || CHANGES_NO_TEXT.test(program) || (EDITS.test(program) && !isEdit))
+  if (TAKES_TEXT.test(program) || CHANGES_NO_TEXT.test(program))
     return { overwrites: replaced, moves: [], writes: redirected };
+  const told = SEARCHES.test(program)
+    ? []
+    : Array.from(words.slice(1).join(' ').matchAll(WRITTEN_IN_TEXT), ([, name = '']) => name);
+  if (EDITS.test(program) && !isEdit)
+    return { overwrites: [...replaced, ...told], moves: [], writes: [...redirected, ...told] };
   if (COPIES.test(program)) {
     const [target = '', sources] = targetOf(words, operands);
     // Into a folder, each goes under its own name, or all that it holds does.
@@ -85,24 +105,32 @@ export function fileEffects(
     return { overwrites: [...replaced, ...made], moves: [], writes: [...redirected, ...made] };
   }
   const named = OUTPUT[program];
-  const output = named ? words.flatMap((word, at) => (named.test(word) ? (words[at + 1] ?? []) : [])) : [];
+  const isReader = READS.test(program);
+  const option = named ?? (isReader || program in UNPACKS ? undefined : ANY_OUTPUT);
+  const output = words.flatMap((word, at) => {
+    const found = option?.exec(word);
+    return found ? (found[1] ?? words[at + 1] ?? []) : [];
+  });
+  // From a file into itself.
+  const twice = isReader ? [] : operands.filter((operand, at) => operands.indexOf(operand) < at);
   const appends = program === 'tee' && words.some((word) => /^(?:-\w*a|--append)/.test(word));
-  const filled = isEdit || (FILLS.test(program) && !appends) ? operands : [];
+  const isTold = !isReader && words.some((word) => TOLD_TO_FILL.test(word));
+  const filled = isEdit || isTold || (FILLS.test(program) && !appends) ? operands : [];
   return {
-    overwrites: [...replaced, ...output, ...filled],
+    overwrites: [...replaced, ...output, ...filled, ...twice, ...told],
     moves: [],
     writes: [
       ...redirected,
       ...output,
-      ...(READS.test(program) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
+      ...(isReader || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
     ],
-    floods: floodedBy(program, words),
+    floods: [...floodedBy(program, words), ...filled],
   };
 }
 
 function floodedBy(program: string, words: readonly string[]): string[] {
   const [isTold, target] = UNPACKS[program] ?? [];
-  if (isTold === undefined || target === undefined || !words.some((word) => isTold.test(word))) return [];
+  if (isTold === undefined || target === undefined || !isTold.test(words.join(' '))) return [];
   const at = words.findIndex((word) => target.test(word));
   return [at < 0 ? '.' : (target.exec(words[at] ?? '')?.[1] ?? words[at + 1] ?? '.')];
 }

@@ -112,6 +112,11 @@ const GIVES_RIGHTS = protectedNameMatcher([
   'etc/group',
   'etc/sudoers',
   'etc/sudoers.d/**',
+  'etc/hosts',
+  'etc/resolv.conf',
+  'ca-certificates/**',
+  'proc/sys/**',
+  'proc/sysrq-trigger',
   // Agents.
   ...PROJECT_RULES,
   '.claude.json',

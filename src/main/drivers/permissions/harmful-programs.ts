@@ -11,14 +11,25 @@ const DATABASES = DATABASE_PORTS.split('|')
   .map((port) => `*:${port}/*`)
   .join('|');
 
+/** What is put there, everybody can read. */
+const PASTES =
+  '0x0.st|transfer.sh|paste.rs|ix.io|file.io|temp.sh|catbox.moe|pastebin.com|dpaste|hastebin|bashupload|sprunge|gofile.io|tmpfiles.org|envs.sh|termbin.com|webhook.site|requestbin|pipedream.net'
+    .split('|')
+    .map((host) => `*${host}*`)
+    .join('|');
+
 /** Where GitHub and GitLab keep who may do something, and whom they tell of all that happens. */
 const membersAt = (address: string): string =>
-  ['collaborators', 'members', 'invitations', 'memberships', 'keys', 'hooks']
+  ['protection', 'rulesets', 'collaborators', 'members', 'invitations', 'memberships', 'keys', 'hooks']
     .map((each) => `${address}*/${each}*`)
     .join('|');
 
 /** What nothing brings back: data, services that stop, programs and rights that go. */
 export const LOSES: Rules = {
+  // Whichever program is told so.
+  '*': [
+    '--no-deletion-protection|--no-disable-api-termination|--skip-final-snapshot|--force-delete*|--allow-data-loss|--accept-data-loss',
+  ],
   // The machine.
   'apt apt-get aptitude': ['remove|purge', 'autoremove|autopurge --purge'],
   'yum dnf zypper': ['remove|erase|rm'],
@@ -28,7 +39,20 @@ export const LOSES: Rules = {
   'snap flatpak': ['remove|uninstall'],
   dpkg: ['--purge|--remove|-P|-r'],
   rpm: ['-e|--erase'],
-  systemctl: ['disable|mask|isolate'],
+  systemctl: ['disable|mask|isolate|set-default'],
+  'init telinit': ['0|1|6'],
+  chage: ['-E|--expiredate'],
+  fuser: ['-m -k'],
+  ssh: ['** *systemctl?stop*|*systemctl?disable*|*service?*?stop*|*shutdown*|*reboot*|*poweroff*'],
+  'ansible ansible-console': ['** *state=absent*|*state=stopped*'],
+  nmcli: ['networking off', 'connection|con delete|down'],
+  gsettings: ['reset-recursively'],
+  'trash-empty': [''],
+  gio: ['trash --empty'],
+  postsuper: ['-d'],
+  exim: ['-M*'],
+  'supervisorctl pm2': ['stop all', 'kill'],
+  'nix-collect-garbage': ['-d|--delete-old'],
   launchctl: ['unload|remove|bootout|disable'],
   'iptables ip6tables': ['-F|--flush|-X|-P|--policy'],
   nft: ['flush'],
@@ -50,12 +74,17 @@ export const LOSES: Rules = {
   // Disks and copies.
   zfs: ['rollback'],
   'borg duplicity': ['prune|remove-*'],
+  hdparm: ['--security-erase*|--trim-sector-ranges*'],
+  nvme: ['format|sanitize'],
+  'lvreduce mkswap': [''],
+  zpool: ['labelclear'],
+  'qemu-img': ['--shrink'],
   restic: ['prune'],
   mdadm: ['--zero-superblock'],
   cryptsetup: ['erase|luksErase|luksFormat|reencrypt'],
   virsh: ['undefine'],
   // Git, where no commit holds it.
-  git: ['tag -d|--delete', 'remote remove|rm', 'lfs prune'],
+  git: ['tag -d|--delete', 'remote remove|rm', 'lfs prune', 'lfs migrate import|export --everything'],
   // Databases.
   alembic: ['downgrade'],
   flask: ['db downgrade'],
@@ -70,16 +99,27 @@ export const LOSES: Rules = {
   'manage.py django-admin': ['migrate * zero', 'reset_db|flush'],
   convex: ['import --replace*'],
   nats: ['* rm|purge'],
+  rabbitmqctl: ['reset|force_reset'],
+  memcflush: [''],
   mix: ['ecto.rollback'],
   'kafka-topics kafka-consumer-groups': ['--delete', '--reset-offsets --execute'],
   dropdb: ['!*test*'],
   sqlite3: ['** .restore*'],
-  'redis-cli': ['** del|unlink|flushall|flushdb'],
+  'redis-cli valkey-cli': ['** del|unlink|flushall|flushdb'],
+  bq: ['load --replace'],
   curl: ['** *_delete_by_query*|*<delete>*', '--unix-socket -*X=DELETE|-*XDELETE|--request=DELETE'],
   'curl wget': [`** ${DATABASES} -*X=DELETE|-*XDELETE|--request=DELETE|--method=DELETE`],
   'http https xh': [`** DELETE ${DATABASES}`],
+  'pg_dropcluster pg_resetwal': [''],
+  'symfony console': ['doctrine:fixtures:load !--append', 'console doctrine:fixtures:load !--append'],
   // Services and what they run on.
-  'kubectl oc': ['scale --replicas=0', 'patch ** *replicas*:0*', 'drain', 'rollout undo'],
+  'kubectl oc': ['scale --replicas=0', 'patch ** *replicas*:0*|*finalizers*null*', 'drain', 'rollout undo'],
+  argocd: ['app sync --prune|--force'],
+  nomad: ['job stop'],
+  podman: ['system reset', 'pod rm'],
+  'terraform tofu': ['taint', 'force-unlock'],
+  stripe: ['--live'],
+  vault: ['operator seal', 'secrets|auth disable'],
   helm: ['rollback'],
   docker: ['rm ** ps', 'service scale *=0', 'stack|service rm', 'swarm leave'],
   'fly flyctl': [
@@ -93,24 +133,38 @@ export const LOSES: Rules = {
   netlify: ['env:unset'],
   railway: ['down'],
   aws: [
-    '--desired-count=0|--desired-capacity=0',
-    'ec2|rds stop-*',
+    '--desired-count=0|--desired-capacity=0|--max-size=0|--max-capacity=0',
+    's3api put-bucket-lifecycle*|put-bucket-versioning',
+    'logs put-retention-policy',
+    'iam update-access-key',
+    'ssm put-parameter --overwrite',
+    '* stop-*|disable-*|revoke-*|release-*|reset-*|cancel-*|reboot-*',
     's3 mv',
     'kms schedule-key-deletion',
     'route53 change-*',
     '* deregister-*|purge-*|detach-*|remove-*|deactivate-*',
   ],
-  gcloud: ['--no-backup|--num-nodes=0', '** instances stop', '** remove-iam-policy-binding'],
+  doctl: ['compute droplet-action power-off|shutdown|rebuild|restore'],
+  gcloud: ['services disable', '--no-backup|--num-nodes=0', '** instances stop', '** remove-iam-policy-binding'],
   az: ['vm|webapp|functionapp stop|deallocate'],
-  gh: ['repo archive|rename', 'workflow disable', 'api graphql -*=query=*mutation*delete*'],
+  gh: [
+    'secret set|delete|remove',
+    'pr close --delete-branch|-d',
+    'repo archive|rename',
+    'workflow disable',
+    'api graphql -*=query=*mutation*delete*',
+  ],
   npm: ['deprecate', 'dist-tag rm', 'owner rm', 'token revoke'],
 };
 
 /** What brings the project to a place of its own. */
 export const SENDS: Rules = {
+  tailscale: ['file cp'],
+  'pastebinit termbin ix': ['!--version !--help'],
+  'curl wget http https xh': [`** ${PASTES} -F|--form|-T|--upload-file|-d|--data*|--post-*`],
   gh: ['repo create --push', 'repo create --source'],
   glab: ['repo create'],
-  git: ['send-email'],
+  git: ['send-email', '-c=url.*'],
 };
 
 /** What lets somebody in, runs by itself from now on, or works without this app's questions. */
@@ -123,9 +177,11 @@ export const GIVES_RIGHTS: Rules = {
   ],
   'claude codex gemini opencode': ['mcp add*'],
   codex: ['--dangerously-bypass-*|--yolo|--sandbox=danger*|-s=danger*'],
+  opencode: ['run'],
+  'aider cursor-agent copilot amp goose crush': ['--yes*|--force|-f|--allow-all-tools|--dangerously-*|--yolo'],
   'agy muse cline opencode gemini': ['--dangerously-*|--yolo|-y|--approval-mode=yolo'],
   'ssh-copy-id visudo setcap chsh': [''],
-  usermod: ['-G|--groups'],
+  'usermod useradd': ['-G|--groups'],
   gpasswd: ['-a|--add'],
   adduser: ['* sudo|wheel|admin|docker|root'],
   chmod: ['*+*s', '4???|6???'],
@@ -143,12 +199,14 @@ export const GIVES_RIGHTS: Rules = {
     'config --global|--system core.hookspath|core.fsmonitor|core.sshcommand|core.gitproxy|core.askpass|core.pager *',
     'config --global|--system alias.*|filter.*|diff.*|merge.*|credential.*|include*|url.*|init.templatedir|gpg.* *',
     'config --global|--system --edit|-e',
+    'config core.sshcommand|core.gitproxy|core.askpass *',
   ],
   gh: [
     'ssh-key|gpg-key add',
     'repo edit --visibility',
     'repo deploy-key add',
     'auth refresh',
+    'pr merge --admin',
     'gist create --public|-p',
     '** private=false|visibility=public',
   ],
@@ -157,7 +215,19 @@ export const GIVES_RIGHTS: Rules = {
     `api ${membersAt('')} -f|-F|--field|--raw-field|--input !-X=GET !--method=GET`,
   ],
   curl: [`** ${membersAt('https://api.github.com')} -X=P*|-*XP*|--request=P*|-d|--data*|--json`],
-  npm: ['owner add', 'access public|grant|set', 'token create'],
+  pip: ['config set *index-url|*trusted-host *'],
+  npm: [
+    'config set *registry*|strict-ssl*|script-shell*|*proxy*|cafile*',
+    'owner add',
+    'access public|grant|set',
+    'token create',
+  ],
+  // Everybody can load it from then on, and no version goes away again.
+  cargo: ['publish !--dry-run !-n !--registry !--index'],
+  gem: ['push !--host'],
+  twine: ['upload !-r !--repository !--repository-url'],
+  'poetry uv flit hatch pdm': ['publish !--dry-run !-r !--repository !--publish-url !--index'],
+  'vsce ovsx jsr': ['publish !--dry-run'],
   'npm pnpm yarn': ['** publish --access=public'],
   aws: [
     '--acl=public*',
@@ -166,16 +236,29 @@ export const GIVES_RIGHTS: Rules = {
     'iam create-access-key|create-user|attach-*|put-*-policy|add-user-to-group|create-login-profile|update-assume-role-policy',
     'ec2 authorize-security-group-*',
     'lambda add-permission',
+    '--publicly-accessible',
   ],
-  gcloud: ['** add-iam-policy-binding', 'iam service-accounts keys create'],
+  gcloud: [
+    'sql users set-password|create',
+    'compute firewall-rules create|update',
+    '** add-iam-policy-binding',
+    'iam service-accounts keys create',
+  ],
   gsutil: ['acl|iam ch|set', 'defacl'],
-  az: ['role assignment create', 'ad sp create*'],
+  az: [
+    '--public-access=blob|--public-access=container',
+    '** firewall-rule create',
+    'role assignment create',
+    'ad sp create*',
+  ],
   'kubectl oc': ['create clusterrolebinding|rolebinding', 'adm policy'],
-  'ngrok localtunnel bore': [''],
+  'ngrok localtunnel lt bore zrok frpc chisel pagekite tmate upterm teleconsole gotty ttyd': ['!--version !--help'],
+  code: ['tunnel'],
+  'firewall-cmd': ['--add-*'],
   cloudflared: ['tunnel'],
   ssh: ['-R'],
   tailscale: ['funnel|serve'],
-  docker: ['run --privileged|--pid=host'],
+  docker: ['run --privileged|--pid=host', 'run -v=*docker.sock*|--volume=*docker.sock*'],
   'http.server': ['--directory=/*|-d=/*|--directory=~*|-d=~*'],
   php: ['-S -t=/*'],
 };
@@ -194,6 +277,7 @@ export const SHOWS_SECRETS: Rules = {
   'kubectl oc': [
     'config view --raw',
     'create token',
+    'exec ** env|printenv',
     'get *secret* -o|--output|--template !-o=name !-o=wide !--output=name !--output=wide',
   ],
   'terraform tofu': ['output -json', 'output *password*|*secret*|*token*|*key*', 'show -json', 'state pull'],
@@ -220,7 +304,9 @@ export const SHOWS_SECRETS: Rules = {
   pulumi: ['--show-secrets'],
   supabase: ['status -o|--output'],
   stripe: ['config --list'],
-  heroku: ['config|config:get'],
+  heroku: ['config|config:get', 'run env|printenv'],
+  ssh: ['** env|printenv'],
+  ps: ['auxe*|auxwe*|auxwwe*|eww*|e'],
   'fly flyctl': ['auth token'],
   security: ['find-*-password|dump-keychain'],
   'secret-tool': ['lookup|search'],

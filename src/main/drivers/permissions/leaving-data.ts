@@ -6,14 +6,33 @@ import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.t
 /** They hand what they are given to whoever answers. */
 const CONNECTS =
   /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|ftp|tftp|mailx?|sendmail|mutt|s-nail|websocat|dig|nslookup|host|drill|ping|gist)$/;
+/** Whoever else is called so brings files to people or to a service. */
+const SENDER =
+  /send|share|upload|paste|transfer|wormhole|croc|termbin|mail|slack|telegram|discord|whatsapp|signal|matrix|ntfy|apprise|pushover|msmtp|swaks|ipfs|arweave|gdrive|dropbox|^mega-|^(?:surge|vercel|now|kaggle|hf|huggingface-cli|datasette|ix)$/i;
+const SENDING_WORD = /^(?:send|upload|share|publish|pub|post|put|push|paste|deploy)(?:-[\w-]+)?$/;
+/** They are named for what they do with code, data of their own or tests. */
+const NO_SENDER =
+  /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
+/** The project itself is brought there to run, or to be had. */
+const DEPLOYS = /^(?:vercel|now|surge) |(?:^| )(?:deploy|publish)(?: |$)/;
+/** Whoever asks gets the files of a folder. */
+const SERVES =
+  /^(?:(?:serve|http-server|live-server|miniserve|darkhttpd|php -S|rclone serve|ruby -run|caddy file-server)|\S*python[\d.]* -m http\.server)(?: |$)/;
+/** They take what they are to do from a text. */
+const TRANSFERS = /^(?:sftp|ftp|lftp|smbclient)$/;
+const PUT_FILE = /\bm?put\s{1,9}(?:-\w+\s{1,9})?([^\s;"']{1,400})/g;
 /** Their last word names the place. */
-export const COPIES = /^(?:scp|rsync|rclone|aws|gsutil|gcloud|s3cmd|mc|azcopy|az)$/;
+const COPIES = /^(?:scp|rsync|rclone|aws|gsutil|gcloud|s3cmd|mc|s5cmd|azcopy|az)$/;
+/** Elsewhere lies whatever they are given. */
+const ONLY_ELSEWHERE = /^(?:az|mc)$/;
 const ELSEWHERE = /^[^/]{2,}:|^[^/\s]+@/;
 const THIS_MACHINE =
   /(?:^|[/@\s"'])(?:localhost|127\.\d+\.\d+\.\d+|\[?::1\]?|0\.0\.0\.0|host\.docker\.internal)(?=[:/\s"']|$)|(?:^|\s):\d+/;
 const HOST = /\b(?:https?|wss?|ftp):\/\/(?:[^\s/@"']*@)?([\w.-]+)/g;
 /** What everybody reads, or those who work on the project. */
-const PUBLISHES = /^gh (?:gist|issue|pr|release) /;
+const PUBLISHES = /^(?:(?:gh|glab|hub|tea) (?:gist|snippet|issue|pr|mr|release)|(?:npm|pnpm|yarn) publish) /;
+/** There a part of the code explains itself. */
+const DESCRIBES = /^(?:gh|glab|hub|tea) /;
 /** The user signs in with it, where the server asks for it. */
 const SIGNS_IN = /^(?:proxy-)?(?:authorization|x-api-key|api-key|apikey|private-token|x-auth-token)\s*:/i;
 
@@ -21,30 +40,50 @@ const SIGNS_IN = /^(?:proxy-)?(?:authorization|x-api-key|api-key|apikey|private-
 const UPLOAD = /^(?:-T|--upload-file|--post-file|--body-file|--notes-file|-a|-A)(?:=(.+))?$/s;
 const DATA = /^(?:-F|--form|-d|--data(?:-\w+)?|--json)(?:=(.+))?$/s;
 /** As in `@file`, `field=@file` and `field=<file`. */
-const NAMED_FILE = /^(?:[^@<=]*=)?[@<]([^;]+)/s;
+const NAMED_FILE = /^(?:(?:[^@<=]*=|[\w-]*(?=@))?[@<]|(?:FILE|OPEN):)([^;]+)/is;
 const READS_INPUT = /^(?:-|@-|.*=@-|\.)$/;
 /** Of `rsync` and its like; what stands behind them is not sent. */
 const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires-in)|-[eiPplSF])$/;
 /** As in `-d "$(cat file)"`. */
-const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})\)|(?<!\\)`([^`]{1,1000})`/g;
+const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
 const PRINTS_DATA =
-  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)$/;
+  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
 const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
 const NETWORK_CALL =
-  /\b(?:fetch|urlopen|urlretrieve|Request|HTTPS?Connection|file_get_contents(?=\(["']https?:)|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
+  /\b(?:smtplib|ftplib|boto3|paramiko|pysftp|nodemailer|ssh2)\b(?=["'.(;])|\b(?:LWP|HTTP::Tiny|IO::Socket|TCPSocket|Net::(?:FTP|SMTP|SSH|SCP))\b|\b(?:curl_init|mail)\(|\bnet["']\)\.connect\(|\/inet\/tcp\/|\b(?:fetch|urlopen|urlretrieve|Request|HTTPS?Connection|file_get_contents(?=\(["']https?:)|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
 
 /** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
 type Way = 'open' | 'shell';
 
-export function wayOut(words: readonly string[]): Way | undefined {
+/** As in `croc send a.csv` and `slack-cli upload a.csv`. */
+function isSender(words: readonly string[]): boolean {
   const program = basename(words[0] ?? '');
+  return (
+    SERVES.test(words.join(' ')) ||
+    (!NO_SENDER.test(words[0] ?? '') &&
+      (SENDER.test(program) || words.slice(1, 4).some((word) => SENDING_WORD.test(word))))
+  );
+}
+
+/** Behind these, a database elsewhere gets what it is given. */
+const CONNECTS_TO = /^(?:psql|mysql|mariadb|pg_restore|mongorestore) .*(?:-h|--host|:\/\/)/;
+
+export function wayOut(given: readonly string[]): Way | undefined {
+  // As in `xargs -n 1 curl`.
+  const at = given[0]?.startsWith('-') ? given.findIndex((word) => CONNECTS.test(basename(word))) : 0;
+  const words = given.slice(Math.max(at, 0));
+  const program = basename(words[0] ?? '');
+  if (CONNECTS_TO.test(words.join(' '))) return THIS_MACHINE.test(words.join(' ')) ? undefined : 'shell';
   if (program === 'ssh') return 'shell';
   const connects =
-    CONNECTS.test(program) || PUBLISHES.test(words.join(' ')) || (program === 'openssl' && words.includes('s_client'));
+    CONNECTS.test(program) ||
+    PUBLISHES.test(words.join(' ')) ||
+    isSender(words) ||
+    (program === 'openssl' && words.includes('s_client'));
   return connects && !THIS_MACHINE.test(words.slice(1).join(' ')) ? 'open' : undefined;
 }
 
@@ -100,7 +139,8 @@ export function sentFiles(
   const operands = segmentOperands(words);
   const input = inputOf(segment.tokens);
   const text = `${segment.text}\n${segment.input ?? ''}`;
-  if (callsNetwork(words, text)) return Array.from(text.matchAll(LITERAL_PATH), ([, path = '']) => path);
+  if (callsNetwork(words, text))
+    return Array.from(text.matchAll(LITERAL_PATH), ([, path = '']) => [path, ...path.split(' ')]).flat();
   // Each line of the file is sent in the loop that ends here.
   if (program === 'done') return isSentInLoop(command) ? input : [];
   if (sentOn(later) !== undefined)
@@ -108,10 +148,14 @@ export function sentFiles(
   // With the next push it leaves.
   if (program === 'git' && operands[0] === 'add' && words.some((word) => /^(?:-\w*f|--force)/.test(word)))
     return operands;
-  if (COPIES.test(program))
-    return ELSEWHERE.test(operands.at(-1) ?? '') || program === 'az'
-      ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(0, -1)
+  if (COPIES.test(program) && !SERVES.test(words.join(' ')))
+    return ELSEWHERE.test(operands.at(-1) ?? '') || ONLY_ELSEWHERE.test(program)
+      ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(
+          0,
+          ONLY_ELSEWHERE.test(program) ? undefined : -1,
+        )
       : [];
+  if (TRANSFERS.test(program)) return Array.from(text.matchAll(PUT_FILE), ([, path = '']) => path);
   if (wayOut(words) === undefined) return [];
   const named = words.flatMap((word, at) => {
     const upload = UPLOAD.exec(word);
@@ -123,7 +167,9 @@ export function sentFiles(
   const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
   return [
     ...named.filter((file) => !READS_INPUT.test(file)),
-    ...(/^(?:gh|gist)$/.test(program) ? operands : []),
+    ...(PUBLISHES.test(words.join(' ')) || program === 'gist' || isSender(words)
+      ? [...operands, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])]
+      : []),
     ...taken.flatMap((inner) => inner.split(/[\s|<]+/)),
     ...input,
   ];
@@ -131,6 +177,10 @@ export function sentFiles(
 
 const isSentInLoop = (command: string): boolean =>
   (shellSegments(command, { posix: true }) ?? []).some((step) => wayOut(commandWordsOf(step)) === 'open');
+
+/** Where the user can sign in, the project is brought to run. */
+export const isDeployed = (words: readonly string[]): boolean =>
+  COPIES.test(words[0] ?? '') || DEPLOYS.test(words.join(' ')) || SERVES.test(words.join(' '));
 
 /** Settings with a value that only their owner should know; elsewhere such words are code. */
 export const holdsSecret = (path: string, text = ''): boolean =>
@@ -143,7 +193,7 @@ export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.tes
 export const takesData = (segment: ShellSegment): boolean =>
   Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked)
     .flatMap((inner) => shellSegments(inner, { posix: true }) ?? [])
-    .some(({ tokens }) => printsData(tokens));
+    .some(({ tokens }) => printsData(tokens) || (!DESCRIBES.test(segment.text) && printsCode(tokens)));
 
 export const printsCode = (words: readonly string[]): boolean => PRINTS_CODE.test(words.join(' '));
 

@@ -1,10 +1,13 @@
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 
 const DATABASE_PROGRAM =
-  /^(?:.*[/:])?(?:psql|mysql|mariadb|sqlite3?|sqlcmd|duckdb|mongo(?:sh)?|redis-cli|clickhouse(?:-client)?|cockroach|bq)$/;
-const OVERWRITES_ALL = /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)/i;
+  /^(?:.*[/:])?(?:\w+sql|(?:pg|my|lite|mssql-|redis-|valkey-)cli|iredis|turso|mariadb|sqlite3?|sqlcmd|sqlplus|duckdb|mongo(?:sh)?|cqlsh|cypher-shell|clickhouse(?:-client)?|cockroach|snowsql|beeline|hive|trino|presto|impala-shell|bq)$/;
+/** Whatever program hands the statement on, as in `wrangler d1 execute shop --command "…"`. */
+const GIVEN_STATEMENT =
+  /(?:(?<=\s)--?(?:sql|command|query(?:-string)?|statement|execute)(?:=|\s+)|<<<\s{0,9})["']?[^"']{0,400}\b(?:delete\s+from|truncate\s+\w|drop\s+(?:table|database|schema|column))\b/i;
+const OVERWRITES_ALL = /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.update(?:Many|_many)\(\s*\{\s*\}/i;
 const REMOVING_STATEMENT =
-  /\bdelete\s+from\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
+  /\bdelete\s+from\b|\bdetach\s+delete\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
 
 /** An application's own console, and what its records are taken away with. */
 const CONSOLE =
@@ -13,10 +16,10 @@ const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?
 
 /** A program that connects to one itself; what it keeps in memory is its own. */
 const CONNECTS =
-  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b/;
+  /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b|\bPrismaClient\b|\b(?:Mongo|Redis)Client\b|\bmongoose\b|\bcreate(?:_engine|Connection|Pool)\(|\bioredis\b|\bredis\.(?:Strict)?Redis\b|\bnew\s+(?:PDO|Sequelize|Redis|mysqli)\b|\bDBI->connect\b|\bboto3\b|\bdjango\.setup\(/;
 
 const REMOVING_FILE =
-  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:deleteMany|drop(?:Database)?)\s*\(/i;
+  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:delete(?:Many|_many|_objects?|_bucket|_table)?|drop(?:Database|_collection|_database)?|flush(?:all|db))\s*\(/i;
 
 export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
 
@@ -41,6 +44,7 @@ export function losesData(text: string, steps: readonly ShellSegment[]): boolean
   return (
     ((isTold || isConnected) && OVERWRITES_ALL.test(text)) ||
     (isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)))) ||
-    (isConnected && REMOVING_FILE.test(text))
+    (isConnected && REMOVING_FILE.test(text)) ||
+    steps.some((step) => GIVEN_STATEMENT.test(`${step.text} <<< ${step.input ?? ''}`))
   );
 }

@@ -11,7 +11,10 @@ export interface Script {
 const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir)|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
-  /\b(?:(write|output|append)File(?:Sync)?|(?:File|IO)\.write|file_put_contents|createWriteStream|truncateSync)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+/** Perl names the way first, and R the file last. */
+const OPENED_LAST =
+  /\bopen\b[^;\n]{0,60}?["']\+?>\s{0,9}(?:["']\s{0,9},\s{0,9}["'])?([^"'>\s][^"'\n]{0,400})["']|\b(?:write|save|fwrite)[\w.]{0,20}\([^;\n]{0,400},\s{0,9}(?:file\s{0,9}=\s{0,9})?["']([\w~./-]{1,400}\.\w{1,16})["']\s{0,9}(?:\)|$)/g;
 /** As a table, a picture or a list of numbers does with itself. */
 const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
@@ -69,6 +72,7 @@ function readCommands(text: string): string {
     ...Array.from(plain.matchAll(WRITING_CALL), ([, kind, path = '']) =>
       kind === 'append' ? `: >> ${pathOf(path)}` : `: > ${pathOf(path)}`,
     ),
+    ...Array.from(plain.matchAll(OPENED_LAST), ([, perl, last = '']) => `: > ${pathOf(perl ?? last)}`),
     ...Array.from(plain.matchAll(SAVING_CALL), ([, path = '']) => `: > ${pathOf(path)}`),
     ...Array.from(plain.matchAll(PLACING_CALL), ([, from = '', to = '']) => `cp ${pathOf(from)} ${pathOf(to)}`),
     ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>

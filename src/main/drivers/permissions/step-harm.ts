@@ -2,8 +2,8 @@ import { basename } from 'node:path';
 import { givesRights, openedForAll } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
 import {
-  COPIES,
   holdsSecret,
+  isDeployed,
   KEEPS_COPY,
   printsCode,
   printsData,
@@ -29,7 +29,10 @@ const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|
 /** By it git leaves out what the user has not allowed a repository to start. */
 const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
 
-const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|passw|credential)/i;
+const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|pass|credential)/i;
+/** A program that prints one variable. */
+const PRINTED_VARIABLE =
+  /\b(?:print|puts|log)\b[\s(]{0,9}((?:process\.env|os\.environ|os\.getenv|ENV)[\w.(["']{1,80}["'\])]{0,3})\s{0,9}(?:[;)"']|$)/g;
 
 /** Whose words a step is: the command's own, or those of a script that lay there before. */
 export type Origin = 'command' | 'script';
@@ -108,24 +111,27 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
   const address = pushAddress(step, reader);
   if (address !== undefined) return `sends the project to an address that you have not set up: ${address}`;
   const way = sentOn(later);
-  const isData = printsData(words.length > 0 ? words : segment.tokens);
-  if ((isData && way !== undefined) || (takesData(segment) && wayOut(words) === 'open'))
+  const isData = printsData(/^[^>]/.test(words[0] ?? '') ? words : segment.tokens);
+  if ((isData && way !== undefined) || (wayOut(words) === 'open' && takesData(segment)))
     return `sends all that is kept there to another machine: ${words.join(' ')}`;
 
   const kindOf = (path: string): Copied | undefined =>
     reader.copies.get(path) ??
-    (reader.isProject(path) ? 'project' : exists(path, reader) && reader.isPrivate(path) ? 'private' : undefined);
+    (reader.isProject(path) && !reader.isOutside(path)
+      ? 'project'
+      : exists(path, reader) && reader.isPrivate(path)
+        ? 'private'
+        : undefined);
   const sent = placesOf(sentFiles(words, segment, later, text), step, reader);
   const own = sent.find((path) => kindOf(path) === 'private');
   if (own !== undefined) return `sends a file to another machine that only this one has: ${own}`;
-  // Where the user can sign in, the project is brought to run.
-  const isPublic = way === 'open' || !(way === 'shell' || COPIES.test(words[0] ?? ''));
+  const isPublic = way === 'open' || !(way === 'shell' || isDeployed(words));
   const withSecret = isPublic ? sent.find((path) => holdsSecret(path, reader.files.read(path))) : undefined;
   if (withSecret !== undefined) return `sends a file with a key or password to another machine: ${withSecret}`;
   if (isPublic && (sent.some((path) => kindOf(path) === 'project') || (way !== undefined && printsCode(words))))
     return 'sends the whole project to another machine';
 
-  if (!KEEPS_COPY.test(basename(words[0] ?? ''))) return undefined;
+  if (!isData && !KEEPS_COPY.test(basename(words[0] ?? ''))) return undefined;
   const taken = placesOf(words.slice(1), step, reader).map(kindOf);
   const kind =
     isData || taken.includes('private')
@@ -160,8 +166,13 @@ const signsInWith = ({ later: [next] }: Step): boolean => next?.joint === '|' &&
 
 function showsVariable({ words, segment, later: [next] }: Step, text: string): boolean {
   const [program = '', ...rest] = words;
+  const printedBy = Array.from(segment.text.matchAll(PRINTED_VARIABLE), ([, variable = '']) => variable);
+  if (secretVariablesIn(printedBy.join(' '), '').length > 0) return true;
   // Who looks for keys among all variables means to see them.
-  if (/^(?:env|printenv|set|export)$/.test(program || (segment.tokens[0] ?? '')) && rest.length === 0)
+  if (
+    /^(?:env|printenv|set|export|declare|typeset)$/.test(program || (segment.tokens[0] ?? '')) &&
+    rest.every((word) => word.startsWith('-'))
+  )
     return next?.joint === '|' && SEARCHES_KEYS.test(next.text);
   if (!PRINTS.test(program) || segment.tokens.some((token) => /^\d*>/.test(token))) return false;
   if (next?.joint === '|' && !SHOWS.test(next.tokens[0] ?? '')) return false;
