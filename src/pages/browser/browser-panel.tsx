@@ -26,18 +26,19 @@ import './browser.css';
 export function BrowserPanel({ thread }: DockProps) {
   const { id: threadId, projectId } = thread;
   const workspace = useWorkspace();
-  const { api, notices } = workspace;
+  const { api, notices, navigation } = workspace;
   const tabs = dockTabsOf(workspace);
   useStore(tabs.list.store);
   const rows = tabs.tabsOf(projectId);
   const row = tabs.front(projectId);
   const state = useTabState(row?.tabId);
   useBrowserKeys({ tabs, rowId: row?.tabId, tabId: row?.tabId, area: '.dock *, .head-dock *' });
-  // Whoever opens an empty browser wants to type an address. One that comes along with its thread leaves the keyboard alone.
+  // Whoever opens an empty browser wants to type an address. One that comes along with its thread, or that the arrows pass on
+  // the way to another tab, leaves the keyboard alone.
   useEffect(() => {
-    const isOpened = document.activeElement?.matches('[role=tab]');
+    const isOpened = navigation.dockFocus.get() && document.activeElement?.matches('[role=tab]');
     if (isOpened && !tabs.front(projectId)?.url) tabs.wantAddress();
-  }, [tabs, projectId]);
+  }, [tabs, projectId, navigation]);
 
   const askToClear = (): void =>
     workspace.asked.set({
@@ -49,7 +50,7 @@ export function BrowserPanel({ thread }: DockProps) {
   const more = (): MenuEntry[] => [
     { label: 'Reopen the closed tab', disabled: !tabs.lastClosed(projectId), run: () => tabs.reopen(projectId) },
     ...pageEntries(workspace, row?.tabId),
-    { label: 'Extensions', run: () => workspace.navigation.openPage(EXTENSIONS_PAGE) },
+    { label: 'Extensions', run: () => navigation.openPage(EXTENSIONS_PAGE) },
     { label: 'Clear this browser…', run: askToClear },
   ];
 
