@@ -62,7 +62,7 @@ export function App() {
 /** Follows the open thread by itself, so that its children are not drawn again with it. */
 function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children: ReactNode }) {
   const { place, floats } = useWorkspace().navigation;
-  const { rail, dockCalled, unfolded } = useStore(place);
+  const { rail, dockCalled, unfolded, wide } = useStore(place);
   const dock = useDock();
   const columns = useRef<HTMLDivElement>(null);
   const letters = useSelected(useWorkspace().settings.config, (config) => config?.appFontSize);
@@ -84,7 +84,7 @@ function Columns({ sheet, children }: { sheet: ShownSheet | undefined; children:
       data-folded={sheet?.folds || undefined}
       data-unfolded={unfolded || undefined}
       data-beside={(rail && sheet?.besideRail) || undefined}
-      data-wide={(!sheet && !rail && dock?.tab.wide) || undefined}
+      data-wide={(!sheet && !rail && dock && wide.has(dock.tab.id)) || undefined}
       data-dock={rail ? 'rail' : dock ? 'open' : 'none'}
       data-called={rail || dockCalled || undefined}
     >

@@ -24,6 +24,28 @@ test('the fifth seat keeps the last chosen of its tabs, also for the next window
   await soon(() => tab('Note').count()).toBe(0);
 });
 
+test('only its reader widens the dock, each tab remembers it, and folded threads show their names', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  const tab = (name: string) => page.getByRole('tab', { name });
+  const widthOf = async (name: string) => (await page.getByRole('tabpanel', { name }).boundingBox())?.width;
+  const before = await widthOf('Changes');
+  await tab('Browser').click();
+  await soon(() => widthOf('Browser')).toBe(before);
+  const title = threads(page).getByText('Drop the legacy');
+  await page.getByRole('button', { name: 'Widen the dock' }).click();
+  await soon(() => widthOf('Browser')).toBeGreaterThan(720);
+  const nameWidth = async () => (await title.boundingBox())?.width ?? 0;
+  await soon(nameWidth).toBeLessThan(2);
+  await threads(page).getByRole('button', { name: 'Drop the legacy' }).hover();
+  await soon(nameWidth).toBeGreaterThan(200);
+  await tab('Git').click();
+  await soon(() => widthOf('Git')).toBe(before);
+  await page.reload();
+  await tab('Browser').click();
+  await soon(() => widthOf('Browser')).toBeGreaterThan(720);
+});
+
 test('a list is searched and chosen from by keys, and Esc empties the search before it leaves the page', async () => {
   const page = await host.open({ scenario: 'busy' });
   for (const name of ['Upgrade Fastify', 'Round invoice'])

@@ -35,7 +35,6 @@ export const browser: Feature = {
       id: 'browser',
       name: 'Browser',
       about: 'Pages that this thread’s agent works on',
-      wide: true,
       Panel: later(async () => (await import('./browser-panel.tsx')).BrowserPanel),
       parts: async (workspace, { projectId }) =>
         localStorage.getItem(DOCK_TABS_KEY)?.includes(projectId)

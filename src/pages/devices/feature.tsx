@@ -16,7 +16,6 @@ export const devices: Feature = {
       id: 'display',
       name: 'Display',
       about: 'A phone, an emulator or a screen, live',
-      wide: true,
       Panel: ({ thread }) => <DisplayPanel key={thread.id} thread={thread} />,
     },
   ],

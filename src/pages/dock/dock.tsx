@@ -1,4 +1,4 @@
-import { ChevronDown, Maximize2, X } from 'lucide-react';
+import { ChevronDown, Maximize2, PanelRightClose, PanelRightOpen, X } from 'lucide-react';
 import { useCurrentThread } from '../conversation/use-current-thread.ts';
 import type { DockProps, DockTab } from '../feature.ts';
 import { FIFTH_SEAT, hasOwnSeat } from '../state/places.ts';
@@ -38,6 +38,7 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
   const { navigation } = workspace;
   const keys = useKeys();
   const chosen = useSelected(navigation.place, (place) => place.fifth);
+  const isWide = useSelected(navigation.place, ({ wide }) => wide.has(tab.id));
   const others = tabs.filter(({ id }) => !hasOwnSeat(id));
   const fifth = others.find((each) => each === tab) ?? others.find(({ id }) => id === chosen) ?? others[0];
   const seated = tabs.filter((each) => hasOwnSeat(each.id) || each === fifth);
@@ -68,11 +69,18 @@ function Seats({ tab, tabs, thread, open }: ShownDock) {
         <Menu entries={entries} trigger={<IconButton label="More tabs" icon={ChevronDown} className="icon small" />} />
       )}
       <span className="push" />
+      <IconButton
+        label="Widen the dock"
+        icon={isWide ? PanelRightClose : PanelRightOpen}
+        title={isWide ? 'Make the dock narrow again' : 'Widen the dock'}
+        aria-pressed={isWide}
+        onClick={() => navigation.toggleWide(tab.id)}
+      />
       {tab.grow && tab.canGrow?.(thread) !== false && (
         <IconButton
           label="Wide view"
           icon={Maximize2}
-          title={tab.command ? `Wide view  ${keys(tab.command)}` : 'Wide view'}
+          title={`Open as a page  ${tab.command ? keys(tab.command) : ''}`.trim()}
           onClick={() => tab.grow?.(workspace, thread)}
         />
       )}

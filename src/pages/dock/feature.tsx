@@ -34,6 +34,15 @@ export const dock: Feature = {
       run: crossOver,
     },
     {
+      title: 'Widen the dock, or make it narrow again',
+      also: 'larger room',
+      when: ({ navigation }) => navigation.place.get().dock !== null,
+      run: ({ navigation }) => {
+        const { dock } = navigation.place.get();
+        if (dock) navigation.toggleWide(dock);
+      },
+    },
+    {
       title: 'Show the context of this thread',
       also: 'utilities memory secrets',
       when: (workspace) => hasThread(workspace) && workspace.features.all.some(({ ContextSection }) => ContextSection),

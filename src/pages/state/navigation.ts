@@ -37,6 +37,8 @@ export interface Place {
   dock: DockTabId | null;
   /** The tab in the dock's fifth seat, once one was chosen. */
   fifth: DockTabId | undefined;
+  /** Tabs of the dock that take most of the window and fold the left column. */
+  wide: ReadonlySet<DockTabId>;
   /** A narrow window shows its dock only when it is called. */
   dockCalled: boolean;
   /** Where there is little room, the thread list shows only its marks until the reader unfolds it. */
@@ -47,6 +49,7 @@ const DOCK_KEY = 'dock';
 /** Also while the dock is closed. */
 const LAST_KEY = 'dock-last';
 const FIFTH_KEY = 'dock-fifth';
+const WIDE_KEY = 'dock-wide';
 
 /** Where the reader is. The open thread and the dock outlive the window. */
 export class Navigation {
@@ -73,6 +76,7 @@ export class Navigation {
     rail: false,
     dock: keptDock(),
     fifth: DOCK_TABS.find((tab) => tab === localStorage.getItem(FIFTH_KEY)),
+    wide: new Set(DOCK_TABS.filter((tab) => localStorage.getItem(WIDE_KEY)?.split(' ').includes(tab))),
     dockCalled: false,
     unfolded: false,
   });
@@ -187,6 +191,13 @@ export class Navigation {
     localStorage.setItem(LAST_KEY, dock);
     this.dockFocus.set(!isPassing);
     this.#go({ dock, dockCalled: true, rail: false, sheet: null });
+  }
+
+  /** Each tab keeps the width that its reader gave it. */
+  toggleWide(tab: DockTabId): void {
+    const wide = this.place.get().wide.symmetricDifference(new Set([tab]));
+    localStorage.setItem(WIDE_KEY, [...wide].join(' '));
+    this.#go({ wide, unfolded: false });
   }
 
   closeDock(): void {
