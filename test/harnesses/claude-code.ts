@@ -41,6 +41,7 @@ export const PROGRAMS: readonly HarnessProgram[] = [
       contextUsed: 120,
       death: { error: 'Harness process was ended by SIGKILL' },
       compaction: 'shown',
+      goesBack: true,
     },
   },
 ];

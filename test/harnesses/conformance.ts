@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { QuestionRequestGoneError } from '../../src/lib/driver-errors.ts';
@@ -346,6 +347,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await writeAnew(third.id, 'My colour is red');
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is red`));
     expect(model.lastRequest.text).not.toMatch(/USER:|colour is blue|Blue it is/);
+    expect(filesWith(home.folder, /colour is red/)).not.toEqual([]);
     expect(filesWith(home.folder, /swordfish|colour is blue/)).toEqual([]);
   });
 
@@ -630,14 +632,18 @@ async function recordedUsage(messages: readonly AgentMessage[]) {
   return { line: repo.listByThread(TEST_PROJECT, 't'), page };
 }
 
+/** Of databases what their tables hold: deleted pages are written over later. */
 function filesWith(folder: string, words: RegExp): string[] {
-  return (
-    readdirSync(folder, { recursive: true, withFileTypes: true })
-      // A database gives deleted pages free and writes over them later.
-      .filter((entry) => entry.isFile() && !entry.name.includes('.sqlite'))
-      .map(({ parentPath, name }) => join(parentPath, name))
-      .filter((path) => words.test(readFileSync(path, 'latin1')))
-  );
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/-(?:wal|shm)$/.test(entry.name))
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => words.test(/\.(?:db|sqlite)$/.test(path) ? rowsOf(path) : readFileSync(path, 'latin1')));
+}
+
+function rowsOf(path: string): string {
+  using database = new DatabaseSync(path, { readOnly: true });
+  const tables = database.prepare("SELECT name FROM sqlite_schema WHERE sql LIKE 'CREATE TABLE%'").all();
+  return JSON.stringify(tables.map(({ name }) => database.prepare(`SELECT * FROM "${String(name)}"`).all()));
 }
 
 function isGroupAlive(pid: number): boolean {

@@ -24,11 +24,11 @@ test.each([
   ['A>a+B>b+C', 'AaBbC', 'AaC', 'A>a+C'],
   // What was thought before a call that goes, goes with it.
   ['A>a+>b+', 'Aab', 'Aa', 'A>a+'],
-  // The model has read no more than the summary since.
-  ['Aa#BbCc', 'AaBbCc', 'AaBb', '#Bb'],
-  ['Aa#BbCc', 'AaBbCc', 'BbCc', undefined],
-  // Before the summary there was none.
-  ['AaBb#Cc', 'AaBbCc', 'Aa', 'Aa'],
+  ['Aa#+BbCc', 'AaBbCc', 'AaBb', 'Aa#+Bb'],
+  ['Aa#+Bb', 'AaBb', 'Aa', 'Aa#+'],
+  // A summary that has taken in what goes is no more, and the words themselves are read again.
+  ['Aa#+BbCc', 'AaBbCc', 'aBbCc', 'aBbCc'],
+  ['AaBb#+Cc', 'AaBbCc', 'Aa', 'Aa'],
   // Another agent had answered Xx, and B was sent with a retelling of it.
   ['BbCc', 'XxBbCc', 'XxBb', 'Bb'],
   ['BbCc', 'XxBbCc', 'BbCc', undefined],

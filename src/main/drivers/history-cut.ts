@@ -14,43 +14,46 @@ export interface NativeEntry {
   messageId?: string | undefined;
   /** It goes with the entry that follows. */
   leads?: boolean;
-  /** Of all that came before, the model has read this alone since. */
+  /** Of all that came before, the model reads this alone from here on. What follows without a message belongs to it. */
   isSummary?: boolean;
 }
 
 /**
- * What a copy of the conversation is to have. Nothing when the record can't be cut there: a summary has taken in what goes, it
- * lacks something that was said, or a message that goes had been retold in one that stays.
+ * What a copy of the conversation is to have. A summary goes with the first message that it has taken in and that goes; the words
+ * are then read again. Nothing when the record can't be cut there: it lacks something that was said, or a message that goes had
+ * been retold in one that stays.
  */
 export function cutEntries<Entry extends NativeEntry>(
   entries: readonly Entry[],
   { messages, kept }: HistoryCut,
   summarized: readonly string[] = [],
 ): { entries: Entry[]; summarized: string[] } | undefined {
-  const last = entries.findLastIndex(({ messageId }) => messageId !== undefined && kept.has(messageId));
-  const summary = Math.max(
-    0,
-    entries.findLastIndex(({ isSummary }, index) => isSummary && index < last),
-  );
-  const idsOf = (list: readonly Entry[]) => list.flatMap(({ messageId }) => messageId ?? []);
-  const taken = [...new Set([...summarized, ...idsOf(entries.slice(0, summary))])];
-  if (last < 0 || taken.some((id) => !kept.has(id))) return undefined;
-
+  const thread = new Set(messages.map(({ id }) => id));
+  const idOf = ({ messageId }: Entry) => (messageId !== undefined && thread.has(messageId) ? messageId : undefined);
+  const idsOf = (list: readonly Entry[]) => list.flatMap((entry) => idOf(entry) ?? []);
   const found = new Set([...summarized, ...idsOf(entries)]);
   let isRetoldIn: string | undefined;
-  for (const { id, role, ...message } of messages.toReversed()) {
-    if (!found.has(id) && wasSaid({ id, role, ...message }) && !(kept.has(id) && kept.has(isRetoldIn ?? '')))
-      return undefined;
+  for (const message of messages.toReversed()) {
+    const { id, role } = message;
+    if (!found.has(id) && wasSaid(message) && !(kept.has(id) && kept.has(isRetoldIn ?? ''))) return undefined;
     if (found.has(id) && role === 'user') isRetoldIn = id;
   }
+  if (summarized.some((id) => !kept.has(id)) || ![...found].some((id) => kept.has(id))) return undefined;
 
-  const owners: (string | undefined)[] = [];
-  for (const { messageId } of entries) owners.push(messageId ?? owners.at(-1));
-  for (const [index, { leads }] of [...entries.entries()].toReversed())
-    if (leads && index + 1 < owners.length) owners[index] = owners[index + 1];
-  const isKept = (entry: Entry, index: number) =>
-    index >= summary && (entry.isSummary ? index === summary : kept.has(owners[index] ?? ''));
-  return { entries: entries.filter(isKept), summarized: taken };
+  const firstGone = entries.findIndex((entry) => found.has(idOf(entry) ?? '') && !kept.has(idOf(entry) ?? ''));
+  const isWhole = (index: number) => firstGone === -1 || index < firstGone;
+  const stays: boolean[] = [];
+  for (const [index, entry] of entries.entries()) {
+    const id = idOf(entry);
+    stays.push(entry.isSummary ? isWhole(index) : id === undefined ? (stays.at(-1) ?? true) : kept.has(id));
+  }
+  for (let index = entries.length - 2; index >= 0; index -= 1)
+    if (entries[index]?.leads) stays[index] = stays[index + 1] === true;
+  const summary = entries.findLastIndex(({ isSummary }, index) => isSummary && stays[index]);
+  return {
+    entries: entries.filter((_, index) => stays[index]),
+    summarized: [...new Set([...summarized, ...idsOf(entries.slice(0, Math.max(0, summary)))])],
+  };
 }
 
 /** Not what the app put there, nor what no agent has read. */

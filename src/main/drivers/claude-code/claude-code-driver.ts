@@ -23,6 +23,8 @@ import { requireAddedProvider } from '../added-provider.ts';
 import { type CliSessionRecord, foldEventIntoMessages, hashProjectPath } from '../cli-session.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { runHarnessCommand } from '../harness-runtime.ts';
+import type { HistoryCut } from '../history-cut.ts';
+import type { NativeCopy } from '../session-driver.ts';
 import { PersistentCliDriver, type TurnStart } from '../persistent-cli.ts';
 import { secretInstructions } from '../project-program-search.ts';
 import { ProjectPrograms } from '../project-programs.ts';
@@ -35,6 +37,7 @@ import { ClaudeCommands, commandPrompt } from './claude-commands.ts';
 import { askProcess, controlErrorLine, controlRequestLine } from './claude-control.ts';
 import { buildClaudeEnvironment, withCustomProvider } from './claude-environment.ts';
 import { claudeStreamInput } from './claude-input.ts';
+import { copyClaudeHistory } from './claude-history-copy.ts';
 import { ClaudeInteractions } from './claude-interactions.ts';
 import { CLAUDE_HARNESS_ID, settledParts, textField } from './claude-messages.ts';
 import { customProviderCatalog, modelForWindow } from './claude-models.ts';
@@ -223,7 +226,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       // The last message is the one that is being sent.
       recap ||= formatHistoryRecap(session.messages.slice(0, -1));
     }
-    const uuid = randomUUID();
+    const uuid = namePrompt(session, options);
     const opening = controlRequestLine('reroruv-turn', {
       subtype: 'initialize',
       ...(!mayBypassPermissions(settings) && { hooks: COMMAND_HOOKS }),
@@ -343,7 +346,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
 
   override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const session = await this.requireSession(projectPath, options.sessionId);
-    const uuid = randomUUID();
+    const uuid = namePrompt(session, options);
     const line = this.activeInputOpen(session.id)
       ? await claudeStreamInput(projectPath, options.text, options.attachments, {
           ...(!options.isPatient && { priority: 'now' }),
@@ -515,6 +518,16 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     return (await this.#transcripts.has(nativeSessionId)) ? nativeSessionId : undefined;
   }
 
+  protected override async copyNativeHistory(
+    _projectPath: string,
+    session: CliSessionRecord,
+    cut: HistoryCut,
+  ): Promise<NativeCopy | undefined> {
+    return this.activeSessionIds().includes(session.id)
+      ? undefined
+      : copyClaudeHistory(this.#transcripts, session, cut);
+  }
+
   protected override async deleteNativeTranscript(
     _projectPath: string,
     { nativeSessionId }: CliSessionRecord,
@@ -614,4 +627,11 @@ function withEarlyRateLimits(result: CliParseResult, { rateLimits }: ClaudeTurn,
     messages: result.messages?.map((each) => (each === message ? { ...each, rateLimits } : each)) ?? [],
     events: [...(result.events ?? []), { type: 'usage.updated', sessionId, messageId: message.id, rateLimits }],
   };
+}
+
+/** The program's transcript has the prompt under this id, and nothing else says which message of the thread it is. */
+function namePrompt(session: CliSessionRecord, { userMessageId }: TurnSendOptions): string {
+  const uuid = randomUUID();
+  if (userMessageId !== undefined) session.names = { ...session.names, [uuid]: userMessageId };
+  return uuid;
 }

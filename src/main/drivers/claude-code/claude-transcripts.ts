@@ -1,6 +1,6 @@
-import { open, readdir, rm } from 'node:fs/promises';
+import { cp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 const SAFE_ID = /^[\w-]+$/;
 /** Its first message stands near the beginning. */
@@ -21,6 +21,31 @@ export class ClaudeTranscripts {
     const folders = await this.#folders();
     const found = await Promise.all(folders.map((folder) => holdsMessage(join(folder, `${id}.jsonl`))));
     return found.includes(true);
+  }
+
+  async read(id: string): Promise<string | undefined> {
+    const path = await this.#pathOf(id);
+    return path && readFile(path, 'utf8');
+  }
+
+  /** Beside the one that the lines come from. Of what lies in a folder of its own, long results as an example, they name what they need. */
+  async write(former: string, id: string, lines: readonly string[]): Promise<void> {
+    const path = await this.#pathOf(former);
+    if (!path) throw new Error('The conversation is gone');
+    const [own, text] = [join(dirname(path), id), lines.join('\n')];
+    const folder = join(dirname(path), former);
+    for (const file of await readdir(folder, { recursive: true }).catch(() => []))
+      if (file.includes('.') && text.includes(basename(file).replace(/^agent-|\..*/g, '')))
+        await cp(join(folder, file), join(own, file), { recursive: true });
+    await writeFile(`${own}.jsonl`, `${text.replaceAll(former, id)}\n`, { mode: 0o600 });
+  }
+
+  async #pathOf(id: string): Promise<string | undefined> {
+    // Behind a Linux distribution on Windows the files can't be seen.
+    if (process.platform === 'win32' || !SAFE_ID.test(id)) return undefined;
+    const paths = (await this.#folders()).map((folder) => join(folder, `${id}.jsonl`));
+    const found = await Promise.all(paths.map(holdsMessage));
+    return paths.find((_, index) => found[index]);
   }
 
   async remove(id: string): Promise<void> {

@@ -28,8 +28,8 @@ export async function copyCodexHistory(
 ): Promise<NativeCopy | undefined> {
   const path = session.nativeSessionId && (await driver.recordOf(session.nativeSessionId));
   if (!path || driver.hasActiveTurn(session.id)) return undefined;
-  const { entries, start } = await readRecord(path, session);
-  const kept = cutEntries(entries, cut, session.summarized);
+  const { entries: all, start } = await readRecord(path, session);
+  const kept = cutEntries(all, cut, session.summarized);
   if (!kept) return undefined;
 
   const { runtime } = driver.units;
@@ -42,11 +42,13 @@ export async function copyCodexHistory(
     const answer = await runtime.appServerRequest(host, 'thread/start', { cwd: projectPath, config, ...start });
     const threadId = textOf(recordOf(answer, 'thread') ?? {}, 'id');
     if (threadId === undefined) throw new Error('Codex did not name the conversation it opened');
-    const items = kept.entries.flatMap((entry) => entry.items);
+    const summary = kept.entries.findLastIndex(({ isSummary }) => isSummary);
+    const entries = kept.entries.slice(Math.max(0, summary));
+    const items = entries.flatMap((entry) => entry.items);
     await runtime.appServerRequest(host, 'thread/inject_items', { threadId, items });
     // The next turn loads it with its own settings.
     await runtime.appServerRequest(host, 'thread/unsubscribe', { threadId });
-    const names = kept.entries.flatMap(({ messageId, items: [item] }) =>
+    const names = entries.flatMap(({ messageId, items: [item] }) =>
       messageId !== undefined && item ? [[nameOf(item), messageId] as const] : [],
     );
     return { nativeSessionId: threadId, names: Object.fromEntries(names), summarized: kept.summarized };
