@@ -41,6 +41,7 @@ function openCode(generation: Generation): HarnessProgram {
       knowsProviders: true,
       formerSystemPrompt: isFirst ? 'forgotten' : 'overruled',
       death: { error: 'server exited unexpectedly (code unknown, signal SIGKILL)' },
+      goesBack: true,
       compaction: isFirst ? 'apart' : 'shown',
     },
   };

@@ -37,6 +37,7 @@ import type { StorageEngine } from '../../storage/storage-engine.ts';
 import { attachmentTarget } from '../attachment-reference.ts';
 import { estimateMissingCost, type EstimateModelCost } from '../cli-session.ts';
 import { withCommandVariables } from '../command-variables.ts';
+import { cutEntries } from '../history-cut.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { withoutHidden } from './account/hidden-providers.ts';
 import { readConnections } from './config/connections.ts';
@@ -251,8 +252,10 @@ export class OpenCodeDriver implements AgentDriver {
     for (const sessionId of await this.#threadSessions.of(projectPath, threadId)) {
       try {
         if (!(await this.holdsSession(projectPath, sessionId))) continue;
-        const last = (await this.loadMessages(projectPath, sessionId)).at(-1);
-        if (last) return { sessionId, lastMessageId: last.id, native: true };
+        const last =
+          (await this.loadMessages(projectPath, sessionId)).at(-1)?.id ??
+          [...(await this.#threadSessions.names(sessionId)).values()].at(-1);
+        if (last) return { sessionId, lastMessageId: last, native: true };
       } catch (error) {
         Logger.dev(`A parked ${this.#protocol.name} session could not be read:`, error);
       }
@@ -296,10 +299,52 @@ export class OpenCodeDriver implements AgentDriver {
     return this.#smallJobs.sessions.isTitleSession(sessionId);
   }
 
+  async copySession(
+    projectPath: string,
+    sessionId: string,
+    copied: ReadonlyMap<string, string>,
+    messages: readonly AgentMessage[],
+  ): Promise<string | undefined> {
+    if (this.#unused.has(sessionId) || this.hasActiveTurn(sessionId)) return undefined;
+    const { forkSession, deleteMessage, messages: read } = this.#protocol;
+    const link = await this.#servers.forSession(projectPath, sessionId);
+    const former = await this.#threadSessions.names(sessionId);
+    const entries = (await read(link, sessionId)).map(({ id, parts }) => ({
+      id,
+      messageId: former.get(id) ?? id,
+      isSummary: parts.some(({ type }) => type === 'compaction' || type === 'compaction-summary'),
+    }));
+    const kept = new Set(cutEntries(entries, { messages, kept: new Set(copied.keys()) })?.entries);
+    const end = entries.findLastIndex((entry) => kept.has(entry)) + 1;
+    const begun = entries.slice(0, end);
+    if (end === 0 || (begun.length > kept.size && !deleteMessage)) return undefined;
+
+    const copyId = await forkSession(link, sessionId, entries[end]?.id);
+    if (!copyId) return undefined;
+    try {
+      const own = await read(link, copyId);
+      if (own.length !== begun.length) throw new Error('OpenCode copied another part of the conversation');
+      const names = new Map<string, string>();
+      for (const [index, entry] of begun.entries()) {
+        const id = own[index]?.id ?? '';
+        if (kept.has(entry)) names.set(id, copied.get(entry.messageId) ?? entry.messageId);
+        else await deleteMessage?.(link, copyId, id);
+      }
+      await this.#threadSessions.keepNames(copyId, names);
+      return copyId;
+    } catch (error) {
+      await this.deleteSession(projectPath, copyId);
+      throw error;
+    }
+  }
+
+  /** Without those that a copied session began with: its thread has them under other ids. */
   async loadMessages(projectPath: string, sessionId: string): Promise<AgentMessage[]> {
     if (this.#unused.has(sessionId)) return [];
     const wasRunning = this.hasActiveTurn(sessionId);
-    const messages = await this.#read(projectPath, sessionId, (link) => this.#protocol.messages(link, sessionId));
+    const names = await this.#threadSessions.names(sessionId);
+    const all = await this.#read(projectPath, sessionId, (link) => this.#protocol.messages(link, sessionId));
+    const messages = all.filter(({ id }) => !names.has(id));
     for (const message of messages) estimateMissingCost(message, this.#estimateCost);
     if (wasRunning || this.hasActiveTurn(sessionId)) return messages;
     return messages.map((message) => this.#unsaved.addTo(sessionId, { ...message, parts: message.parts.map(cutOff) }));

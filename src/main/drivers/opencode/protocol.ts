@@ -51,6 +51,10 @@ export interface OpenCodeProtocol {
 
   createSession(link: Link, title: string): Promise<string | undefined>;
   deleteSession(link: Link, sessionId: string): Promise<void>;
+  /** A session with the messages before this one, or with all. They get ids of their own. */
+  forkSession(link: Link, sessionId: string, before: string | undefined): Promise<string | undefined>;
+  /** Where one can be taken out of the middle. */
+  readonly deleteMessage?: (link: Link, sessionId: string, messageId: string) => Promise<void>;
   sessionFolder(link: Link, sessionId: string): Promise<string | undefined>;
   hasMessages(link: Link, sessionId: string): Promise<boolean>;
   messages(link: Link, sessionId: string): Promise<AgentMessage[]>;

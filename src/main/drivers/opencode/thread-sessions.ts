@@ -2,6 +2,7 @@ import { isRecord } from '../../../lib/validation.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
 
 const FOLDER = 'drivers/opencode/threads';
+const COPIES = 'drivers/opencode/copies';
 const pathOf = (sessionId: string) => `${FOLDER}/${sessionId}.json`;
 
 /** Which session belongs to which thread, for a thread that comes back. OpenCode knows no threads. */
@@ -16,8 +17,19 @@ export class ThreadSessions {
     return this.#storage.write(pathOf(sessionId), { sessionId, threadId, projectPath, taggedAt: Date.now() });
   }
 
-  forget(sessionId: string): Promise<void> {
-    return this.#storage.remove(pathOf(sessionId));
+  /** What its thread calls the messages that a copied session began with, by OpenCode's ids. */
+  async names(sessionId: string): Promise<ReadonlyMap<string, string>> {
+    const names = await this.#storage.read(`${COPIES}/${sessionId}.json`).catch(() => null);
+    return new Map(isRecord(names) ? Object.entries(names).map(([id, name]) => [id, String(name)]) : []);
+  }
+
+  keepNames(sessionId: string, names: ReadonlyMap<string, string>): Promise<void> {
+    return this.#storage.write(`${COPIES}/${sessionId}.json`, Object.fromEntries(names));
+  }
+
+  async forget(sessionId: string): Promise<void> {
+    await this.#storage.remove(`${COPIES}/${sessionId}.json`);
+    await this.#storage.remove(pathOf(sessionId));
   }
 
   /** The newest first. Each account has its own. */

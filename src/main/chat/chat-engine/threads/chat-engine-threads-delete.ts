@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
@@ -164,17 +165,26 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     forget(state, sessionId, 'messages');
 
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
-    if (projectPath && driver?.trimSessionHistory) {
-      const read = kept.filter(({ unread }) => !unread);
-      const trimmed = await driver
-        .trimSessionHistory(projectPath, sessionId, read, messages)
-        .catch((error: unknown) => {
-          log.dev('Native history trim failed; discarding the session instead:', error);
-          return false;
-        });
-      if (trimmed) return;
+    const read = kept.filter(({ unread }) => !unread);
+    try {
+      if (projectPath && (await driver?.trimSessionHistory?.(projectPath, sessionId, read, messages))) return;
+      const same = new Map(read.map(({ id }) => [id, id]));
+      const copyId = projectPath && (await driver?.copySession?.(projectPath, sessionId, same, messages));
+      if (copyId) return await this.#replaceSession(thread, sessionId, copyId);
+    } catch (error) {
+      log.dev('Native history trim failed; discarding the session instead:', error);
     }
     await this.#giveUpSession(thread, sessionId);
+  }
+
+  async #replaceSession({ id, projectId }: Thread, sessionId: string, copyId: string): Promise<void> {
+    const { threadManager } = this.host;
+    const thread = await threadManager.getThread(projectId, id);
+    if (!thread) return;
+    const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
+    await threadManager.setSessionId(projectId, id, copyId, thread.sessionHarnessId, thread.sessionAccountId);
+    if (projectPath) await driver?.tagSessionThread?.(projectPath, copyId, id);
+    await this.#retire(sessionId, driver, projectPath);
   }
 
   async #runtimeOf(thread: Thread, sessionId: string) {
@@ -194,8 +204,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { id: threadId, projectId } = thread;
     const { status } = (await this.host.threadManager.getThread(projectId, threadId)) ?? thread;
     if (isUnderWay(status)) await this.host.abort(projectId, threadId);
-    retireSessionState(this.host, sessionId);
     await this.host.threadManager.clearSessionId(projectId, threadId);
+    await this.#retire(sessionId, driver, projectPath);
+  }
+
+  async #retire(sessionId: string, driver: AgentDriver | undefined, projectPath: string | undefined): Promise<void> {
+    retireSessionState(this.host, sessionId);
     if (!projectPath) return;
     await driver?.deleteSession?.(projectPath, sessionId).catch((error: unknown) => {
       this.host.log.dev('Stale session cleanup after message deletion failed:', error);

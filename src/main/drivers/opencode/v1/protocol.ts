@@ -74,6 +74,14 @@ export const OPENCODE_PROTOCOL: OpenCodeProtocol = {
     await ask(link, 'delete session', route`/session/${sessionId}`, { method: 'DELETE' });
   },
 
+  async forkSession(link, sessionId, messageID) {
+    return textOf(fieldsOf(await post(link, 'fork session', route`/session/${sessionId}/fork`, { messageID })), 'id');
+  },
+
+  async deleteMessage(link, sessionId, messageId) {
+    await ask(link, 'delete message', route`/session/${sessionId}/message/${messageId}`, { method: 'DELETE' });
+  },
+
   async sessionFolder(link, sessionId) {
     return textOf(fieldsOf(await ask(link, 'read session', route`/session/${sessionId}`)), 'directory');
   },

@@ -86,6 +86,10 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
     await ask(link, route`/api/session/${sessionId}`, { method: 'DELETE' });
   },
 
+  async forkSession(link, sessionId, before) {
+    return textOf(fieldsOf(await post(link, route`/api/session/${sessionId}/fork`, { before }), 'data'), 'id');
+  },
+
   async sessionFolder(link, sessionId) {
     return textOf(fieldsOf(await ask(link, route`/api/session/${sessionId}`), 'data', 'location'), 'directory');
   },
