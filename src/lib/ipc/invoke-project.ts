@@ -70,7 +70,8 @@ export const invokeProjectContract = {
   'project:search': channel<(query: string, limit?: number) => Project[]>(),
   'project:openInEditor': channel<(projectId: string) => void>(),
   'project:create': channel<(input: CreateProjectInput) => Project>(),
-  'project:findByPath': channel<(path: string) => Project | null>(),
+  /** With a host the folder lies on that machine. */
+  'project:findByPath': channel<(path: string, host?: string) => Project | null>(),
   'project:reorder': channel<(orderedIds: string[]) => Project[]>(),
   'project:setPinned': channel<(projectId: string, pinned: boolean) => Project>(),
   'project:setIcon': channel<(projectId: string, image: CustomIconImage) => Project>(),

@@ -19,6 +19,7 @@ import type {
   VantleAgentRegistration,
   VantleAgentScriptRequest,
   VantleConnectionStatus,
+  VantleFolders,
   VantleRegistryState,
   VantleSettingsInput,
   VantleSetupRequest,
@@ -34,6 +35,8 @@ export const invokeVantleContract = {
   /** The bridge turns the error into the failure of the page's call. */
   'vantle:probe': channel<(vantleId: string, refresh?: boolean) => VantleProbe | { vantleProbeError: string }>(),
   'vantle:reviewTransfer': channel<(transfer: TransferReviewInput) => TransferReview>(),
+  /** `path` may begin with `~`. */
+  'vantle:listFolders': channel<(vantleId: string, path: string) => VantleFolders>(),
   /** Copies what the review of this id has listed. */
   'vantle:executeTransfer': channel<(reviewId: string) => TransferReview>(),
   /** Where the thread's next turns run. `untold` leaves a machine that cannot say whether the last one still does. */

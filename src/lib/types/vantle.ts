@@ -173,6 +173,14 @@ export interface VantleAgentRegistration {
   port?: number;
 }
 
+/** What lies in a folder of another machine, by its absolute paths there. */
+export interface VantleFolders {
+  path: string;
+  /** Absent at the top. */
+  parent?: string;
+  folders: { name: string; path: string }[];
+}
+
 /** Folders of any two machines, by their absolute paths there. */
 export interface TransferReviewInput {
   sourceVantleId: string;

@@ -48,7 +48,7 @@ export function registerProjectHandlers(context: ProjectHandlerContext): void {
   ipc.handle('project:listMissing', () => projectManager.listMissing());
   ipc.handle('project:listBranches', () => projectManager.listBranches(context.repositoryService));
   ipc.handle('project:get', async (_event, id) => (await projectManager.getProject(projectId(id))) ?? null);
-  ipc.handle('project:findByPath', (_event, path) => projectManager.findByCanonicalPath(path));
+  ipc.handle('project:findByPath', (_event, path, host) => projectManager.findByCanonicalPath(path, host));
   ipc.handle('project:search', (_event, query, limit) =>
     projectManager.search(requireString(query, 'Search query', true), typeof limit === 'number' ? limit : undefined),
   );

@@ -142,6 +142,8 @@ test('an update changes what it names and clears only the look', async () => {
   await expect(projects.createProject({ name: 'Twice', path: '/srv/app', source: 'ssh', host: 'box' })).rejects.toThrow(
     'already exists (Server)',
   );
+  expect(await projects.findByCanonicalPath('/srv/app'), 'the same name on this computer').toBeNull();
+  expect(await projects.findByCanonicalPath('/srv/app', 'box')).toMatchObject({ id: project.id });
 });
 
 test('placed projects follow new ones, archived ones leave the list, and search reads names and paths', async () => {

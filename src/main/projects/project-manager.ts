@@ -83,12 +83,13 @@ export class ProjectManager {
   }
 
   /**
-   * Finds a folder also when it is named through a link, with relative segments or a trailing separator. An archived
-   * project still owns its folder.
+   * Finds a folder also when it is named through a link, with relative segments or a trailing separator; on another
+   * machine only by the name it has there. An archived project still owns its folder.
    */
-  async findByCanonicalPath(path: unknown): Promise<Project | null> {
+  async findByCanonicalPath(path: unknown, host?: unknown): Promise<Project | null> {
     const wanted = typeof path === 'string' ? path.trim() : '';
     if (wanted === '') return null;
+    if (typeof host === 'string') return this.#repo.findByPath(wanted, host) ?? null;
     const exact = this.#repo.findByPath(wanted);
     if (exact) return exact;
     const canonical = await realpath(wanted).catch(() => null);
@@ -250,10 +251,7 @@ export class ProjectManager {
 
   #refuseDuplicate(input: Pick<CreateProjectInput, 'hidden' | 'path' | 'source' | 'host'>): void {
     if (input.hidden || !input.path) return;
-    const existing =
-      input.source === 'ssh' && input.host
-        ? this.#repo.findByHostPath(input.host, input.path)
-        : this.#repo.findByPath(input.path);
+    const existing = this.#repo.findByPath(input.path, input.source === 'ssh' ? input.host : undefined);
     if (existing) throw new Error(`A project for "${input.path}" already exists (${existing.name})`);
   }
 

@@ -1,6 +1,7 @@
 import { generateId } from '../../lib/ids.ts';
+import type { Project } from '../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
+import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadScopeBindingService } from './thread-scope-binding-service.ts';
@@ -21,6 +22,7 @@ export interface PreparedThread {
 
 export interface ThreadCreationDependencies {
   repo: ThreadRepo;
+  projects: { get(id: string): Project | undefined };
   binding: ThreadScopeBindingService;
   room: Pick<ThreadScopeThreadsService, 'makeRoomFor'>;
 }
@@ -33,7 +35,8 @@ export class ThreadCreationService {
   }
 
   prepare(input: CreateThreadInput, options: PrepareThreadOptions = {}): PreparedThread {
-    const thread = newThread(input);
+    const settings = settingsIn(this.#deps.projects.get(input.projectId), input.settings);
+    const thread = newThread({ ...input, settings });
     return { thread, finalize: () => this.#finalize(thread, options) };
   }
 
@@ -52,6 +55,12 @@ export class ThreadCreationService {
     if (evicted) onEviction?.(evicted);
     await repo.insertViaWorker(thread);
   }
+}
+
+/** What lies on another machine alone is worked on there, unless somebody named a folder elsewhere. */
+function settingsIn(project: Project | undefined, settings?: ThreadSettings): ThreadSettings | undefined {
+  if (project?.source !== 'ssh' || !project.vantleId || settings?.vantlePath) return settings;
+  return { ...settings, vantleId: project.vantleId, vantlePath: project.path };
 }
 
 function newThread({ assistantGettingStarted, ...input }: CreateThreadInput): Thread {

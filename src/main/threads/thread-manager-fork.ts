@@ -8,6 +8,7 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { Statement, WorkerWriteResult } from '../../lib/types/database.ts';
 import type { CreateThreadInput, Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { isRecord, validateEntityId } from '../../lib/validation.ts';
+import { Hook } from '../base/hook.ts';
 import { readJson, writeJson } from '../base/stored-files.ts';
 import type { ThreadDatabase } from '../database/repositories/thread-repo.ts';
 import { isInside } from '../base/contained-path.ts';
@@ -58,6 +59,8 @@ const COPY_MESSAGE_SQL = `INSERT INTO agent_messages (id, thread_id, role, origi
 export class ThreadForkService {
   readonly #deps: ThreadForkDependencies;
   readonly #origins = new Map<string, ForkOrigin | undefined>();
+  /** Tells what the copied messages are called in the new thread. */
+  readonly forked = new Hook<[source: Thread, fork: Thread, copied: ReadonlyMap<string, string>]>('thread forked');
 
   constructor(deps: ThreadForkDependencies) {
     this.#deps = deps;
@@ -70,13 +73,16 @@ export class ThreadForkService {
     // Making room must not delete the conversation that is about to be copied.
     const fork = await createThread(forkInput(source, request), { keepIds: [threadId] });
     try {
+      const ids = new Map(messageIds.map((id) => [id, messageId()]));
       const copied = await database.transactionViaWorker(
-        messageIds.map((id) => ({ sql: COPY_MESSAGE_SQL, params: [messageId(), fork.id, id, threadId] })),
+        Array.from(ids, ([id, copyId]) => ({ sql: COPY_MESSAGE_SQL, params: [copyId, fork.id, id, threadId] })),
       );
       if (!copied.ok) throw new Error(copied.error);
       await this.#copyAttachments(source, fork);
       await this.#copyWorkspace(source, fork);
       await this.#writeOrigin(fork, { parentThreadId: threadId, forkedAt: Date.now() });
+      // Nobody waits for it.
+      void this.forked.run(source, fork, ids);
     } catch (error) {
       await deleteThread(fork.projectId, fork.id).catch(() => undefined);
       throw error;
@@ -192,7 +198,7 @@ function localPath(url: string): string | undefined {
 /** A fork works where its source does, with the same model; another project gives it a place of its own. */
 function forkInput(source: Thread, { title, targetProjectId }: ForkRequest): CreateThreadInput {
   const sameProject = targetProjectId === undefined || targetProjectId === source.projectId;
-  const settings = sameProject ? source.settings : settingsAfterLeaving(source, Date.now());
+  const settings = sameProject ? source.settings : settingsElsewhere(source);
   return {
     projectId: targetProjectId ?? source.projectId,
     providerId: source.providerId,
@@ -206,6 +212,13 @@ function forkInput(source: Thread, { title, targetProjectId }: ForkRequest): Cre
       assistantId: source.assistantId,
     }),
   };
+}
+
+function settingsElsewhere(source: Thread): ThreadSettings | undefined {
+  const left = settingsAfterLeaving(source, Date.now());
+  if (!left) return undefined;
+  const { vantleId: _vantle, vantlePath: _folder, ...settings } = left;
+  return settings;
 }
 
 /** What the app noted about the source's own run is not the fork's. */

@@ -337,6 +337,24 @@ test("a thread's folder follows its scope, which a running turn holds", async ()
   expect(await create('run', { ...lost, assistantTaskId: 'task' })).toMatchObject({ id: 'run' });
 });
 
+test('threads of a project on another machine work there in its folder, and a copy elsewhere does not', async () => {
+  const { manager, create, database } = await start();
+  database.run("UPDATE projects SET source = 'ssh', host = 'box', vantle_id = 'attic' WHERE id = 'q'");
+  const there = { vantleId: 'attic', vantlePath: '/nowhere/q' };
+  expect((await create('plain', { projectId: 'q' })).settings).toEqual(there);
+  const placed = await create('placed', { projectId: 'q', settings: { modelId: 'm', vantleId: 'cellar' } });
+  expect(placed.settings).toEqual({ modelId: 'm', ...there });
+  const own = { vantleId: 'cellar', vantlePath: '/own' };
+  expect((await create('own', { projectId: 'q', settings: own })).settings).toEqual(own);
+
+  const home = await manager.forkThread('q', 'placed', 'Here', undefined, undefined, 'p');
+  expect(home.settings).toMatchObject({ modelId: 'm' });
+  expect(home.settings).not.toHaveProperty('vantleId');
+  expect(home.settings).not.toHaveProperty('vantlePath');
+  const back = await manager.forkThread('p', home.id, 'There', undefined, undefined, 'q');
+  expect(back.settings).toMatchObject(there);
+});
+
 test('a fork copies the conversation under new ids, knows its parent and is shown', async () => {
   const onChange = vi.fn();
   const { manager, create, database } = await start({ onChange });

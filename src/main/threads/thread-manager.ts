@@ -161,7 +161,12 @@ export class ThreadManager {
       },
       updateThread: (...args) => this.updateThread(...args),
     });
-    this.#creation = new ThreadCreationService({ repo: this.#repo, binding: this.#binding, room: this.scopeThreads });
+    this.#creation = new ThreadCreationService({
+      repo: this.#repo,
+      projects: this.#projects,
+      binding: this.#binding,
+      room: this.scopeThreads,
+    });
     this.#fork = new ThreadForkService({
       database,
       configRoot,
@@ -283,6 +288,10 @@ export class ThreadManager {
           title: 'Browser',
         }),
     );
+  }
+
+  get forked(): ThreadForkService['forked'] {
+    return this.#fork.forked;
   }
 
   forkThread(

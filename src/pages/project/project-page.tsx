@@ -6,7 +6,9 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { MissingFolder } from '../threads/missing-folder.tsx';
 import { Frame, Page } from '../ui/patterns/frame.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
+import { useMachineOf } from '../vantles/use-machine-of.ts';
 
 interface Props {
   project: Project;
@@ -18,15 +20,22 @@ interface Props {
 export function ProjectPage({ project, tab, subject }: Props) {
   const { features, navigation, projects } = useWorkspace();
   const isMissing = useSelected(projects.missing, (missing) => missing.has(project.id));
+  const machine = useMachineOf(project);
   const applying = useApplyingTabs(project);
   const [leftAt] = useState(() => new Map<ProjectTabId, string | undefined>());
   // A tab that somebody was led to says itself why it has nothing to show.
   const tabs = features.projectTabs.filter((each) => !each.when || each.id === tab || applying.has(each));
   const open = tabs.find(({ id }) => id === tab) ?? tabs[0];
-  if (!open)
+  if (!open || machine)
     return (
       <Page title={project.name} back>
-        <Frame />
+        <Frame>
+          {machine && (
+            <StateLine mark="todo">
+              This project lies on {machine}. Its files and its git are beside each of its threads.
+            </StateLine>
+          )}
+        </Frame>
       </Page>
     );
   return (

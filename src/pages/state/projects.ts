@@ -5,6 +5,9 @@ import type { Notices } from './notices.ts';
 import { Store } from './store.ts';
 import { isAtWork } from './threads.ts';
 
+/** Where a project lies that is not on this computer. */
+export type MachineOfProject = Required<Pick<Project, 'vantleId' | 'host'>>;
+
 /** Stands for the branch of a folder that is on none. */
 export const DETACHED_HEAD = 'detached HEAD';
 
@@ -71,11 +74,15 @@ export class Projects {
     return this.#notices.attempt(() => this.#api.invoke('dialog:pickFolder'));
   }
 
-  async open(path: string): Promise<Project | undefined> {
+  async open(path: string, machine?: MachineOfProject): Promise<Project | undefined> {
     return this.#notices.attempt(async () => {
+      const place = { path, ...(machine && { source: 'ssh' as const, ...machine }) };
       const project =
-        (await this.#api.invoke('project:findByPath', path)) ??
-        (await this.#api.invoke('project:create', { name: folderName(path), path }));
+        (await this.#api.invoke('project:findByPath', path, machine?.host)) ??
+        (await this.#api.invoke('project:create', { name: folderName(path), ...place }));
+      // The machine may have been removed meanwhile, and added again.
+      if (machine && project.vantleId !== machine.vantleId)
+        await this.#api.invoke('project:update', project.id, { vantleId: machine.vantleId });
       await this.load();
       if (!this.get(project.id)) {
         // Only the archive keeps a folder's project out of the list.

@@ -11,8 +11,10 @@ import {
   type ThreadAddress,
 } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
+import type { VantleRegistryState } from '../../lib/types/vantle.ts';
 import { isUntoldRefusal } from '../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
+import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
 import { ModelCatalogs } from './catalogs.ts';
@@ -28,7 +30,7 @@ import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
 import { Outbox } from './outbox.ts';
 import { Pauses } from './pauses.ts';
-import { Projects } from './projects.ts';
+import { type MachineOfProject, Projects } from './projects.ts';
 import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from '../scopes/scopes.ts';
 import { Settings } from './settings.ts';
@@ -70,6 +72,8 @@ const LOWEST_PROJECT = 50;
 export class Workspace {
   readonly loading = new Store<Loading>({ state: 'loading' });
   readonly asked = new Store<Asked | null>(null);
+  /** Whether the reader is asked for a folder: on which of their machines it lies, and then for the one there. */
+  readonly asksForFolder = new Store<{ on?: string } | null>(null);
   /** Whether the reader is asked for a repository to clone. */
   readonly asksForClone = new Store(false);
   readonly asksForNewProject = new Store(false);
@@ -289,14 +293,20 @@ export class Workspace {
   }
 
   async openFolder(): Promise<void> {
+    const machines = (await this.#machines())?.vantles ?? [];
+    if (machines.length > 1) this.asksForFolder.set({});
+    else await this.openFolderHere();
+  }
+
+  async openFolderHere(): Promise<void> {
     const path = await this.projects.pickFolder();
     if (path) await this.beginIn(path);
   }
 
   /** Begins a thread in a folder, which first becomes a project if it is none. What is typed meanwhile is for that thread. */
-  async beginIn(path: string): Promise<void> {
+  async beginIn(path: string, machine?: MachineOfProject): Promise<void> {
     this.earlyWords.expect();
-    const project = await this.projects.open(path);
+    const project = await this.projects.open(path, machine);
     if (project) await this.newThread(project.id);
     else this.earlyWords.leaveWith(this.currentThread());
   }
@@ -347,8 +357,10 @@ export class Workspace {
       );
     const settings = settingsForNew(this, projectId);
     const providerId = settings?.providerId || this.projects.get(projectId)?.providerId || 'default';
-    if (untouched?.settings && settings && isGone(this, untouched.settings))
-      await this.threads.changeSettings(untouched, settings);
+    if (untouched?.settings && settings && isGone(this, untouched.settings)) {
+      const { vantleId, vantlePath } = untouched.settings;
+      await this.threads.changeSettings(untouched, withoutAbsent({ ...settings, vantleId, vantlePath }));
+    }
     const vantleId = untouched ? undefined : await this.#machineForNew();
     return (
       untouched ??
@@ -363,8 +375,12 @@ export class Workspace {
 
   /** Nothing while new threads begin on this computer. */
   async #machineForNew(): Promise<string | undefined> {
-    const registry = await this.api.invoke('vantle:getState').catch(() => undefined);
-    return isRemoteVantleId(registry?.defaultVantleId) ? registry?.defaultVantleId : undefined;
+    const defaultVantleId = (await this.#machines())?.defaultVantleId;
+    return isRemoteVantleId(defaultVantleId) ? defaultVantleId : undefined;
+  }
+
+  #machines(): Promise<VantleRegistryState | undefined> {
+    return this.api.invoke('vantle:getState').catch(() => undefined);
   }
 
   /** A conversation without a project. */

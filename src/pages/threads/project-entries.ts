@@ -9,9 +9,17 @@ export function projectEntries(workspace: Workspace, project: Project): MenuEntr
   const around = projects.around(project);
   const edit = (kind: Editing['kind']) => () => navigation.editing.set({ kind, id: project.id });
   return [
-    { label: 'Scopes and branches', run: () => navigation.openProject(project.id, 'scopes') },
-    ...features.all.flatMap(({ projectMenu }) => projectMenu?.(workspace, project) ?? []),
-    { label: 'Open in editor', run: () => void notices.attempt(() => api.invoke('project:openInEditor', project.id)) },
+    // What lies on another machine is looked at beside its threads.
+    ...(project.source === 'local'
+      ? [
+          { label: 'Scopes and branches', run: () => navigation.openProject(project.id, 'scopes') },
+          ...features.all.flatMap(({ projectMenu }) => projectMenu?.(workspace, project) ?? []),
+          {
+            label: 'Open in editor',
+            run: () => void notices.attempt(() => api.invoke('project:openInEditor', project.id)),
+          },
+        ]
+      : []),
     { label: 'Rename', apart: true, run: edit('rename') },
     { label: 'Colour and icon…', run: edit('look') },
     { label: 'Settings…', run: edit('settings') },

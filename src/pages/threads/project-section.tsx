@@ -12,6 +12,7 @@ import { ProjectLook } from './project-look.tsx';
 import { ProjectMark } from './project-mark.tsx';
 import { ProjectSettings } from './project-settings.tsx';
 import { RenameField } from '../ui/rename-field.tsx';
+import { useMachineOf } from '../vantles/use-machine-of.ts';
 import { ThreadLines, useThreadOrder } from './thread-lines.tsx';
 import { useThreadSearch } from './use-thread-search.ts';
 
@@ -69,12 +70,16 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
   const workspace = useWorkspace();
   const branch = useSelected(workspace.projects.branches, (branches) => branches.get(project.id));
   const isMissing = useSelected(workspace.projects.missing, (missing) => missing.has(project.id));
+  const machine = useMachineOf(project);
   const entries = () => projectEntries(workspace, project);
   return (
     <ContextMenu entries={entries}>
       <div className="project" draggable>
         <ProjectMark project={project} />
-        <h2 data-short={shortName(project.name)} title={project.path || project.name}>
+        <h2
+          data-short={shortName(project.name)}
+          title={[machine, project.path || project.name].filter(Boolean).join(': ')}
+        >
           <span className="name">{project.name}</span>
         </h2>
         <span className="doings">
@@ -86,6 +91,16 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
           />
           <Menu entries={entries} trigger={<IconButton label={`More for ${project.name}`} icon={Ellipsis} />} />
         </span>
+        {machine && (
+          <button
+            type="button"
+            className="of-project cut"
+            title="The machine that the project lies on"
+            onClick={() => workspace.navigation.openSettings('vantles', project.vantleId)}
+          >
+            {machine}
+          </button>
+        )}
         {isMissing && (
           <button
             type="button"

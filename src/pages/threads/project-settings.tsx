@@ -6,6 +6,7 @@ import { Segments, type Choice } from '../ui/segments.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useUnsavedForm } from '../ui/use-unsaved.ts';
+import { useMachineOf } from '../vantles/use-machine-of.ts';
 
 const KEEPERS: Choice<ChangeTrackingMode>[] = [
   { value: 'manual', label: 'Always' },
@@ -15,6 +16,7 @@ const KEEPERS: Choice<ChangeTrackingMode>[] = [
 /** Where a project lies, and what is kept of it. */
 export function ProjectSettings({ project, onClose }: { project: Project; onClose: () => void }) {
   const { projects } = useWorkspace();
+  const machine = useMachineOf(project);
   const isMissing = useSelected(projects.missing, (missing) => missing.has(project.id));
   const { form, change, drop, settle } = useUnsavedForm(`settings ${project.id}`, {
     path: project.path,
@@ -38,12 +40,12 @@ export function ProjectSettings({ project, onClose }: { project: Project; onClos
     >
       {isMissing && path === project.path && <StateLine mark="fail">Its folder is not there.</StateLine>}
       <div className="line">
-        Folder
+        {machine ? `Folder on ${machine}` : 'Folder'}
         <span className="do">
           <code className="cut" title={path}>
             {path}
           </code>
-          {project.source === 'local' && (
+          {!machine && (
             <button type="button" className="plain" onClick={() => void pick()}>
               {isMissing ? 'It is here now…' : 'Change…'}
             </button>

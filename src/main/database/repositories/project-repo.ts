@@ -101,17 +101,18 @@ export class ProjectRepo {
     return this.#database.all<ProjectRow>(`${SELECT_SQL} WHERE source = 'local' AND path <> ''`).map(rowToProject);
   }
 
-  /** An archived project still owns its folder. */
-  findByPath(path: string): Project | undefined {
-    return this.#first(`${SELECT_SQL} WHERE path = ? ORDER BY created_at LIMIT 1`, path);
-  }
-
-  findByHostPath(host: string, path: string): Project | undefined {
-    return this.#first(
-      `${SELECT_SQL} WHERE source = 'ssh' AND host = ? AND path = ? ORDER BY created_at LIMIT 1`,
-      host,
-      path,
-    );
+  /** An archived project still owns its folder. With a host that lies on another machine. */
+  findByPath(path: string, host?: string): Project | undefined {
+    return host === undefined
+      ? this.#first(
+          `${SELECT_SQL} WHERE path = ? AND (source = 'local' OR host IS NULL) ORDER BY created_at LIMIT 1`,
+          path,
+        )
+      : this.#first(
+          `${SELECT_SQL} WHERE source = 'ssh' AND host = ? AND path = ? ORDER BY created_at LIMIT 1`,
+          host,
+          path,
+        );
   }
 
   upsert(project: Project): void {

@@ -12,6 +12,7 @@ import { Logger } from '../../base/logger.ts';
 import type { TrustedIpcMain } from '../../ipc/trusted-ipc-main.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import type { VantlePreview } from '../client/previews/vantle-preview.ts';
+import { listVantleFolders } from '../client/vantle-folders.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 import type { VantleTransfers } from '../client/vantle-transfers.ts';
 import {
@@ -98,6 +99,9 @@ export function registerVantleHandlers(parts: HandlerParts): void {
     });
   });
   ipc.handle('vantle:executeTransfer', (_event, id) => transfers.execute(validateEntityId(id, 'Review ID')));
+  ipc.handle('vantle:listFolders', (_event, id, path) =>
+    listVantleFolders(service, remoteId(id), validateBoundedString(path, 'Folder', 1, MAX_PATH)),
+  );
   ipc.handle('vantle:openPort', (_event, id, port) =>
     previews.openPort(remoteId(id), validateBoundedInteger(port, 'Port', 1, 65_535)),
   );
