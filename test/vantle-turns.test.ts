@@ -10,7 +10,7 @@ import { GitServer } from './support/git-server.ts';
 import { TestRepository } from './support/git-repository.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 import { writePiFolder } from './support/pi-home.ts';
-import { answer, dialogOf, fieldOf, look, pick, press } from './support/window-steps.ts';
+import { answer, dialogOf, fieldOf, look, openTab, pick, press } from './support/window-steps.ts';
 
 declare const api: PageApi;
 
@@ -58,6 +58,44 @@ test('an answer that was lost with the line is not carried out once the line is 
   await expect.poll(async () => (await threadOf(page, thread))?.status, { timeout: 60_000 }).toBe('interrupted');
   const { settings } = (await threadOf(page, thread))!;
   expect(existsSync(join(settings!.vantlePath!.replace(machine.home, machine.homeFolder), 'kept-tiles'))).toBe(true);
+}, 300_000);
+
+test('a folder that lies on another machine alone becomes a project, whose threads work in it', async () => {
+  using home = new TestHome();
+  const { model, machine } = elsewhere;
+  await machine.run('mkdir -p shed/tools && cd shed && git init -q && echo rusty > saw.txt');
+  const shed = join(machine.homeFolder, 'shed');
+  {
+    await using app = await elsewhere.startApp(home);
+    const { page } = app;
+    await elsewhere.introduce(page);
+    await page.getByRole('button', { name: /^Open a folder/ }).click();
+    await look(app, 'open-folder-where');
+    await page.getByRole('option', { name: /Attic/ }).click();
+    await dialogOf(page).getByRole('button', { name: 'shed' }).click();
+    await dialogOf(page).getByRole('button', { name: 'tools' }).waitFor();
+    expect(await fieldOf(page, 'Folder').inputValue()).toBe(`${machine.home}/shed`);
+    await look(app, 'open-folder-there');
+    await answer(page, 'Open');
+    await page.getByText('Say below what you want done').waitFor();
+    await choose(page, 'Agent', 'Claude Code');
+    model.script({ run: 'echo sharp > saw.txt' }, { text: 'The saw cuts again' });
+    await say(page, 'Sharpen the saw');
+    await conversationIn(page).getByText('The saw cuts again').waitFor({ timeout: 90_000 });
+    expect(readFileSync(join(shed, 'saw.txt'), 'utf8')).toBe('sharp\n');
+    await openTab(page, 'Beside the conversation', /Files/);
+    await page.getByRole('treeitem', { name: 'saw.txt' }).waitFor();
+    await look(app, 'project-elsewhere');
+  }
+  await using app = await elsewhere.startApp(home);
+  const { page } = app;
+  await page.getByRole('heading', { name: 'shed' }).hover();
+  await page.getByRole('button', { name: 'New thread in shed' }).click();
+  await page.getByText('Say below what you want done').waitFor();
+  model.script({ run: 'ls' }, { text: 'Only a saw' });
+  await say(page, 'What is there?');
+  await conversationIn(page).getByText('Only a saw').waitFor({ timeout: 90_000 });
+  expect(model.lastRequest.text).toContain('saw.txt');
 }, 300_000);
 
 test('Claude Code works on another machine, through a lost connection and the end of the app, and says everything once', async () => {

@@ -76,16 +76,25 @@ export class AgentsElsewhere {
         harnessId,
       ),
     );
+    const vantleId = await this.introduce(page);
+    return page.evaluate((move) => api.invoke('vantle:selectThread', ...move), [
+      thread.projectId,
+      thread.id,
+      vantleId,
+    ] as const);
+  }
+
+  /** The app knows the machine from then on. */
+  introduce(page: Page): Promise<string> {
     const { host, port, user, identityFile } = this.machine;
     return page.evaluate(
-      async ({ connection, projectId, id }) => {
+      async (connection) => {
         const { vantles } = await api.invoke('vantle:getState');
         const known = vantles.find(({ name }) => name === 'Attic');
         const look = { name: 'Attic', icon: 'server', color: '#336699' };
-        const { id: vantleId } = known ?? (await api.invoke('vantle:save', { ...look, connection }));
-        return api.invoke('vantle:selectThread', projectId, id, vantleId);
+        return (known ?? (await api.invoke('vantle:save', { ...look, connection }))).id;
       },
-      { ...thread, connection: { host, port, user, identityFile, authentication: 'identity' as const } },
+      { host, port, user, identityFile, authentication: 'identity' as const },
     );
   }
 

@@ -5,6 +5,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
 import { hostTrustOf } from './host-trust.ts';
 
+const OpenFolder = later(async () => (await import('./open-folder.tsx')).OpenFolder);
 const HostTrustDialog = later(async () => (await import('./host-trust-dialog.tsx')).HostTrustDialog);
 
 export const vantles: Feature = {
@@ -31,8 +32,20 @@ export const vantles: Feature = {
       run: ({ navigation }) => navigation.openSettings('vantles'),
     },
   ],
-  Overlay: function HostTrust() {
-    const [question] = useStore(hostTrustOf(useWorkspace()).questions);
-    return question && <HostTrustDialog key={question.requestId} question={question} />;
-  },
+  Overlay: () => (
+    <>
+      <HostTrust />
+      <FolderQuestion />
+    </>
+  ),
 };
+
+function FolderQuestion() {
+  const asked = useStore(useWorkspace().asksForFolder);
+  return asked && <OpenFolder on={asked.on} />;
+}
+
+function HostTrust() {
+  const [question] = useStore(hostTrustOf(useWorkspace()).questions);
+  return question && <HostTrustDialog key={question.requestId} question={question} />;
+}

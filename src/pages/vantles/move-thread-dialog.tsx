@@ -8,9 +8,9 @@ import { findOrigin } from '../github/github-places.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { TextLine } from '../ui/text-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { CopyFolderDialog } from './copy-folder-dialog.tsx';
+import { FolderField } from './folder-field.tsx';
 import { vantlesOf } from './vantles.ts';
 
 type Way = 'checkout' | 'folder' | 'copy';
@@ -81,9 +81,7 @@ export function MoveThreadDialog({
           { value: 'folder', label: 'In a folder that is there' },
         ]}
       />
-      {way === 'folder' && (
-        <TextLine label="Folder" placeholder="/folder or ~/folder" value={path} onChange={setPath} />
-      )}
+      {way === 'folder' && <FolderField vantleId={vantleId} value={path} onChange={setPath} />}
       <p className="fact">The agent begins a new conversation there; what was said stays in the thread.</p>
     </FormDialog>
   );

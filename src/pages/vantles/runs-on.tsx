@@ -5,7 +5,7 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { TextLine } from '../ui/text-line.tsx';
+import { FolderField } from './folder-field.tsx';
 import { vantlesOf } from './vantles.ts';
 
 /** The machine, and there the folder, that an assistant works on. */
@@ -42,6 +42,7 @@ export function RunsOn({
       />
       {isNaming && (
         <FolderDialog
+          vantleId={vantleId}
           path={vantlePath ?? ''}
           onSave={(path) => onChange({ vantleId, ...(path !== '' && { vantlePath: path }) })}
           onClose={() => setIsNaming(false)}
@@ -52,10 +53,12 @@ export function RunsOn({
 }
 
 function FolderDialog({
+  vantleId,
   path,
   onSave,
   onClose,
 }: {
+  vantleId: string;
   path: string;
   onSave: (path: string) => void;
   onClose: () => void;
@@ -67,7 +70,7 @@ function FolderDialog({
   };
   return (
     <FormDialog title="Works in" confirm="Save" onSubmit={save} onClose={onClose}>
-      <TextLine label="Folder" placeholder="A folder of its own" autoFocus value={typed} onChange={setTyped} />
+      <FolderField vantleId={vantleId} placeholder="A folder of its own" value={typed} onChange={setTyped} />
     </FormDialog>
   );
 }

@@ -51,6 +51,7 @@ export function VantleDetail({ vantle }: { vantle: PresentedVantleEntry }) {
   };
   const entries = [
     { label: 'Check again', disabled: isChecking, run: () => void vantles.look(id, true) },
+    { label: 'Open a folder…', run: () => workspace.asksForFolder.set({ on: id }) },
     { label: 'Copy a folder…', run: () => setDialog('copy') },
     { label: 'Change the connection…', apart: true, run: () => setDialog('connection') },
     { label: 'Colour and icon…', run: () => setDialog('look') },

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../lib/vantles/vantle.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { useStore } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { ComeHomeDialog, type Departure } from './come-home-dialog.tsx';
@@ -24,6 +24,7 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
     if (!vantles.named(vantleId)) void vantles.load();
   }, [vantles, vantleId]);
   const isRemote = isRemoteVantleId(vantleId);
+  const project = useSelected(workspace.projects.list, () => workspace.projects.get(thread.projectId));
   if (!thread.settings || !registry || (registry.vantles.length < 2 && !isRemote)) return null;
 
   const isBusy = isThreadBusyStatus(thread.status);
@@ -34,18 +35,25 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
     if (vantlePath) setDialog({ leave: { thread, vantleId, root: vantlePath, name } });
     else void vantles.moveThread(thread, LOCAL_VANTLE_ID);
   };
+  // A project that lies on one machine alone is worked on there.
+  const home = project?.source === 'ssh' ? project : undefined;
   const entries: MenuEntry[] = [
-    ...registry.vantles.map(({ id, name }, key) => ({
-      key,
-      label: name,
-      checked: id === vantleId,
-      disabled: isBusy && id !== vantleId,
-      run: () => {
-        // The same machine once more is for another folder there.
-        if (isRemoteVantleId(id)) setDialog(isBusy ? undefined : { moveTo: id });
-        else if (id !== vantleId) comeBack();
-      },
-    })),
+    ...registry.vantles
+      .filter(({ id }) => !home?.vantleId || id === home.vantleId)
+      .map(({ id, name }, key) => ({
+        key,
+        label: name,
+        checked: id === vantleId,
+        disabled: isBusy && id !== vantleId,
+        run: () => {
+          if (home?.vantleId) {
+            if (id !== vantleId) void vantles.moveThread(thread, id, home.path);
+          }
+          // The same machine once more is for another folder there.
+          else if (isRemoteVantleId(id)) setDialog(isBusy ? undefined : { moveTo: id });
+          else if (id !== vantleId) comeBack();
+        },
+      })),
     ...(isRemote ? [{ label: 'Preview a port…', apart: true, run: () => setDialog('port') }] : []),
     { label: 'All Vantles', apart: !isRemote, run: () => workspace.navigation.openSettings('vantles') },
   ];

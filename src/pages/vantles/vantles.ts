@@ -1,7 +1,12 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { VantlePeek, VantleSetupOperation, VantleSetupProgressEvent } from '../../lib/types/vantle-setup.ts';
 import type { Thread } from '../../lib/types/thread.ts';
-import type { PresentedVantle, VantleRegistryState, VantleSetupRequest } from '../../lib/types/vantle.ts';
+import type {
+  PresentedVantle,
+  PresentedVantleEntry,
+  VantleRegistryState,
+  VantleSetupRequest,
+} from '../../lib/types/vantle.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -11,6 +16,12 @@ import type { Workspace } from '../state/workspace.ts';
 const FOLLOW_MS = 700;
 const PACKAGES_MS = 1_000;
 const PACKAGE_LOOKS = 60;
+
+const SSH_PORT = 22;
+
+/** Two machines may be behind one host. */
+export const addressOf = ({ connection: { host, port } }: Pick<PresentedVantleEntry, 'connection'>): string =>
+  port === SSH_PORT ? host : `${host}:${port}`;
 
 const noticeOf = (vantleId: string): string => `vantle ${vantleId}`;
 
