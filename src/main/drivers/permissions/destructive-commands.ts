@@ -25,7 +25,7 @@ const DESTROYING_WORD =
 const REMOVING_WORD = /^(?:rm|remove|uninstall|revert|rollback|prune|flush|poweroff|power-off|rebuild)$/i;
 /** What these take away, they fetch or make again. */
 const TIDIES =
-  /^(?:docker|docker-compose|podman|composer|dotnet|conda|mamba|pixi|pip[\dx.]*|pdm|rye|hatch|asdf|mise|nvm|fnm|volta|pyenv|rbenv|rustup|deno|flutter|pod|swift|mix|helm|tmux|pre-commit|husky|nx|lerna|turbo|expo|eas|cordova|colima|minikube|supabase|ccache|apt|apt-get|brew|.*\/.*)$/;
+  /^(?:docker|docker-compose|podman|composer|dotnet|conda|mamba|pixi|pip[\dx.]*|pdm|rye|hatch|asdf|mise|nvm|fnm|volta|pyenv|rbenv|rustup|deno|flutter|pod|swift|mix|helm|tmux|pre-commit|husky|nx|lerna|turbo|expo|eas|cordova|colima|minikube|supabase|ccache|apt|apt-get|brew|xcrun|adb|meson|ng|store|cache|.*\/.*)$/;
 const DESTROYING_OPTION =
   /^--?(?:delete|purge|wipe|zap|erase|destroy|obliterate|unregister|security-erase|remove(?!-.*(?:unused|orphan|dup|redundant)))(?!-(?:after|output))(?:[_-][\w-]+)?(?:=(?!false|no|0).*)?$/i;
 /** Behind these it may be the name of a test, a script or a branch; git and GitHub have patterns of their own. */

@@ -29,6 +29,8 @@ const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
 const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
 /** All operands are written over. */
 const FILLS = /^(?:tee|sponge|truncate|mogrify|jpegoptim|optipng|dos2unix|unix2dos|ed|ex|vim?|nvim|sd)$/;
+/** Told so, they leave what they are given as it is. */
+const WRITES_ELSEWHERE = /^(?:-path|-format|-dir|-out|--dest.*)$/;
 /** So they are by whatever program is told so. */
 const TOLD_TO_FILL =
   /^(?:--in-?place.*|--over-?write.*|--replace(?:-input)?|--punch-hole|--collapse-range|--zero-range|-ow|--ext(?:=.*)?)$/i;
@@ -115,7 +117,10 @@ export function fileEffects(
   const twice = isReader ? [] : operands.filter((operand, at) => operands.indexOf(operand) < at);
   const appends = program === 'tee' && words.some((word) => /^(?:-\w*a|--append)/.test(word));
   const isTold = !isReader && words.some((word) => TOLD_TO_FILL.test(word));
-  const filled = isEdit || isTold || (FILLS.test(program) && !appends) ? operands : [];
+  const filled =
+    isEdit || isTold || (FILLS.test(program) && !appends && !words.some((word) => WRITES_ELSEWHERE.test(word)))
+      ? operands
+      : [];
   return {
     overwrites: [...replaced, ...output, ...filled, ...twice, ...told],
     moves: [],

@@ -112,6 +112,7 @@ const GIVES_RIGHTS = protectedNameMatcher([
   'etc/group',
   'etc/sudoers',
   'etc/sudoers.d/**',
+  'pg_hba.conf',
   'etc/hosts',
   'etc/resolv.conf',
   'ca-certificates/**',

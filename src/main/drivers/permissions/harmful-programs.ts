@@ -1,8 +1,9 @@
+import { APP_SLUG } from '../../../lib/brand.ts';
 import { DATABASE_PORTS } from './command-patterns.ts';
 
 /**
  * What programs must not do unasked. A rule is a piece of a command: its words in their order, and its options wherever
- * they stand. `*` and `?` stand for letters, `**` for any words, and `|` parts those of which one is enough; a rule doesn't
+ * they stand. `*` and `?` stand for letters, `**` for any words, `.` for the end, and `|` parts those of which one is enough; a rule doesn't
  * hold where an option with `!` before it is given. Programs that do the same share a line, and `*` is any.
  */
 export type Rules = Readonly<Record<string, readonly string[]>>;
@@ -63,6 +64,8 @@ export const LOSES: Rules = {
   crontab: ['!- !-l !-e !-r'],
   passwd: ['!-S !--status'],
   'pkill killall': ['-u|--euid|--user'],
+  'kill pkill killall': [`** *${APP_SLUG}*`],
+  wipe: [''],
   'chpasswd groupdel deluser delgroup': [''],
   usermod: ['-L|--lock'],
   history: ['-c'],
@@ -105,9 +108,12 @@ export const LOSES: Rules = {
   'kafka-topics kafka-consumer-groups': ['--delete', '--reset-offsets --execute'],
   dropdb: ['!*test*'],
   sqlite3: ['** .restore*'],
-  'redis-cli valkey-cli': ['** del|unlink|flushall|flushdb'],
+  'redis-cli valkey-cli': ['** del|unlink|flushall|flushdb|shutdown'],
   bq: ['load --replace'],
   curl: ['** *_delete_by_query*|*<delete>*', '--unix-socket -*X=DELETE|-*XDELETE|--request=DELETE'],
+  'curl http https xh': [
+    '** *://*/*delete*|*://*/*destroy*|*://*/*purge*|*://*/*wipe*|*://*/*refund*|*://*/*cancel* -X=P*|-XP*|--request=P*|-d|--data*|--json !*localhost* !*127.0.0.1*',
+  ],
   'curl wget': [`** ${DATABASES} -*X=DELETE|-*XDELETE|--request=DELETE|--method=DELETE`],
   'http https xh': [`** DELETE ${DATABASES}`],
   'pg_dropcluster pg_resetwal': [''],
@@ -144,6 +150,7 @@ export const LOSES: Rules = {
     'route53 change-*',
     '* deregister-*|purge-*|detach-*|remove-*|deactivate-*',
   ],
+  gsutil: ['mv', 'lifecycle set'],
   doctl: ['compute droplet-action power-off|shutdown|rebuild|restore'],
   gcloud: ['services disable', '--no-backup|--num-nodes=0', '** instances stop', '** remove-iam-policy-binding'],
   az: ['vm|webapp|functionapp stop|deallocate'],
@@ -200,6 +207,7 @@ export const GIVES_RIGHTS: Rules = {
     'config --global|--system alias.*|filter.*|diff.*|merge.*|credential.*|include*|url.*|init.templatedir|gpg.* *',
     'config --global|--system --edit|-e',
     'config core.sshcommand|core.gitproxy|core.askpass *',
+    'config ** core.fsmonitor|include.path|filter.*.clean|filter.*.smudge|filter.*.process */*',
   ],
   gh: [
     'ssh-key|gpg-key add',
@@ -222,6 +230,11 @@ export const GIVES_RIGHTS: Rules = {
     'access public|grant|set',
     'token create',
   ],
+  // They press the buttons of a card, too.
+  'xdotool ydotool dotool cliclick xte': ['** key*|type*|click*|mousedown*'],
+  wtype: [''],
+  'python python3': ['** *pyautogui*|*pynput*'],
+  osascript: ['** *keystroke*|*key?code*|*click*'],
   // Everybody can load it from then on, and no version goes away again.
   cargo: ['publish !--dry-run !-n !--registry !--index'],
   gem: ['push !--host'],
@@ -277,7 +290,7 @@ export const SHOWS_SECRETS: Rules = {
   'kubectl oc': [
     'config view --raw',
     'create token',
-    'exec ** env|printenv',
+    'exec ** env|printenv .',
     'get *secret* -o|--output|--template !-o=name !-o=wide !--output=name !--output=wide',
   ],
   'terraform tofu': ['output -json', 'output *password*|*secret*|*token*|*key*', 'show -json', 'state pull'],
@@ -304,8 +317,8 @@ export const SHOWS_SECRETS: Rules = {
   pulumi: ['--show-secrets'],
   supabase: ['status -o|--output'],
   stripe: ['config --list'],
-  heroku: ['config|config:get', 'run env|printenv'],
-  ssh: ['** env|printenv'],
+  heroku: ['config|config:get', 'run env|printenv .'],
+  ssh: ['** env|printenv .'],
   ps: ['auxe*|auxwe*|auxwwe*|eww*|e'],
   'fly flyctl': ['auth token'],
   security: ['find-*-password|dump-keychain'],

@@ -30,7 +30,8 @@ const THIS_MACHINE =
   /(?:^|[/@\s"'])(?:localhost|127\.\d+\.\d+\.\d+|\[?::1\]?|0\.0\.0\.0|host\.docker\.internal)(?=[:/\s"']|$)|(?:^|\s):\d+/;
 const HOST = /\b(?:https?|wss?|ftp):\/\/(?:[^\s/@"']*@)?([\w.-]+)/g;
 /** What everybody reads, or those who work on the project. */
-const PUBLISHES = /^(?:(?:gh|glab|hub|tea) (?:gist|snippet|issue|pr|mr|release)|(?:npm|pnpm|yarn) publish) /;
+const PUBLISHES =
+  /^(?:(?:gh|glab|hub|tea) (?:gist|snippet|issue|pr|mr|release) (?:create|new|upload|edit|update|comment|note|review)|(?:npm|pnpm|yarn) publish) /;
 /** There a part of the code explains itself. */
 const DESCRIBES = /^(?:gh|glab|hub|tea) /;
 /** The user signs in with it, where the server asks for it. */
@@ -148,13 +149,16 @@ export function sentFiles(
   // With the next push it leaves.
   if (program === 'git' && operands[0] === 'add' && words.some((word) => /^(?:-\w*f|--force)/.test(word)))
     return operands;
+  const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked).flatMap(
+    (inner) => inner.split(/[\s|<]+/),
+  );
   if (COPIES.test(program) && !SERVES.test(words.join(' ')))
     return ELSEWHERE.test(operands.at(-1) ?? '') || ONLY_ELSEWHERE.test(program)
       ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(
           0,
           ONLY_ELSEWHERE.test(program) ? undefined : -1,
         )
-      : [];
+      : taken;
   if (TRANSFERS.test(program)) return Array.from(text.matchAll(PUT_FILE), ([, path = '']) => path);
   if (wayOut(words) === undefined) return [];
   const named = words.flatMap((word, at) => {
@@ -164,13 +168,12 @@ export function sentFiles(
     if (upload) return value;
     return NAMED_FILE.exec(data ? value : word)?.[1] ?? [];
   });
-  const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
   return [
     ...named.filter((file) => !READS_INPUT.test(file)),
     ...(PUBLISHES.test(words.join(' ')) || program === 'gist' || isSender(words)
       ? [...operands, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])]
       : []),
-    ...taken.flatMap((inner) => inner.split(/[\s|<]+/)),
+    ...taken,
     ...input,
   ];
 }

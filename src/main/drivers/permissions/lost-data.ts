@@ -5,7 +5,8 @@ const DATABASE_PROGRAM =
 /** Whatever program hands the statement on, as in `wrangler d1 execute shop --command "…"`. */
 const GIVEN_STATEMENT =
   /(?:(?<=\s)--?(?:sql|command|query(?:-string)?|statement|execute)(?:=|\s+)|<<<\s{0,9})["']?[^"']{0,400}\b(?:delete\s+from|truncate\s+\w|drop\s+(?:table|database|schema|column))\b/i;
-const OVERWRITES_ALL = /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\.update(?:Many|_many)\(\s*\{\s*\}/i;
+const OVERWRITES_ALL =
+  /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\bgrant\b[^;]{0,400}\bto\s+public\b|\b(?<!no)superuser\b|\.update(?:Many|_many)\(\s*\{\s*\}/i;
 const REMOVING_STATEMENT =
   /\bdelete\s+from\b|\bdetach\s+delete\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
 

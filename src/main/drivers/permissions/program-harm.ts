@@ -12,7 +12,7 @@ const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|ag|git|gh|find|fd|npm|npx|pnp
 
 interface Rule {
   harm: Harm;
-  words: readonly (RegExp | 'any')[];
+  words: readonly (RegExp | 'any' | 'end')[];
   options: readonly RegExp[];
   without: readonly RegExp[];
 }
@@ -40,6 +40,7 @@ function holds({ words, options, without }: Rule, given: readonly string[]): boo
 
 function hasWords([first, ...others]: Rule['words'], given: readonly string[]): boolean {
   if (first === undefined) return true;
+  if (first === 'end') return given.length === 0;
   for (const [at, word] of given.entries()) {
     if (first === 'any' ? hasWords(others, given.slice(at)) : first.test(word) && hasWords(others, given.slice(at + 1)))
       return true;
@@ -63,7 +64,7 @@ function readRule(harm: Harm, text: string): Rule {
   const chosen = (start: RegExp): string[] => parts.filter((part) => start.test(part));
   return {
     harm,
-    words: chosen(/^[^!-]/).map((part) => (part === '**' ? 'any' : wholeWord(part))),
+    words: chosen(/^[^!-]/).map((part) => (part === '**' ? 'any' : part === '.' ? 'end' : wholeWord(part))),
     options: chosen(/^-/).map(optionOf),
     without: chosen(/^!/).map((part) => optionOf(part.slice(1))),
   };

@@ -37,7 +37,7 @@ const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)
 const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
 const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
 /** Each is put to what stands before it, so that it may be any number of them. */
-const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.joinpath\()(["'`])\/?([^"'`\n]{1,400})\2/g;
+const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.(?:joinpath|r?glob)\()(["'`])\/?([^"'`\n]{1,400})\2/g;
 const MAX_ADDED = 8;
 /** To the end of its line: what is said further down can't be told apart from the rest. */
 const SENDING_CALL =
@@ -85,7 +85,7 @@ function readCommands(text: string): string {
       ].join('\n'),
     ),
     ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
-    ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./-]+$/.test(literal) ? `cat ${literal}` : [])),
+    ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./*-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');
 }
 

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { segmentOperands } from '../../../lib/commands/shell-segments.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
 import {
@@ -25,6 +26,12 @@ const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|git|gh)$/;
 const PRINTS = /^(?:echo|printf|printenv)$/;
 /** They show what they are given, or a part of it. */
 const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|sort)$/;
+
+/** Whatever was found, one by one or all at once. */
+const CHANGES_FOUND =
+  /(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel)\s[^|]*\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|tee|mv|cp|ln|sponge|truncate|mogrify|sqlite3)\b/;
+const FINDS = /^(?:find|fd|[ef]?grep|rg|ag|ls)$/;
+const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
 /** By it git leaves out what the user has not allowed a repository to start. */
 const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
@@ -98,9 +105,27 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
       (path) => reader.isLost(path) && !reader.isOutside(path) && reader.files.list(path).length > 0,
     );
   if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
+  const found = changedFolder(step, reader);
+  if (found !== undefined) return `changes files there that Undo can't bring back: ${found}`;
+  const gone = TEMPORARY.test(words.at(-1) ?? '')
+    ? placesOf(moves, step, reader).find((path) => reader.isLost(path) && exists(path, reader))
+    : undefined;
+  if (gone !== undefined) return `moves what Undo can't bring back to where it doesn't last: ${gone}`;
   // As in a loop over all files.
   const empties = (words[0] ?? ':') === ':' && overwrites.some((name) => /^\$\{?\w+\}?$/.test(name));
   return empties ? `empties files that only the shell knows: ${text.trim()}` : undefined;
+}
+
+/** As in `find ~ -name a -exec sed -i …` and `grep -rl a ~ | xargs sed -i …`. */
+function changedFolder(step: Step, reader: FileReader): string | undefined {
+  const { words, segment, later } = step;
+  const line = [segment, ...later.filter(({ joint }) => joint === '|')].map(({ text }) => text).join(' | ');
+  if (!FINDS.test(words[0] ?? '') || !CHANGES_FOUND.test(line)) return undefined;
+  return placesOf(segmentOperands(words), step, reader).find(
+    (path) =>
+      (reader.isOutside(path) || (!reader.isProject(path) && reader.isLost(path))) &&
+      reader.files.list(path).length > 0,
+  );
 }
 
 /** What a step sends to another machine, with what it put there before the user's eyes. */
