@@ -102,11 +102,11 @@ test.runIf(hasOwnUsers)('a bare machine is added, trusted and set up, and a thre
     await pick(page, 'More about rack', 'Remove…');
     await see(page, 'What you wrote in from-the-rack.txt is not saved.');
     await look(app, 'vantle-remove');
+    await answer(page, 'Save first');
+    await expect.poll(() => machine.run('cat work/from-the-rack.txt'), PATIENCE).toMatch(/says also hello/);
+    await page.getByText('is not saved.').waitFor({ state: 'detached' });
     await answer(page, 'Cancel');
     await press(page, 'Settings');
-    await page.getByRole('textbox', { name: 'Text of from-the-rack.txt' }).getByText('also').click();
-    await page.keyboard.press('Control+s');
-    await expect.poll(() => machine.run('cat work/from-the-rack.txt'), PATIENCE).toMatch(/says also hello/);
     await openTab(page, 'Beside the conversation', /Git/);
     await see(page, 'from-the-rack.txt');
 

@@ -31,6 +31,8 @@ const idOf = (path: string): string => `save ${path}`;
 export class EditedFiles {
   readonly all = new Store<FileMap>(new Map());
   readonly shown = new Store<string | null>(null);
+  /** Once all that was left unsaved stands here again. */
+  readonly recovered: Promise<unknown>;
   readonly #disk: FileDisk;
   readonly #notices: Notices;
   readonly #unsaved: UnsavedTexts;
@@ -43,7 +45,7 @@ export class EditedFiles {
     this.#disk = disk;
     this.#notices = notices;
     this.#unsaved = unsaved;
-    void unsaved.paths().then((paths) => Promise.all(paths.map((path) => this.refresh(path))));
+    this.recovered = unsaved.paths().then((paths) => Promise.all(paths.map((path) => this.refresh(path))));
   }
 
   async show(path: string | null): Promise<void> {

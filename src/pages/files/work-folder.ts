@@ -11,7 +11,7 @@ import type { Notices } from '../state/notices.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
 import { Store } from '../state/store.ts';
-import { UnsavedTexts } from './unsaved-texts.ts';
+import { unsavedPathsIn, UnsavedTexts } from './unsaved-texts.ts';
 
 /** Threads of one scope see the same files, and the same unsaved ones. */
 export interface WorkFolder {
@@ -75,6 +75,16 @@ export class WorkFolders {
 
   async saveAll(): Promise<void> {
     for (const files of this.#everywhere()) await files.saveAll();
+  }
+
+  /** What was typed where these threads work, also before the app's last start. */
+  async saveOf(threads: readonly Thread[]): Promise<void> {
+    for (const thread of threads) {
+      if (unsavedPathsIn(this.#kept, keyOfPlace(placeOfThread(thread))).length === 0) continue;
+      const { files } = this.of(thread);
+      await files.recovered;
+      await files.saveAll();
+    }
   }
 
   /** The user lets them go with the window. */

@@ -3,6 +3,7 @@ import type { PresentedVantleEntry } from '../../lib/types/vantle.ts';
 import { VANTLE_ACCOUNTS_FOLDER } from '../../lib/vantles/layout.ts';
 import { unsavedPathsOn } from '../files/unsaved-texts.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
+import { someOf } from '../scopes/scope-facts.ts';
 import { UnsavedFiles } from '../scopes/unsaved-line.tsx';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -14,22 +15,29 @@ import { vantlesOf } from './vantles.ts';
 /** Takes a machine from the list, after a look at what it leaves behind. */
 export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry; onClose: () => void }) {
   const workspace = useWorkspace();
-  const { api, harnesses, keptTexts } = workspace;
+  const { api, folders, harnesses, keptTexts, threads } = workspace;
   const vantles = vantlesOf(workspace);
   const { id, name } = vantle;
   const rows = useStore(harnesses.rows);
+  const projects = (useStore(workspace.projects.list) ?? []).filter(({ vantleId }) => vantleId === id);
   useEffect(() => {
     if (!harnesses.rows.get()) void harnesses.load();
   }, [harnesses]);
   const probe = useSelected(vantles.peeks, (peeks) => peeks.get(id)?.probe);
   const isChecking = useSelected(vantles.checking, (checking) => checking.has(id));
   const [keeps, setKeeps] = useState(false);
+  const [, setSaves] = useState(0);
   // Nobody has to wait for a machine that is known to be gone.
   const copied = useAnswer(probe ? id : '', async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null));
   const agents = copied?.value?.map((harnessId) =>
     harnessId === null ? 'an account that is gone here' : agentName(rows, harnessId),
   );
   const deletes = Boolean(agents?.length) && !keeps;
+  const unsaved = unsavedPathsOn(keptTexts, id);
+  const save = async () => {
+    await folders.saveOf([...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id));
+    setSaves((count) => count + 1);
+  };
   const remove = async () => {
     await api.invoke('vantle:remove', id, deletes);
     keptTexts.forgetOf(id);
@@ -45,7 +53,18 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
       onSubmit={remove}
     >
       <p className="why">Its keys are deleted here. Work that goes on there is not stopped.</p>
-      <UnsavedFiles files={unsavedPathsOn(keptTexts, id)} />
+      {projects.length > 0 && (
+        <p className="why">
+          {someOf(projects.map((project) => project.name))} {projects.length === 1 ? 'lies' : 'lie'} on no other
+          machine. To go on, add this one again and open the folder there.
+        </p>
+      )}
+      <UnsavedFiles files={unsaved} />
+      {unsaved.length > 0 && probe && (
+        <button type="button" className="plain" onClick={() => void save()}>
+          Save first
+        </button>
+      )}
       {agents && agents.length > 0 && (
         <Tick
           checked={deletes}
