@@ -1,6 +1,6 @@
 import { mergeParts, withoutEndedCalls } from '../../../../lib/conversation/agent-part-merge.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
@@ -102,12 +102,13 @@ function streamedPartId(streamed: readonly StreamedMessage[]): string {
 
 function isAnswer(message: AgentMessage): boolean {
   const { origin, parts } = message;
-  return (
-    isAgentsWork(message) &&
-    origin !== 'compaction' &&
-    !(parts.length > 0 && parts.every(({ type }) => type === 'compaction'))
-  );
+  return isAgentsWork(message) && origin !== 'compaction' && !(parts.length > 0 && parts.every(isNote));
 }
+
+/** Also the app's own card of an agent that it has set to work. */
+const isNote = (part: AgentPart): boolean =>
+  part.type === 'compaction' ||
+  (part.type === 'subagent' && Boolean(part.activity.pawn || part.activity.assignmentDraft));
 
 function provenanceOf(
   thread: Thread,

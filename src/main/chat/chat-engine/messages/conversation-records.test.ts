@@ -172,6 +172,11 @@ test('every word that streamed survives a crash in mid-answer, also when its log
   // A steer opens a turn of its own; what was said before it is in no transcript yet.
   await prompt(first.write, 'u2', 'Shorter');
   await aMoment();
+  const activity = { status: 'running', agent: 'Pawn', description: 'Looks it up', pawn: true } as const;
+  const card = { id: 'card', messageID: 'card', callID: 'card', type: 'subagent', activity } as const;
+  const shown = { id: 'card', role: 'assistant', origin: 'subagent', visibility: 'working_trace' } as const;
+  await fixture.threadManager.upsertMessages('p', 't', [{ ...shown, createdAt: Date.now(), parts: [card] }]);
+  await aMoment();
   // The disk was full for a moment.
   await appendFile(join(fixture.root, LOG), '{"kind":"part.upd');
   await stream(first.write, 'a2', ['The ', 'end']);
@@ -183,7 +188,13 @@ test('every word that streamed survives a crash in mid-answer, also when its log
   const second = fixture.start();
   await persistStreamedTurnWork(second.engine, 'p', 't', 's');
   await persistStreamedTurnWork(second.engine, 'p', 't', 's');
-  const conversation = ['user: Tell me', 'assistant: Once upon a time', 'user: Shorter', 'assistant: The end'];
+  const conversation = [
+    'user: Tell me',
+    'assistant: Once upon a time',
+    'user: Shorter',
+    'assistant: ',
+    'assistant: The end',
+  ];
   expect(said(await fixture.stored())).toEqual(conversation);
   expect(fixture.log.info).toHaveBeenCalledTimes(1);
 });
