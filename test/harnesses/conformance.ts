@@ -305,13 +305,15 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(text).not.toContain('USER: My colour');
   });
 
-  test('goes back to an earlier message with all that it knew by then, and forgets the rest', async ({ skip }) => {
+  test('goes back to an earlier message, and on in a new thread, with all that it knew by then and nothing else', async ({
+    skip,
+  }) => {
     if (!differs.goesBack) return skip(`${name} is told the conversation anew`);
     await using app = await testEngine([agent.driver]);
     await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
     const { engine, events } = app;
     await app.createThread('thread');
-    const rests = async () => {
+    const rests = async (threadId: string) => {
       const answered = new Set<string>();
       await waitFor(() => {
         for (const event of events)
@@ -319,19 +321,19 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
             answered.add(event.permission.id);
             void engine.replyPermission(TEST_PROJECT, event.permission.id, 'once');
           }
-        return engine.threadManager.findThread('thread')?.status === 'completed' || undefined;
+        return engine.threadManager.findThread(threadId)?.status === 'completed' || undefined;
       });
     };
-    const say = async (text: string, id = messageId(), instead: PromptOptions = {}) => {
+    const say = async (text: string, id = messageId(), instead: PromptOptions = {}, threadId = 'thread') => {
       const thread = { ...settings, harnessId: agent.driver.id };
-      const message = await engine.sendPrompt(TEST_PROJECT, 'thread', thread, text, { ...instead, userMessageId: id });
-      await rests();
+      const message = await engine.sendPrompt(TEST_PROJECT, threadId, thread, text, { ...instead, userMessageId: id });
+      await rests(threadId);
       return message;
     };
     const { 'threads-delete': deletion } = engine.units;
-    const writeAnew = (id: string, text: string) => {
+    const writeAnew = (id: string, text: string, threadId = 'thread') => {
       const next = messageId();
-      return deletion.replaceFrom(TEST_PROJECT, 'thread', id, next, (instead) => say(text, next, instead));
+      return deletion.replaceFrom(TEST_PROJECT, threadId, id, next, (instead) => say(text, next, instead, threadId));
     };
     model.script(...allowed({ text: 'Let me count', run: 'seq 1200 1800' }), { text: 'Counted' });
     await say('Count for me');
@@ -349,6 +351,22 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(model.lastRequest.text).not.toMatch(/USER:|colour is blue|Blue it is/);
     expect(filesWith(home.folder, /colour is red/)).not.toEqual([]);
     expect(filesWith(home.folder, /swordfish|colour is blue/)).toEqual([]);
+
+    const counted = (await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'thread')).findLast(({ parts }) =>
+      parts.some((part) => part.type === 'text' && part.text === 'Counted'),
+    );
+    const fork = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'New', undefined, counted?.id);
+    model.script({ text: 'A cat' }, { text: 'A dog' });
+    const cat = await say('My pet is a cat', undefined, undefined, fork.id);
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My pet is a cat`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|colour is/);
+    await writeAnew(cat.id, 'My pet is a dog', fork.id);
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My pet is a dog`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|colour is|a cat/);
+    const shown = await engine.units['messages-load'].loadMessages(TEST_PROJECT, fork.id);
+    expect(JSON.stringify(shown).match(/"Counted"/g)).toHaveLength(1);
+    await say('Go on');
+    expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|a dog)).*colour is red.*Go on/s);
   });
 
   test('is found again by the thread that left it, until it is deleted', async () => {

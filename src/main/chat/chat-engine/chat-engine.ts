@@ -26,6 +26,7 @@ import { stopTurn } from './turns/turn-stop.ts';
 import type { StopOptions } from './turns/turn-stop.ts';
 import { buildChatEngineUnits } from './units.ts';
 import type { ChatEngineUnits, OptionalUnits } from './units.ts';
+import { copySessionToFork } from './threads/thread-session.ts';
 import { getSessionStatus } from './sessions/session-status.ts';
 import { isStreamEvent } from './messages/chat-engine-turns-stream.ts';
 
@@ -108,6 +109,7 @@ export class ChatEngine {
     this.handledIdleSessions = this.state.handledIdleSessions;
     this.pendingQuestions = this.state.pendingQuestions;
     this.units = buildChatEngineUnits(this);
+    this.threadManager.forked.add((...fork) => copySessionToFork(this, ...fork));
   }
 
   /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */

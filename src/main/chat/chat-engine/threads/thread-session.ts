@@ -74,9 +74,39 @@ export async function threadAccountId(...of: Parameters<typeof threadAccount>): 
  * to another folder between them.
  */
 export function bindSession(host: ChatEngine, thread: Thread, runtime: TurnRuntime): Promise<string> {
-  return host.state.sessionBindings.run(`${thread.id}:${runtime.driverId}:${runtime.accountId ?? ''}`, () =>
+  return host.state.sessionBindings.run(bindingKey(thread, runtime), () =>
     bind(host, thread.projectId, thread.id, runtime),
   );
+}
+
+const bindingKey = ({ id }: Thread, { driverId, accountId }: Pick<TurnRuntime, 'driverId' | 'accountId'>) =>
+  `${id}:${driverId}:${accountId ?? ''}`;
+
+/**
+ * The agent of a new thread knows of the old one all that it knew there, and the thread's first turn waits for that. Where it
+ * can't be, the turn tells it the conversation.
+ */
+export async function copySessionToFork(
+  host: ChatEngine,
+  source: Thread,
+  fork: Thread,
+  copied: ReadonlyMap<string, string>,
+): Promise<void> {
+  const { sessionId, sessionAccountId: accountId, sessionHarnessId: driverId = DEFAULT_AGENT_ID } = source;
+  const isSameAgent = (fork.settings?.harnessId ?? DEFAULT_AGENT_ID) === driverId;
+  if (!sessionId || !isSameAgent || isVantleSessionId(sessionId)) return;
+  await host.state.sessionBindings.run(bindingKey(fork, { driverId, accountId }), async () => {
+    const { projectId, id } = fork;
+    const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, id, accountId);
+    if (!driver.copySession || (await driver.holdsSession?.(projectPath, sessionId)) === false) return;
+    const messages = await host.threadManager.loadMessageRecords(source.projectId, source.id);
+    const copyId = await driver.copySession(projectPath, sessionId, copied, messages);
+    if (!copyId) return;
+    await driver.tagSessionThread?.(projectPath, copyId, id);
+    const isFree = (await host.threadManager.getThread(projectId, id))?.sessionId === undefined;
+    if (isFree) await host.threadManager.setSessionId(projectId, id, copyId, driverId, accountId);
+    else await driver.deleteSession?.(projectPath, copyId);
+  });
 }
 
 async function bind(host: ChatEngine, projectId: string, threadId: string, runtime: TurnRuntime): Promise<string> {
