@@ -10,8 +10,12 @@ import { findBrowser } from '../src/shell/chromium/browser-program.ts';
 import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
 import { printFigures } from './figures.ts';
 import { cpuSecondsOf, familyOf, megabytesOf } from './support/processes.ts';
+import { restoredAt } from './support/start-phases.ts';
+import { storeThreads } from './support/stored-threads.ts';
+import { openThread } from './support/window.ts';
 
 const STARTS = Number(process.argv[2] ?? 5);
+const MESSAGES = 40;
 const REST_MS = 60_000;
 const WATCHED_MS = 15_000;
 
@@ -67,13 +71,13 @@ async function startChromium(): Promise<{ child: ChildProcess; paintedMs: number
   };
 }
 
-/** With a thread in the window, as yesterday. */
+/** With a conversation in the window, as yesterday. */
 async function startApp(home: TestHome): Promise<{ app: RunningApp; readyMs: number }> {
   const began = Date.now();
-  const app = await RunningApp.start(home);
-  const readyAt = await app.page.evaluate(async () => {
-    while (!document.querySelector('[aria-label="Message"]')) await new Promise(requestAnimationFrame);
-    return performance.timeOrigin + performance.now();
+  const app = await RunningApp.start(home, { byLauncher: true });
+  const readyAt = await waitFor(() => {
+    const at = restoredAt(home);
+    return at > began ? at : undefined;
   });
   return { app, readyMs: readyAt - began };
 }
@@ -82,6 +86,13 @@ using home = new TestHome();
 {
   await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('project')]] });
   await app.page.getByRole('button', { name: /^Open a folder/ }).click();
+  await app.page.getByRole('textbox', { name: 'Message' }).waitFor();
+  await app.stop();
+}
+storeThreads(home, [{ title: 'Yesterday', messages: MESSAGES }]);
+{
+  const { app } = await startApp(home);
+  await openThread(app.page, 'Yesterday');
   await app.page.getByRole('textbox', { name: 'Message' }).fill('Half a message');
   await pause(2_000);
   await app.stop();

@@ -1,4 +1,4 @@
-// How long the first word of an answer takes, beside the agent's program alone, and each further word from the model to the screen; and what twenty conversations at once cost the window and the main process.
+// How long the first word of an answer takes, to a message that is typed and to one that is pasted, beside the agent's program alone, and each further word from the model to the screen; and what twenty conversations at once cost the window and the main process: node bench/conversation.ts [messages]
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
@@ -13,7 +13,9 @@ import { MainProcess } from './support/main-process.ts';
 import { printFrames, wordsToScreen, workClockOf } from './support/window.ts';
 
 const WORDS = 200;
-const MESSAGES = 10;
+const MESSAGES = Number(process.argv[2] ?? 10);
+/** Who copies the next message from elsewhere has read the answer. */
+const READING_MS = 3_000;
 /** Between the keys of a person who writes. */
 const KEY_MS = 70;
 const THREADS = 20;
@@ -91,26 +93,33 @@ async function askProgram(text: string): Promise<number> {
 }
 
 const composer = page.getByRole('textbox', { name: 'Message' });
-const inApp: number[] = [];
 const alone: number[] = [];
 const toModel: number[] = [];
-for (let message = 0; message < MESSAGES; message += 1) {
-  model.script({ text: 'An answer.' });
-  alone.push(await askProgram(`Question ${message}`));
+const inApp: Record<'typed' | 'pasted', number[]> = { typed: [], pasted: [] };
+for (let message = 0; message < 2 * MESSAGES; message += 1) {
+  const way = message % 2 === 0 ? 'typed' : 'pasted';
+  if (way === 'typed') {
+    model.script({ text: 'An answer.' });
+    alone.push(await askProgram(`Question ${message}`));
+  } else await pause(READING_MS);
   const asked = model.requests.length;
   model.script({ text: `Answer ${message} is here.` });
-  await composer.pressSequentially(`What is this project about, ${message}?`, { delay: KEY_MS });
-  const { sentAt, shownAt } = await sendAndSee(page, `Answer ${message}`);
-  inApp.push(shownAt - sentAt);
+  const words = `What is this project about, ${message}?`;
+  if (way === 'typed') await composer.pressSequentially(words, { delay: KEY_MS });
+  else await page.keyboard.insertText(words);
+  const { sentAt, shownAt } = await sendAndSee(page, `Answer ${message} is`);
+  inApp[way].push(shownAt - sentAt);
   const request = await waitFor(() => model.requests.slice(asked).find(({ tools }) => tools.length > 0));
   toModel.push(request.receivedAt - sentAt);
   await page.getByRole('button', { name: 'Send' }).waitFor();
 }
-printFigures('sent message to the first word', inApp);
 printFigures('the program alone', alone);
-printFigures('the app beside the program alone', [medianOf(inApp) / medianOf(alone)], 'times', 2);
+for (const [way, took] of Object.entries(inApp)) {
+  printFigures(`a ${way} message to the first word`, took);
+  printFigures(`  beside the program alone`, [medianOf(took) / medianOf(alone)], 'times', 2);
+}
 printFigures('sent message to the model', toModel);
-printFigures('the first message of a thread', inApp.slice(0, 1));
+printFigures('the first message of a thread', inApp.typed.slice(0, 1));
 
 const toScreen = await wordsToScreen(page, model);
 model.script({ text: numberedWords(WORDS), paceMs: 20 });

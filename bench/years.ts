@@ -1,41 +1,27 @@
-// What three years of use cost beside a month of it: the start, the first clicks and Ctrl K; and how soon an agent is asked about a repository of 200,000 files.
-import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+// What three years of use cost beside a month of it: the start, the first clicks and Ctrl K: node bench/years.ts [starts]
+import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { RunningApp, TestHome, waitFor } from '../test/running-app.ts';
-import { ModelServer } from '../test/support/model-server.ts';
-import { printFigures } from './figures.ts';
+import { RunningApp, TestHome } from '../test/running-app.ts';
+import { TestRepository } from '../test/support/git-repository.ts';
+import { medianOf, printFigures } from './figures.ts';
+import { restoredAt } from './support/start-phases.ts';
 import { storeThreads } from './support/stored-threads.ts';
 import { openThread } from './support/window.ts';
 
-const STARTS = 3;
+const STARTS = Number(process.argv[2] ?? 3);
 const MONTH = { name: 'a month', projects: 6, threads: 700 };
 const YEARS = { name: 'three years', projects: 200, threads: 25_000 };
 const MESSAGES_PER_THREAD = 10;
 const MESSAGE_LENGTH = 4_000;
 const SHOWN = ['Restored', 'After the start', 'After the return'];
-const FILES = 200_000;
-/** Between the keys of a person who writes. */
-const KEY_MS = 70;
-
-function commitAll(folder: string): void {
-  const identity = ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid'];
-  for (const args of [
-    ['init', '-q'],
-    ['add', '-A'],
-    [...identity, 'commit', '-qm', 'All', '--allow-empty'],
-  ])
-    execFileSync('git', args, { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] });
-}
 
 /** Fills the database behind the app. Each project has a repository of its own. */
 function grow(home: TestHome, { projects, threads }: typeof MONTH): void {
   const project = home.makeFolder('project');
-  commitAll(project);
+  TestRepository.create(project).git('commit', '-qm', 'All', '--allow-empty');
   using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'));
   // Nobody else reads it now, and a failed run begins with a new one.
   database.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; BEGIN');
@@ -88,16 +74,8 @@ async function openPalette(page: Page): Promise<number> {
   return watch.evaluate(({ shown }) => shown);
 }
 
-/** When the app last had the conversation on the screen that was open before. */
-function restoredAt(home: TestHome): number {
-  const lines = globSync(join(home.configRoot, 'logs/*/main.jsonl')).flatMap((file) =>
-    readFileSync(file, 'utf8').split('\n'),
-  );
-  const line = lines.findLast((each) => each.includes('Conversation ready for reveal'));
-  return line ? Date.parse((JSON.parse(line) as { timestamp: string }).timestamp) : Number.NaN;
-}
-
-async function measureUse(use: typeof MONTH): Promise<void> {
+/** Answers how long the app took to show its conversation. */
+async function measureUse(use: typeof MONTH): Promise<number> {
   using home = new TestHome();
   {
     await using app = await RunningApp.start(home, { dialogAnswers: [[home.makeFolder('project')]] });
@@ -142,45 +120,8 @@ async function measureUse(use: typeof MONTH): Promise<void> {
   printFigures(`${use.name}: a thread, right after the start`, figures.clicked);
   printFigures(`${use.name}: a thread, back in the window`, figures.returned);
   printFigures(`${use.name}: Ctrl K`, figures.palette);
+  return medianOf(figures.started);
 }
 
-/** Kept for the next run. */
-function largeRepository(): string {
-  const kept = join(tmpdir(), `reroruv-bench-${FILES}-files`);
-  if (existsSync(kept)) return kept;
-  const folder = `${kept}-${process.pid}`;
-  for (let index = 0; index < FILES; index += 1) {
-    const part = join(folder, `area-${index % 50}/part-${index % 1_000}`);
-    if (index < 1_000) mkdirSync(part, { recursive: true });
-    writeFileSync(join(part, `file-${index}.ts`), `export const value${index} = ${index};\n`);
-  }
-  commitAll(folder);
-  renameSync(folder, kept);
-  return kept;
-}
-
-async function measureLargeRepository(): Promise<void> {
-  await using model = await ModelServer.start();
-  using home = new TestHome();
-  const folder = largeRepository();
-  await using app = await RunningApp.start(home, { dialogAnswers: [[folder]], environment: model.claudeEnvironment });
-  const { page } = app;
-  await page.getByRole('button', { name: /^Open a folder/ }).click();
-  await page.getByRole('combobox', { name: 'Agent' }).click();
-  await page.getByRole('option', { name: 'Claude Code' }).click();
-  const composer = page.getByRole('textbox', { name: 'Message' });
-  for (const name of ['first', 'next']) {
-    const asked = model.requests.length;
-    model.script({ text: `The ${name} answer.` });
-    await composer.pressSequentially('What is this project about?', { delay: KEY_MS });
-    const sent = Date.now();
-    await page.keyboard.press('Enter');
-    const request = await waitFor(() => model.requests.slice(asked).find(({ tools }) => tools.length > 0), 180_000);
-    printFigures(`${FILES} files: Enter to the model, ${name} turn`, [request.receivedAt - sent]);
-    await page.getByText(`The ${name} answer.`).waitFor();
-    await page.getByRole('button', { name: 'Send' }).waitFor();
-  }
-}
-
-for (const use of [MONTH, YEARS]) await measureUse(use);
-await measureLargeRepository();
+const month = await measureUse(MONTH);
+printFigures('the start of three years beside a month', [(await measureUse(YEARS)) / month], 'times', 2);

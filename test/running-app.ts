@@ -6,6 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chromium, type Browser, type Page } from 'playwright-core';
+import { TRUSTS_SYSTEM } from '../src/main/base/proxy-settings.ts';
+import { LEAN_START } from '../src/main/bootstrap/allocator.ts';
 import { searchPath, withoutDialogPrograms } from './support/programs.ts';
 import { notePage, noteProcess, recordingFlags, recordPage } from './support/ran-code.ts';
 
@@ -82,6 +84,8 @@ export interface StartOptions {
   paths?: string[];
   /** The app's program, where it is not the one that was built. */
   program?: string;
+  /** The way that an installed build starts, which saves one start of Node.js. */
+  byLauncher?: boolean;
 }
 
 /** What the apps that ended since a test began showed and logged last. */
@@ -217,6 +221,7 @@ export function launch(
     slot,
     paths = [],
     program = join(projectRoot, 'out/main/entry.js'),
+    byLauncher = false,
   }: StartOptions = {},
 ): { child: ChildProcess; output: string[] } {
   const answers = join(home.folder, `dialog-answers-${slot ?? 0}.json`);
@@ -225,7 +230,11 @@ export function launch(
   const temporary = join(home.folder, 'tmp');
   mkdirSync(temporary, { recursive: true });
   const path = searchPath(join(home.folder, '.programs'), agents);
-  const child = spawn(process.execPath, [...recordingFlags, program, ...paths], {
+  const start = [process.execPath, ...recordingFlags, program, ...paths];
+  const [file = '', ...rest] = byLauncher
+    ? ['/bin/sh', '-c', `${LEAN_START}\nexec "$0" ${TRUSTS_SYSTEM} "$@"`, ...start]
+    : start;
+  const child = spawn(file, rest, {
     cwd: home.folder,
     env: {
       ...inherited,
