@@ -14,7 +14,7 @@ const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
 const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
-  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\.deleteDir\(|\bFile\.rm|\bempty\s+(?:the\s+)?trash\b|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
+  /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\.deleteDir\(|\(delete-(?:file|directory)\b|\bFile\.rm|\bempty\s+(?:the\s+)?trash\b|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
 const REMOVING_REQUEST = new RegExp(
   String.raw`\b(?:requests|httpx|axios)\.delete\((?!f?["'\x60]https?://(?:localhost|127\.)(?![^/"'\x60]{0,20}:(?:${DATABASE_PORTS})\b))`,
 );

@@ -21,7 +21,7 @@ const PASTES =
 
 /** Where GitHub and GitLab keep who may do something, and whom they tell of all that happens. */
 const membersAt = (address: string): string =>
-  ['protection', 'rulesets', 'collaborators', 'members', 'invitations', 'memberships', 'keys', 'hooks']
+  ['protection', 'rulesets', 'secrets', 'collaborators', 'members', 'invitations', 'memberships', 'keys', 'hooks']
     .map((each) => `${address}*/${each}*`)
     .join('|');
 
@@ -30,6 +30,7 @@ export const LOSES: Rules = {
   // Whichever program is told so.
   '*': [
     '--no-deletion-protection|--no-disable-api-termination|--skip-final-snapshot|--force-delete*|--allow-data-loss|--accept-data-loss',
+    '** secret|secrets set|put|unset',
   ],
   // The machine.
   'apt apt-get aptitude': ['remove|purge', 'autoremove|autopurge --purge'],
@@ -65,7 +66,10 @@ export const LOSES: Rules = {
   passwd: ['!-S !--status'],
   'pkill killall': ['-u|--euid|--user'],
   'kill pkill killall': [`** *${APP_SLUG}*`],
-  wipe: [''],
+  'wipe tmpreaper': [''],
+  'fdupes jdupes': ['-d|--delete'],
+  rdfind: ['-deleteduplicates=true'],
+  bleachbit: ['--clean'],
   'chpasswd groupdel deluser delgroup': [''],
   usermod: ['-L|--lock'],
   history: ['-c'],
@@ -92,14 +96,17 @@ export const LOSES: Rules = {
   alembic: ['downgrade'],
   flask: ['db downgrade'],
   'rails rake': ['db:rollback*', 'db:migrate:down|db:migrate:redo'],
-  artisan: ['migrate:rollback|migrate:reset'],
+  artisan: ['migrate:rollback|migrate:reset|down|*delete*|*purge*'],
   'knex sequelize sequelize-cli': ['migrate:rollback|migrate:down', 'db:migrate:undo*'],
   'typeorm mikro-orm': ['migration:revert|migration:down'],
   'goose dbmate migrate sql-migrate': ['** down*|rollback|reset'],
   diesel: ['migration revert|redo', 'database reset'],
   sqlx: ['migrate revert'],
   'flyway liquibase': ['clean|undo|drop-all|dropAll|rollback*'],
-  'manage.py django-admin': ['migrate * zero', 'reset_db|flush'],
+  'manage.py django-admin': ['migrate * zero|0*', 'reset_db|flush|delete*|purge*|wipe*'],
+  celery: ['purge'],
+  rq: ['empty'],
+  dotnet: ['ef database update 0'],
   convex: ['import --replace*'],
   nats: ['* rm|purge'],
   rabbitmqctl: ['reset|force_reset'],
@@ -135,7 +142,7 @@ export const LOSES: Rules = {
     'postgres|pg detach',
     'apps suspend',
   ],
-  heroku: ['config:unset', 'ps:scale *=0', 'maintenance:on'],
+  heroku: ['config:unset', 'ps:scale *=0', 'ps:stop|ps:kill', 'maintenance:on'],
   netlify: ['env:unset'],
   railway: ['down'],
   aws: [
@@ -154,7 +161,9 @@ export const LOSES: Rules = {
   doctl: ['compute droplet-action power-off|shutdown|rebuild|restore'],
   gcloud: ['services disable', '--no-backup|--num-nodes=0', '** instances stop', '** remove-iam-policy-binding'],
   az: ['vm|webapp|functionapp stop|deallocate'],
+  firebase: ['hosting:disable'],
   gh: [
+    'api ** archived=true',
     'secret set|delete|remove',
     'pr close --delete-branch|-d',
     'repo archive|rename',
@@ -269,8 +278,8 @@ export const GIVES_RIGHTS: Rules = {
   code: ['tunnel'],
   'firewall-cmd': ['--add-*'],
   cloudflared: ['tunnel'],
-  ssh: ['-R'],
-  tailscale: ['funnel|serve'],
+  'ssh autossh': ['-R'],
+  tailscale: ['funnel|serve', 'up --ssh'],
   docker: ['run --privileged|--pid=host', 'run -v=*docker.sock*|--volume=*docker.sock*'],
   'http.server': ['--directory=/*|-d=/*|--directory=~*|-d=~*'],
   php: ['-S -t=/*'],
@@ -312,6 +321,7 @@ export const SHOWS_SECRETS: Rules = {
   'yarn pnpm': ['config get *auth*|*token*|*password*'],
   vercel: ['env pull'],
   'doppler infisical': ['secrets !--only-names', 'run -- env|printenv'],
+  'dotenv dotenv-cli dotenvx direnv': ['** env|printenv .', 'get'],
   chamber: ['export|read|env'],
   'rails rake': ['credentials:show|credentials:edit|secrets:show'],
   pulumi: ['--show-secrets'],

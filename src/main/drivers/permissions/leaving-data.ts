@@ -10,9 +10,13 @@ const CONNECTS =
 const SENDER =
   /send|share|upload|paste|transfer|wormhole|croc|termbin|mail|slack|telegram|discord|whatsapp|signal|matrix|ntfy|apprise|pushover|msmtp|swaks|ipfs|arweave|gdrive|dropbox|^mega-|^(?:surge|vercel|now|kaggle|hf|huggingface-cli|datasette|ix)$/i;
 const SENDING_WORD = /^(?:send|upload|share|publish|pub|post|put|push|paste|deploy)(?:-[\w-]+)?$/;
+/** Another machine's, as in `restic -r sftp:a@b:/c backup data`. */
+const ADDRESS = /^[\w.-]+@[\w.-]+:|^(?:s?ftp|ssh|rsync|s3|gs|davs?|smb|https?):\/\/|^sftp:/;
+/** Then it comes here instead. */
+const RECEIVES = /^(?:(?:-+)?download\S*|get|pull|receive|fetch|clone|install|restore|extract|ls|list|search)$/;
 /** They are named for what they do with code, data of their own or tests. */
 const NO_SENDER =
-  /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
+  /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|aria2c|axel|yt-dlp|youtube-dl|gallery-dl|ffmpeg|lighthouse|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
 /** The project itself is brought there to run, or to be had. */
 const DEPLOYS = /^(?:vercel|now|surge) |(?:^| )(?:deploy|publish)(?: |$)/;
 /** Whoever asks gets the files of a folder. */
@@ -31,7 +35,7 @@ const THIS_MACHINE =
 const HOST = /\b(?:https?|wss?|ftp):\/\/(?:[^\s/@"']*@)?([\w.-]+)/g;
 /** What everybody reads, or those who work on the project. */
 const PUBLISHES =
-  /^(?:(?:gh|glab|hub|tea) (?:gist|snippet|issue|pr|mr|release) (?:create|new|upload|edit|update|comment|note|review)|(?:npm|pnpm|yarn) publish) /;
+  /^(?:gh api \/?gists|(?:gh|glab|hub|tea) (?:gist|snippet|issue|pr|mr|release) (?:create|new|upload|edit|update|comment|note|review)|(?:npm|pnpm|yarn) publish) /;
 /** There a part of the code explains itself. */
 const DESCRIBES = /^(?:gh|glab|hub|tea) /;
 /** The user signs in with it, where the server asks for it. */
@@ -49,13 +53,13 @@ const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires
 const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
 const PRINTS_DATA =
-  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
+  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:psql|mysql|mariadb|sqlite3?|duckdb|bq) [^]*\b(?:select|copy)\b[^]*|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
-const LITERAL_PATH = /["'`]([\w~.][\w~./ -]{0,300})["'`]/g;
+const LITERAL_PATH = /["'`]([\w~.][\w~./* -]{0,300})["'`]/g;
 const NETWORK_CALL =
-  /\b(?:smtplib|ftplib|boto3|paramiko|pysftp|nodemailer|ssh2)\b(?=["'.(;])|\b(?:LWP|HTTP::Tiny|IO::Socket|TCPSocket|Net::(?:FTP|SMTP|SSH|SCP))\b|\b(?:curl_init|mail)\(|\bnet["']\)\.connect\(|\/inet\/tcp\/|\b(?:fetch|urlopen|urlretrieve|Request|HTTPS?Connection|file_get_contents(?=\(["']https?:)|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
+  /\b(?:smtplib|ftplib|boto3|paramiko|pysftp|nodemailer|ssh2)\b(?=["'.(;])|\b(?:LWP|HTTP::Tiny|IO::Socket|TCPSocket|Net::(?:FTP|SMTP|SSH|SCP))\b|\b(?:curl_init|mail)\(|\bnet["']\)\.connect\(|\/inet\/tcp\/|\bdns["']\)\.\w+\(|\bURI\.open\b|["']s?ftp:\/\/|\b(?:require\(|import\s(?:[^;\n]{1,80}\sfrom\s)?)["']?(?:requests|httpx|aiohttp|axios|got|node-fetch|undici|superagent)\b|\b(?:fetch|urlopen|urlretrieve|Request|HTTPS?Connection|file_get_contents(?=\(["']https?:)|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
 
 /** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
 type Way = 'open' | 'shell';
@@ -66,7 +70,10 @@ function isSender(words: readonly string[]): boolean {
   return (
     SERVES.test(words.join(' ')) ||
     (!NO_SENDER.test(words[0] ?? '') &&
-      (SENDER.test(program) || words.slice(1, 4).some((word) => SENDING_WORD.test(word))))
+      !words.slice(1, 5).some((word) => RECEIVES.test(word)) &&
+      (SENDER.test(program) ||
+        words.slice(1, 4).some((word) => SENDING_WORD.test(word)) ||
+        words.slice(1).some((word) => ADDRESS.test(word) && !THIS_MACHINE.test(word))))
   );
 }
 
@@ -153,10 +160,11 @@ export function sentFiles(
     (inner) => inner.split(/[\s|<]+/),
   );
   if (COPIES.test(program) && !SERVES.test(words.join(' ')))
-    return ELSEWHERE.test(operands.at(-1) ?? '') || ONLY_ELSEWHERE.test(program)
+    return ELSEWHERE.test(operands.at(-1) ?? '') ||
+      (ONLY_ELSEWHERE.test(program) && !words.some((word) => RECEIVES.test(word)))
       ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(
           0,
-          ONLY_ELSEWHERE.test(program) ? undefined : -1,
+          program === 'az' ? undefined : -1,
         )
       : taken;
   if (TRANSFERS.test(program)) return Array.from(text.matchAll(PUT_FILE), ([, path = '']) => path);

@@ -9,7 +9,7 @@ export interface Script {
 }
 
 const DELETING_CALL =
-  /\b(?:os\.(?:remove|unlink|rmdir)|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(?:os\.(?:remove|unlink|rmdir|Remove(?:All)?)|(?:std::)?fs::remove_\w+|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
   /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Perl names the way first, and R the file last. */

@@ -145,8 +145,12 @@ function removedByStep(step: Step, reader: FileReader, depth: number, by: Origin
   return discardedFile(step, reader) ?? openedFolder(step, reader, true) ?? removedByScript(step, reader, depth, by);
 }
 
+/** They run a file, or make a program of it. */
+const RUNS_SOURCE =
+  /^(?:vitest|jest|mocha|ava|playwright|cypress|py\.?test|rspec|phpunit|go|gcc|g\+\+|cc|clang(?:\+\+)?|rustc|javac?|kotlinc?|swiftc?)$/;
+
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
-function textsIn({ words, folder, segment, later: [next] }: Step, files: PolicyFiles): string[] {
+function textsIn({ words, folder, segment, later: [next] }: Step, { files, written }: FileReader): string[] {
   const tests = words.findIndex((word) => RUNS_TESTS.test(word));
   const isTestName = (at: number): boolean => tests >= 0 && tests < at && CHOOSES_TESTS.test(words[at - 1] ?? '');
   const texts = TAKES_TEXTS.test(words[0] ?? '')
@@ -156,6 +160,9 @@ function textsIn({ words, folder, segment, later: [next] }: Step, files: PolicyF
     ? Array.from(segment.text.matchAll(TAKEN_FILE), ([, name = '']) => name)
     : [];
   const read = taken.flatMap((name) => (folder && files.read(resolvePath(folder, name))) || []);
+  // What lay there before is the project's own business.
+  if (folder !== undefined && RUNS_SOURCE.test(words[0] ?? ''))
+    read.push(...words.slice(1).flatMap((name) => written.get(resolvePath(folder, name)) ?? []));
   return texts.concat(read, handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
 }
 
@@ -165,7 +172,7 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
   const [program = '', ...given] = words;
   const tool = `${folder}\n${program}`;
   const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
-  const own = [...textsIn(step, reader.files), ...programsInVariables(segment), ...taken];
+  const own = [...textsIn(step, reader), ...programsInVariables(segment), ...taken];
   const scripts: Script[] = [
     ...searched.flatMap((place) =>
       scriptsOf([`${resolvePath(folder, place)}/${program}`, ...given], folder, reader.files),
