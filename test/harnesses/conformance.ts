@@ -350,7 +350,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is red`));
     expect(model.lastRequest.text).not.toMatch(/USER:|colour is blue|Blue it is/);
     expect(filesWith(home.folder, /colour is red/)).not.toEqual([]);
-    expect(filesWith(home.folder, /swordfish|colour is blue/)).toEqual([]);
+    if (!differs.keepsRecords) expect(filesWith(home.folder, /swordfish|colour is blue/)).toEqual([]);
 
     const counted = (await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'thread')).findLast(({ parts }) =>
       parts.some((part) => part.type === 'text' && part.text === 'Counted'),

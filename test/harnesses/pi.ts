@@ -33,6 +33,8 @@ function pi(name: string, place: 'host' | 'process'): HarnessProgram {
       contextUsed: 120,
       death: { error: 'TDL Pi stopped in the middle of the turn' },
       compaction: 'shown',
+      goesBack: true,
+      keepsRecords: true,
       missingProvider: 'Pi model is unavailable: gone/model-x',
       variables: "They come from the app's gateway",
     },

@@ -94,6 +94,8 @@ export interface Differences {
   compaction?: 'shown' | 'kept' | 'apart' | 'excerpt';
   /** Its conversations can be cut, so it keeps what it knew of what stays. */
   goesBack?: boolean;
+  /** What its model no longer sees stays in its record. */
+  keepsRecords?: boolean;
   /** What it says of a provider that it does not know, where it has words of its own. */
   missingProvider?: string;
 }

@@ -32,12 +32,7 @@ export function cutEntries<Entry extends NativeEntry>(
   const idOf = ({ messageId }: Entry) => (messageId !== undefined && thread.has(messageId) ? messageId : undefined);
   const idsOf = (list: readonly Entry[]) => list.flatMap((entry) => idOf(entry) ?? []);
   const found = new Set([...summarized, ...idsOf(entries)]);
-  let isRetoldIn: string | undefined;
-  for (const message of messages.toReversed()) {
-    const { id, role } = message;
-    if (!found.has(id) && wasSaid(message) && !(kept.has(id) && kept.has(isRetoldIn ?? ''))) return undefined;
-    if (found.has(id) && role === 'user') isRetoldIn = id;
-  }
+  if (!canBeCut(found, { messages, kept })) return undefined;
   if (summarized.some((id) => !kept.has(id)) || ![...found].some((id) => kept.has(id))) return undefined;
 
   const firstGone = entries.findIndex((entry) => found.has(idOf(entry) ?? '') && !kept.has(idOf(entry) ?? ''));
@@ -54,6 +49,17 @@ export function cutEntries<Entry extends NativeEntry>(
     entries: entries.filter((_, index) => stays[index]),
     summarized: [...new Set([...summarized, ...idsOf(entries.slice(0, Math.max(0, summary)))])],
   };
+}
+
+/** Whether a session that has these messages also has the others that stay, retold in a prompt that stays, and none that goes. */
+export function canBeCut(found: ReadonlySet<string>, { messages, kept }: HistoryCut): boolean {
+  let retoldIn = '';
+  for (const message of messages.toReversed()) {
+    const { id, role } = message;
+    if (!found.has(id) && wasSaid(message) && !(kept.has(id) && kept.has(retoldIn))) return false;
+    if (found.has(id) && role === 'user') retoldIn = id;
+  }
+  return true;
 }
 
 /** Not what the app put there, nor what no agent has read. */

@@ -19,6 +19,7 @@ import type { Log } from '../../base/logger.ts';
 import { type CliSessionRecord, foldEventIntoMessages, subagentSessions } from '../cli-session.ts';
 import type { DriverOptions } from '../driver-table.ts';
 import { resolveHarnessRuntime } from '../harness-runtime.ts';
+import { canBeCut } from '../history-cut.ts';
 import { SessionDriver } from '../session-driver.ts';
 import { ProjectPrograms } from '../project-programs.ts';
 import { DevStepClock } from './dev-step-clock.ts';
@@ -375,11 +376,45 @@ export class PiDriver extends SessionDriver {
     );
   }
 
-  async trimSessionHistory(projectPath: string, sessionId: string, kept: AgentMessage[]): Promise<boolean> {
+  override async copySession(
+    projectPath: string,
+    sessionId: string,
+    copied: ReadonlyMap<string, string>,
+    messages: readonly AgentMessage[],
+  ): Promise<string | undefined> {
+    const { nativeSessions, turns } = this.#units;
+    const session = await this.requireSession(projectPath, sessionId);
+    const known = new Set(session.messages.map(({ id }) => id));
+    if (turns.hasActiveTurn(sessionId) || !canBeCut(known, { messages, kept: new Set(copied.keys()) }))
+      return undefined;
+    const removed = new Set([...known].filter((id) => !copied.has(id)));
+    const nativeSessionId = await nativeSessions.copyTranscript(projectPath, session, removed);
+    if (!nativeSessionId) return undefined;
+    const own = await this.requireSession(projectPath, await this.createSession(projectPath, session.title));
+    own.nativeSessionId = nativeSessionId;
+    own.messages = session.messages.flatMap((message) => {
+      const id = copied.get(message.id);
+      return id === undefined
+        ? []
+        : [{ ...message, id, parts: message.parts.map((part) => ({ ...part, messageID: id })) }];
+    });
+    await this.persistSession(own);
+    return own.id;
+  }
+
+  override async trimSessionHistory(
+    projectPath: string,
+    sessionId: string,
+    kept: AgentMessage[],
+    messages = kept,
+  ): Promise<boolean> {
     const { nativeSessions, rpcSessions, turns } = this.#units;
     try {
       const session = await this.requireSession(projectPath, sessionId);
-      const removed = new Set(session.messages.map(({ id }) => id)).difference(new Set(kept.map(({ id }) => id)));
+      const known = new Set(session.messages.map(({ id }) => id));
+      const left = new Set(kept.map(({ id }) => id));
+      if (!canBeCut(known, { messages, kept: left })) return false;
+      const removed = known.difference(left);
       if (removed.size === 0) return true;
       if (turns.hasActiveTurn(sessionId)) return false;
       const trimmed = await nativeSessions.trimTranscript(projectPath, session, removed);

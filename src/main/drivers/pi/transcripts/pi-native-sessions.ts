@@ -81,13 +81,41 @@ export class PiNativeSessions {
     const window = session.messages.findLast(({ contextWindow }) => contextWindow)?.contextWindow ?? 0;
     if (lines.length === 0 || estimateTextTokens(text) > window / 2) return false;
     const former = await this.#nameOf(projectPath, session.nativeSessionId);
-    const stamp = new Date().toISOString().replace(/[:.]/g, '-');
-    await this.#source.write(projectPath, `${stamp}_${nativeSessionId}.jsonl`, text);
+    await this.#write(projectPath, nativeSessionId, text);
     await this.bind(session, nativeSessionId);
     if (former !== undefined) await this.#source.remove(projectPath, former);
     const facts = { sessionId: session.id, nativeSessionId, lines: lines.length };
     this.#host.log.info('Seeded a native Pi transcript from the edited mirror', facts);
     return true;
+  }
+
+  /** A transcript of its own without the removed messages; nothing when there can be none. Answers the name of its session. */
+  async copyTranscript(
+    projectPath: string,
+    session: CliSessionRecord,
+    removed: ReadonlySet<string>,
+  ): Promise<string | undefined> {
+    const transcript = await this.#read(projectPath, session.nativeSessionId);
+    const entries = await parseEntries(transcript?.text ?? '');
+    if (!isReadable(entries)) return undefined;
+    const { edits, missing } = trimPiTranscript(entries, session.messages, removed);
+    if (missing > 0) return undefined;
+    const [header] = entries;
+    const nativeSessionId = randomUUID();
+    let parentId: string | null = null;
+    const lines = [JSON.stringify({ ...header, id: nativeSessionId })];
+    for (const entry of activeBranch([...entries, ...(await parseEntries(edits.join('\n')))])) {
+      if (entry['type'] === 'session' || entry['type'] === 'context_edit') continue;
+      lines.push(JSON.stringify({ ...entry, parentId }));
+      parentId = entry.id;
+    }
+    await this.#write(projectPath, nativeSessionId, `${lines.join('\n')}\n`);
+    return nativeSessionId;
+  }
+
+  #write(projectPath: string, nativeSessionId: string, text: string): Promise<void> {
+    const stamp = new Date().toISOString().replace(/[:.]/g, '-');
+    return this.#source.write(projectPath, `${stamp}_${nativeSessionId}.jsonl`, text);
   }
 
   /** Answers the transcript's path and how many records it got; nothing when it could not be done. */
