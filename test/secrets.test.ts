@@ -106,7 +106,7 @@ test("the values of an env file move into the vault, and reach a thread's progra
   await using app = await start();
   const { page } = app;
   await openSecrets(app);
-  await see(page, /^Left out: .*API_KEY.* its keychain is missing or locked\.$/);
+  await see(page, /^Left out: .*API_KEY.* its keychain is missing or locked\. Unlock your keyring/);
   await press(page, 'Show and edit');
   await page.getByRole('alert').getByText('its keychain is missing or locked').first().waitFor();
   await look(app, 'secrets-locked');

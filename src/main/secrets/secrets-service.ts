@@ -1,4 +1,5 @@
 import { KeychainClosedError } from '../../lib/keychain-closed-error.ts';
+import { keychainHelp } from '../../lib/secrets/keychain-help.ts';
 import { generatedSecretRef } from '../../lib/secrets/secret-refs.ts';
 import { assertRecord, isRecord, requireString } from '../../lib/validation.ts';
 import { JsonStore } from '../storage/json-store.ts';
@@ -48,7 +49,8 @@ export class VaultUnavailableError extends Error {
   override readonly name = 'VaultUnavailableError';
 
   constructor(cause?: unknown) {
-    super('Secrets cannot be kept on this device: its keychain is missing or locked.', { cause });
+    const help = keychainHelp(process.platform);
+    super(`Secrets cannot be kept on this device: its keychain is missing or locked. ${help}`, { cause });
   }
 }
 

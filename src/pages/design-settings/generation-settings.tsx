@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { mediaProviderLabel, type MediaGenerationState } from '../../lib/providers/media-models.ts';
+import { keychainHelp } from '../../lib/secrets/keychain-help.ts';
 import { SavedField } from '../settings/saved-field.tsx';
 import { Setting } from '../settings/setting.tsx';
 import { useWorkspace } from '../state/workspace.ts';
-import { keychainHelp } from '../ui/keychain-help.ts';
 import { Pick } from '../ui/pick.tsx';
 import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';

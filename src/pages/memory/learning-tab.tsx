@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { keychainHelp } from '../../lib/secrets/keychain-help.ts';
 import type { MemorySettings } from '../../lib/types/app-config.ts';
 import type { VerdaneStatus } from '../../lib/types/verdane.ts';
 import { SavedField } from '../settings/saved-field.tsx';
@@ -7,7 +8,6 @@ import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Frame } from '../ui/patterns/frame.tsx';
-import { keychainHelp } from '../ui/keychain-help.ts';
 import type { MarkName } from '../ui/mark.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';

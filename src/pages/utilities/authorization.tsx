@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import { CALLBACK_PORTS, redirectUrlFor } from '../../lib/mcp-oauth-redirect.ts';
+import { keychainHelp } from '../../lib/secrets/keychain-help.ts';
 import type { McpOAuthAuthorizeRequest, McpOAuthStatus, McpUtility } from '../../lib/types/utility.ts';
 import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
-import { keychainHelp } from '../ui/keychain-help.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 import { useFields } from '../ui/use-fields.ts';
