@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { programsQuestion } from '../git/git-runner.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { AssignmentWorkerScopeService } from './assignment-worker-scope-service.ts';
 import type { WorkerScopeRequest } from './assignment-worker-scope-service.ts';
@@ -58,6 +59,11 @@ test("the work of all comes together in the plan's own checkout, and waits there
     onProgress() {},
   });
   const plan = await create('Plan');
+  // Nobody is there to allow anything.
+  programsQuestion.ask = async () => false;
+  onTestFinished(() => {
+    delete programsQuestion.ask;
+  });
   const into = plan.target.scopeBucketId;
   const worker = async (workerName: string) => {
     const scopeBucketId = await workers.provisionWorkerScope({
@@ -101,6 +107,9 @@ test("the work of all comes together in the plan's own checkout, and waits there
   write(plan.path, 'new [1].txt', 'both');
   git(plan.path, 'add', '.');
   await pass(second.scopeBucketId, 'new [1].txt');
+  git(third.path, 'switch', '-qc', 'feature');
+  await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('is on feature');
+  git(third.path, 'switch', '-q', '-');
   await pass(third.scopeBucketId, 'third.txt');
   write(plan.path, 'own.txt', 'of the lead');
   await pass(into, 'own.txt');

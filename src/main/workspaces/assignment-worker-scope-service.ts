@@ -4,10 +4,15 @@ import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
-import type { ScopeWorktreeProgress, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import type {
+  ScopeWorktreeCreateInput,
+  ScopeWorktreeProgress,
+  WorktreeProgress,
+} from '../../lib/types/scope-worktree.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { GitClient } from '../git/engine/git-client.ts';
 import { stagePaths } from '../git/engine/git-service-changes.ts';
+import { areProgramsHeld } from '../git/held-programs.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
 import { finishMerge } from './scope-worktree/worktree-merge.ts';
@@ -39,6 +44,12 @@ export interface FinishedWork {
   /** What was changed, relative to the scope's folder. */
   paths: readonly string[];
   title: string;
+}
+
+/** Of a scope that has one. */
+interface Checkout {
+  folder: string;
+  branch: string;
 }
 
 type Worktrees = Pick<ScopeWorktreeService, 'createManagedWorktree' | 'mergePreflight' | 'confirmMerge'>;
@@ -88,7 +99,8 @@ export class AssignmentWorkerScopeService {
     const target = this.checkoutOf(projectId, into);
     if (source === undefined || target === undefined) return;
     try {
-      for (const folder of new Set([target, source])) refuseConflicts(await finishMerge(folder), folder);
+      await finishWork(target);
+      if (from !== into) await finishWork(source);
       await commitPaths(source, paths, title);
       if (from === into) return;
       const scopes = [
@@ -96,7 +108,12 @@ export class AssignmentWorkerScopeService {
         { projectId, scopeBucketId: into },
       ] as const;
       const { confirmationId } = await this.#worktrees.mergePreflight(...scopes, 'merge-keep');
-      const { conflicted } = await this.#worktrees.confirmMerge(...scopes, 'merge-keep', confirmationId);
+      const { conflicted } = await this.#worktrees.confirmMerge(
+        ...scopes,
+        'merge-keep',
+        confirmationId,
+        await mayRunPrograms(target),
+      );
       refuseConflicts(conflicted, target);
     } catch (error) {
       if (error instanceof AssignmentEngineError) throw error;
@@ -109,13 +126,13 @@ export class AssignmentWorkerScopeService {
 
   /** Of a scope that works beside the project's own folder. */
   branchOf(projectId: string, bucketId: string): string | undefined {
-    const root = this.findScope(projectId, bucketId)?.root;
-    return root && isManagedScopeRoot(root) ? root.branch : undefined;
+    return this.checkoutOf(projectId, bucketId)?.branch;
   }
 
-  private checkoutOf(projectId: string, bucketId: string): string | undefined {
+  private checkoutOf(projectId: string, bucketId: string): Checkout | undefined {
     const root = this.findScope(projectId, bucketId)?.root;
-    return root && isManagedScopeRoot(root) ? getScopeRootPath(projectId, root.directoryName) : undefined;
+    if (!root || !isManagedScopeRoot(root)) return undefined;
+    return { folder: getScopeRootPath(projectId, root.directoryName), branch: root.branch };
   }
 
   /** Where the work of workers with checkouts of their own comes together: the given scope, if it has a checkout itself. */
@@ -150,12 +167,17 @@ export class AssignmentWorkerScopeService {
   }: WorkerScopeRequest): Promise<string> {
     const existing = existingBucketId === undefined ? undefined : this.findScope(projectId, existingBucketId);
     if (existing && isManagedScopeRoot(existing.root)) return existing.id;
+    const plan = this.checkoutOf(projectId, assignmentScopeBucketId);
     // It needs the files of the tasks that were finished before.
-    const base = this.branchOf(projectId, assignmentScopeBucketId);
+    const base = plan && { baseBranch: plan.branch, runsPrograms: await mayRunPrograms(plan) };
     return this.createWorktree(projectId, `${workerName}: ${taskTitle}`, base);
   }
 
-  private async createWorktree(projectId: string, title: string, baseBranch?: string): Promise<string> {
+  private async createWorktree(
+    projectId: string,
+    title: string,
+    base: Pick<ScopeWorktreeCreateInput, 'baseBranch' | 'runsPrograms'> = {},
+  ): Promise<string> {
     const project = await this.#projects.getProject(projectId);
     if (!project) throw unavailable('The project no longer exists, so a worker worktree cannot be created');
     if (project.source !== 'local' || !project.path) {
@@ -175,7 +197,7 @@ export class AssignmentWorkerScopeService {
         title: name,
         runSetup: worktreeDefaults.runSetupByDefault,
         environmentMode: worktreeDefaults.environmentMode,
-        ...(baseBranch !== undefined && { baseBranch }),
+        ...base,
       };
       const { branch } = await this.#worktrees.createManagedWorktree(target, input, this.progressFor(target, name));
       this.#options.onBoardChanged({ ...target, summary: `created the worker worktree ${name} on ${branch}` });
@@ -213,9 +235,24 @@ function keyOf(name: string): string {
   return name.trim().toLowerCase();
 }
 
+/** As for the git of the agents that work there: nobody may be there to be asked. */
+const mayRunPrograms = async ({ folder }: Checkout): Promise<boolean> => !(await areProgramsHeld(folder));
+
+/** Commits a merge that was resolved, and fails where the folder holds other work than its branch. */
+async function finishWork(checkout: Checkout): Promise<void> {
+  const { folder, branch } = checkout;
+  const current = await new GitClient(folder).ask('branch', '--show-current');
+  if (current !== branch)
+    throw new AssignmentEngineError(
+      'merge_conflict',
+      `${folder} is on ${current || 'no branch'}, but the work comes together from ${branch}. Switch back there, merge what was committed elsewhere, and send the same review again.`,
+    );
+  refuseConflicts(await finishMerge(folder, await mayRunPrograms(checkout)), checkout);
+}
+
 /** What else is not committed there stays as it is. */
-async function commitPaths(folder: string, paths: readonly string[], message: string): Promise<void> {
-  const git = new GitClient(folder);
+async function commitPaths(checkout: Checkout, paths: readonly string[], message: string): Promise<void> {
+  const git = new GitClient(checkout.folder, {}, { isAllowed: await mayRunPrograms(checkout) });
   const status = await git.read('status', '--porcelain', '--no-renames', '--untracked-files=all', '-z');
   const changed = new Set(status.split('\0').map((line) => line.slice('XY '.length)));
   const left = paths.filter((path) => changed.has(path));
@@ -224,7 +261,7 @@ async function commitPaths(folder: string, paths: readonly string[], message: st
   await git.runOn(left, 'commit', '--quiet', `--message=${message}`);
 }
 
-function refuseConflicts(files: readonly string[], folder: string): void {
+function refuseConflicts(files: readonly string[], { folder }: Checkout): void {
   if (files.length === 0) return;
   throw new AssignmentEngineError(
     'merge_conflict',

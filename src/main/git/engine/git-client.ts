@@ -14,7 +14,7 @@ const ASKED_TIMEOUT_MS = 30 * 60_000;
 interface KnownRepository {
   /** Forgotten when a command may have changed the configuration. */
   guard?: Promise<RepositoryGuard>;
-  /** Its programs may run, as a command of this operation has shown. */
+  /** Whether its programs may run, as a command of this operation has shown. Nobody is asked where that is known. */
   isAllowed?: boolean;
 }
 
@@ -74,11 +74,11 @@ export class GitClient {
       const run = await runGitProgram(this.directory, args, {
         timeoutMs: ASKED_TIMEOUT_MS,
         ...this.#options,
-        asked: true,
+        asked: this.#known.isAllowed !== false,
         isAllowed: this.#known.isAllowed === true,
       });
       delete this.#known.guard;
-      this.#known.isAllowed ||= hasSucceeded(run);
+      if (hasSucceeded(run)) this.#known.isAllowed ??= true;
       if (hasSucceeded(run)) return run.stdout.toString('utf8');
       const lock = await this.#lockInTheWay(run);
       const delay = lock && delays.next().value;

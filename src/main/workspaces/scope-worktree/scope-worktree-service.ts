@@ -297,13 +297,17 @@ export class ScopeWorktreeService {
     return this.#enqueue(target.projectId, () => this.#merge.preflight(target, mergeTarget, mode, askedBy));
   }
 
+  /** The user is asked whether the repository's hooks may run where that is not said. */
   confirmMerge(
     target: ScopeTarget,
     mergeTarget: ScopeTarget,
     mode: ScopeMergeMode,
     token: string,
+    runsPrograms?: boolean,
   ): Promise<ScopeMergeOutcome> {
-    return this.#enqueueRemoval(target.projectId, () => this.#merge.merge(target, mergeTarget, mode, token));
+    return this.#enqueueRemoval(target.projectId, () =>
+      this.#merge.merge(target, mergeTarget, mode, token, runsPrograms),
+    );
   }
 
   #enqueue<T>(projectId: string, operation: () => Promise<T>): Promise<T> {

@@ -13,6 +13,7 @@ import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import { withNote } from './interrupted-work.ts';
 import { LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGit, runGitChecked } from './worktree-git.ts';
+import type { GitOptions } from './worktree-git.ts';
 import { localProjectPath, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { Confirmations, deleteBranchOf, isSameScope } from './worktree-lifecycle.ts';
@@ -91,6 +92,7 @@ export class WorktreeMerge {
     mergeTarget: ScopeTarget,
     mode: ScopeMergeMode,
     token: string,
+    runsPrograms?: boolean,
   ): Promise<ScopeMergeOutcome> {
     const confirmed = this.#take(token, target, mergeTarget, mode);
     const {
@@ -118,7 +120,10 @@ export class WorktreeMerge {
     }
 
     const isUpToDate = (await countNewCommits(into.path, branch)) === 0;
-    const conflicted = await mergeBranch(into.path, branch);
+    const conflicted = await mergeBranch(
+      { cwd: into.path, ...(runsPrograms !== undefined && { runsPrograms }) },
+      branch,
+    );
     if (conflicted.length > 0) return { merged: false, conflicted };
     if (mode !== 'merge-keep') await this.#removeSource(confirmed, repoPath, into.path);
     return { merged: true, conflicted: [], ...(isUpToDate && { upToDate: true }) };
@@ -198,13 +203,14 @@ async function countNewCommits(folder: string, branch: string): Promise<number> 
 }
 
 /** Answers the files in conflict; the merge then waits in the folder for somebody to resolve them. */
-async function mergeBranch(folder: string, branch: string): Promise<string[]> {
+async function mergeBranch(options: GitOptions, branch: string): Promise<string[]> {
+  const { cwd: folder } = options;
   if (await isMerging(folder))
     throw new Error(
       'The merge into the target scope could not start: another merge is in progress there. Finish or abort it first.',
     );
   try {
-    await runGitChecked(['merge', '--no-edit', branch], { cwd: folder, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    await runGitChecked(['merge', '--no-edit', branch], { ...options, timeoutMs: LONG_GIT_TIMEOUT_MS });
     return [];
   } catch (cause) {
     const conflicted = await unmergedFiles(folder);
@@ -231,11 +237,15 @@ function filesInTheWay(failure: string): string[] {
 }
 
 /** A merge that somebody has resolved is committed. Answers the files that still have to be. */
-export async function finishMerge(folder: string): Promise<string[]> {
+export async function finishMerge(folder: string, runsPrograms: boolean): Promise<string[]> {
   if (!(await isMerging(folder))) return [];
   const conflicted = await unmergedFiles(folder);
   if (conflicted.length === 0)
-    await runGitChecked(['commit', '--no-edit', '--quiet'], { cwd: folder, timeoutMs: LONG_GIT_TIMEOUT_MS });
+    await runGitChecked(['commit', '--no-edit', '--quiet'], {
+      cwd: folder,
+      timeoutMs: LONG_GIT_TIMEOUT_MS,
+      runsPrograms,
+    });
   return conflicted;
 }
 
