@@ -40,6 +40,7 @@ export function planningAnswers(standIn: StandIn): Handlers {
     'prd:getActive': (_project, id) => last(plansOf(id).prd),
     'spec:getActive': (_project, id) => last(plansOf(id).spec),
     'assignment:getActive': (_project, id) => last(plansOf(id).assignment),
+    'assignment:readCheck': () => '11 passed\n1 failed\n',
     'audit:getActive': (_project, id) => last(plansOf(id).audit),
     'brainstorm:listVersions': (_project, id) => plansOf(id).brainstorm,
     'prd:listVersions': (_project, id) => plansOf(id).prd,

@@ -180,6 +180,7 @@ test('a task that is stuck goes on or is handed back, and a plan that is signed 
     standIn.changeThread('tls', { read: true });
   });
   await task('Watch the folder').click();
+  await page.getByRole('group', { name: 'What its tests printed' }).getByText('1 failed').waitFor();
   await page.getByRole('button', { name: 'Resume the Assignment' }).click();
   await soon(() => callsOf(page, 'agent:resumeAssignmentAttention')).toHaveLength(1);
   await page.getByRole('button', { name: 'Have it report to the Sr. Engineer' }).click();

@@ -109,6 +109,8 @@ export const invokeEngineeringContract = {
   'brainstorm:finalize': channel<OfVersion<BrainstormDocument | EngineeringSpec, [note?: string]>>(),
   'assignment:getActive': channel<OfThread<AssignmentPlan | null>>(),
   'assignment:listVersions': channel<OfDocument<AssignmentPlan[]>>(),
+  /** What the last check of a task printed; null before there is one. */
+  'assignment:readCheck': channel<OfThread<string | null, [taskId: string]>>(),
   'assignment:saveDraft':
     channel<OfThread<AssignmentPlan, [content: AssignmentPlanContent, provenance: DocumentAuthor]>>(),
   'assignment:addAnnotation': channel<OfVersion<AssignmentPlan, [input: AssignmentAnnotationInput]>>(),

@@ -20,6 +20,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { useWhen } from '../ui/use-now.ts';
 import { useWorkersModel } from './crew.ts';
 import type { PlanWork } from './plan-work.ts';
@@ -310,6 +311,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           </section>
         )
       )}
+      {report && !isOld && <CheckOutput plan={plan} task={task} />}
       {editing && (
         <TaskDialog
           task={task}
@@ -329,6 +331,26 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
         />
       )}
     </>
+  );
+}
+
+/** The marks are what somebody made of it. */
+function CheckOutput({ plan, task }: { plan: AssignmentPlan; task: AssignmentTask }) {
+  const { api } = useWorkspace();
+  const output = useAnswer(
+    `${plan.id} ${task.id}`,
+    () => api.invoke('assignment:readCheck', plan.projectId, plan.coordinatorThreadId, task.id),
+    task.report?.reportedAt,
+  )?.value;
+  return (
+    output && (
+      <section>
+        <h2 className="label">What its tests printed</h2>
+        <pre className="log side-output" role="group" aria-label="What its tests printed" tabIndex={0}>
+          <code>{output.trimEnd()}</code>
+        </pre>
+      </section>
+    )
   );
 }
 

@@ -42,6 +42,11 @@ export class AssignmentArtifactWriter {
     return this.#write(plan, evidenceFile(threadId, kind), content);
   }
 
+  async readCheck(plan: Coordinated, { threadId }: AssignmentTask): Promise<string | null> {
+    if (!threadId) return null;
+    return this.#files.read(plan.projectId, plan.coordinatorThreadId, evidenceFile(threadId, 'check'));
+  }
+
   /** Fails unless the task's thread submitted both kinds since it began. */
   async requireWorkerTestEvidence(plan: Coordinated, { id, threadId, startedAt = 0 }: AssignmentTask): Promise<void> {
     if (!threadId) throw invalidTransition('Task thread is missing');

@@ -3,6 +3,7 @@ import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import { requireString, validateBoundedInteger, validateEntityId } from '../../../lib/validation.ts';
 import type { AssignmentEngine } from '../assignments/assignment-engine.ts';
 import { exportAssignmentMarkdown } from '../assignments/assignment-markdown.ts';
+import { requireTask } from '../assignments/assignment-plans.ts';
 import {
   validateAssignmentAnnotationInput,
   validateAssignmentContent,
@@ -41,6 +42,10 @@ export function registerAssignmentHandlers({ ipc, assignments, openInEditor }: A
     if (assignments.getActive(...address)?.id !== assignmentId)
       throw new Error('Assignment does not belong to this coordinator thread');
     return assignments.listVersions(assignmentId);
+  });
+  ipc.handle('assignment:readCheck', (_event, project, thread, task) => {
+    const plan = requireActive(...coordinator(project, thread));
+    return assignments.artifacts.readCheck(plan, requireTask(plan, validateEntityId(task, 'Assignment task ID')));
   });
   ipc.handle('assignment:saveDraft', (_event, project, thread, content, provenance) =>
     assignments.saveDraft(
