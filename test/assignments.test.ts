@@ -1,55 +1,16 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { RunningApp, TestHome, waitFor } from './running-app.ts';
 import { Crew, graphOf, task } from './support/crew.ts';
 import { TestRepository } from './support/git-repository.ts';
+import { Led } from './support/led.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, say } from './support/person.ts';
+import { conversationIn } from './support/person.ts';
 
 declare const api: PageApi;
-
-/** The Assignment of the first thread, as the window that is open now knows it. */
-class Led {
-  page!: Page;
-  ids: [projectId: string, threadId: string] = ['', ''];
-
-  readonly active = () => this.page.evaluate((of) => api.invoke('assignment:getActive', ...of), this.ids);
-  readonly threads = () => this.page.evaluate((projectId) => api.invoke('thread:list', projectId), this.ids[0]);
-  readonly statuses = async () => (await this.active())?.content.tasks.map(({ status }) => status).join(' ');
-
-  async reach(wanted: string): Promise<void> {
-    await waitFor(async () => ((await this.statuses()) === wanted ? true : undefined), 90_000).catch(async () => {
-      throw new Error(`The tasks are ${await this.statuses()}, not ${wanted}`);
-    });
-  }
-
-  /** Answers when the draft is there. */
-  async begin({ page }: RunningApp, model: ModelServer): Promise<void> {
-    this.page = page;
-    await page.getByRole('button', { name: /^Open a folder/ }).click();
-    await choose(page, 'Agent', 'Claude Code');
-    await choose(page, 'Permissions', 'Full Access');
-    model.script({ text: 'Which totals?' });
-    await say(page, 'Mend the totals');
-    await conversationIn(page).getByText('Which totals?').waitFor();
-    this.ids = await page.evaluate(async (): Promise<[string, string]> => {
-      const [thread] = await api.invoke('thread:listRecent');
-      if (!thread?.settings) throw new Error('There is a thread');
-      const of: [string, string] = [thread.projectId, thread.id];
-      await api.invoke('agent:generateAssignmentDraft', ...of, { ...thread.settings, assignmentMode: true });
-      return of;
-    });
-    await waitFor(async () => (await this.active()) ?? undefined, 90_000);
-  }
-
-  async signOff(): Promise<void> {
-    await this.page.evaluate((of) => api.invoke('agent:startAssignment', ...of).then(() => undefined), this.ids);
-  }
-}
 
 test(
   'workers of a signed-off Assignment finish it across a stop and the sudden end of the app',
@@ -209,12 +170,7 @@ test(
       environment: model.claudeEnvironment,
     });
     await led.begin(app, model);
-    await app.page.evaluate(async (of) => {
-      const plan = await api.invoke('assignment:getActive', ...of);
-      if (!plan) throw new Error('There is a draft');
-      const content = { ...plan.content, workerScope: { mode: 'dedicated' as const } };
-      await api.invoke('assignment:saveDraft', ...of, content, { source: 'manual', actor: 'user' });
-    }, led.ids);
+    await led.letWorkersRunIn({ mode: 'dedicated' });
     await led.signOff();
     await led.reach('completed completed completed');
     await app.screenshot('assignment-in-work-trees');

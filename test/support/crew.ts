@@ -24,6 +24,10 @@ export const graphOf = (...tasks: ReturnType<typeof task>[]) => ({
   tasks,
 });
 
+/** The agent answers no call of its own. */
+const isNewTurn = ({ body: { messages } }: ModelRequest): boolean =>
+  !JSON.stringify(Array.isArray(messages) && messages.at(-1)).includes('"tool_result"');
+
 /** Calls the interface of an Assignment with the newest key that the agent was told. */
 const CALL = `
 const [url, token, calls] = process.argv.slice(2);
@@ -54,6 +58,8 @@ export class Crew {
   readonly unfit = new Set<string>();
   /** Workers that have called the interface. */
   readonly #reporting = new Set<string>();
+  /** Whoever was asked once more with nothing to do. */
+  readonly idle: string[] = [];
   #conflicts = 0;
   #operations = 0;
 
@@ -85,7 +91,10 @@ export class Crew {
       this.hanging.add(taskId);
       return { text: `Adding up ${taskId}`, hang: true };
     }
-    if (this.#reporting.has(threadId) && request.text.includes('200 ')) return { text: `Total ${taskId} is right.` };
+    if (this.#reporting.has(threadId) && request.text.includes('200 ')) {
+      if (isNewTurn(request)) this.idle.push(taskId);
+      return { text: `Total ${taskId} is right.` };
+    }
     this.#reporting.add(threadId);
     return this.report(request, threadId, 'ready_for_audit');
   }
@@ -95,9 +104,10 @@ export class Crew {
     const taskId = this.workers.get(workerThreadId);
     const own = { assignmentId: assignmentId?.[1] ?? assignmentId?.[2], taskId, workerThreadId };
     const report = { status, summary: 'It is told', evidence: ['check'] };
+    const content = request.text.match(/\b1 (passed|failed)\b/g)?.at(-1) ?? '1 passed';
     return this.#call(request, [
       ['submit-test-evidence', { ...own, kind: 'baseline', content: '0 passed', operationId: this.#operation() }],
-      ['submit-test-evidence', { ...own, kind: 'check', content: '1 passed', operationId: this.#operation() }],
+      ['submit-test-evidence', { ...own, kind: 'check', content, operationId: this.#operation() }],
       ['report-task', { ...own, report, operationId: this.#operation() }],
     ]);
   }
@@ -116,7 +126,10 @@ export class Crew {
       const calls = tasks.flatMap((each) => this.#decide(plan, each));
       if (calls.length > 0) return this.#call(request, calls);
       const isAboutToReport = tasks.some(({ id, status }) => status === 'running' && !this.stuck.has(id));
-      if (!isAboutToReport) return { text: 'All that is left is with the workers.' };
+      if (!isAboutToReport) {
+        if (isNewTurn(request)) this.idle.push('lead');
+        return { text: 'All that is left is with the workers.' };
+      }
       await pause(200);
     }
   }
@@ -127,7 +140,8 @@ export class Crew {
     if (status === 'ready' || status === 'failed' || (status === 'attention' && !report))
       return [['assign-task', { assignmentId, taskId, operationId }]];
     if (status !== 'reported' && status !== 'attention') return [];
-    const fails = status === 'attention' || (this.unfit.has(taskId) && this.workersOf(taskId).length === 1);
+    const hasErred = report?.evidence.some((line) => line.includes('end with an error'));
+    const fails = status === 'attention' || hasErred || (this.unfit.has(taskId) && this.workersOf(taskId).length === 1);
     const checklistResults = [{ item: 'It adds up', passed: !fails, evidence: 'check' }];
     const review = { decision: fails ? 'fail' : 'pass', checklistResults, notes: 'Checked' };
     return [['review-task', { assignmentId, taskId, coordinatorThreadId, review, operationId }]];

@@ -103,6 +103,7 @@ test("the work of all comes together in the plan's own checkout, and waits there
     message: expect.stringContaining(`${plan.path}, because both sides changed these files: new [1].txt`),
   });
   write(third.path, 'third.txt', 'third');
+  write(third.path, '.gitignore', 'built.txt\nof the user');
   await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('new [1].txt');
   write(plan.path, 'new [1].txt', 'both');
   git(plan.path, 'add', '.');
@@ -111,6 +112,7 @@ test("the work of all comes together in the plan's own checkout, and waits there
   await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('is on feature');
   git(third.path, 'switch', '-q', '-');
   await pass(third.scopeBucketId, 'third.txt');
+  expect(readFileSync(join(plan.path, '.gitignore'), 'utf8')).toContain('of the user');
   write(plan.path, 'own.txt', 'of the lead');
   await pass(into, 'own.txt');
   expect(files()).toEqual(['.gitignore', 'new [1].txt', 'own.txt', 'third.txt']);

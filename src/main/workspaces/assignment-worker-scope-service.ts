@@ -101,7 +101,7 @@ export class AssignmentWorkerScopeService {
     try {
       await finishWork(target);
       if (from !== into) await finishWork(source);
-      await commitPaths(source, paths, title);
+      await commitPaths(source, paths, title, from !== into);
       if (from === into) return;
       const scopes = [
         { projectId, scopeBucketId: from },
@@ -250,16 +250,29 @@ async function finishWork(checkout: Checkout): Promise<void> {
   refuseConflicts(await finishMerge(folder, await mayRunPrograms(checkout)), checkout);
 }
 
-/** What else is not committed there stays as it is. */
-async function commitPaths(checkout: Checkout, paths: readonly string[], message: string): Promise<void> {
+/**
+ * Others may be at work in a shared checkout. In a worker's own, only new files that nobody is known to have made stay as they
+ * are: the app copies settings there, and installs what the project needs.
+ */
+async function commitPaths(
+  checkout: Checkout,
+  paths: readonly string[],
+  message: string,
+  isOwn: boolean,
+): Promise<void> {
   const git = new GitClient(checkout.folder, {}, { isAllowed: await mayRunPrograms(checkout) });
   const status = await git.read('status', '--porcelain', '--no-renames', '--untracked-files=all', '-z');
-  const changed = new Set(status.split('\0').map((line) => line.slice('XY '.length)));
-  const left = paths.filter((path) => changed.has(path));
+  const known = new Set(paths);
+  const left = status
+    .split('\0')
+    .filter((line) => known.has(pathIn(line)) || (isOwn && line !== '' && !line.startsWith('??')))
+    .map(pathIn);
   if (left.length === 0) return;
   await stagePaths(git, left);
   await git.runOn(left, 'commit', '--quiet', `--message=${message}`);
 }
+
+const pathIn = (statusLine: string): string => statusLine.slice('XY '.length);
 
 function refuseConflicts(files: readonly string[], { folder }: Checkout): void {
   if (files.length === 0) return;

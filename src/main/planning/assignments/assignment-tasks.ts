@@ -318,15 +318,19 @@ export class AssignmentTasks {
   }
 
   async #bringTogether(
-    { projectId, scopeBucketId: into = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan,
+    { projectId, coordinatorThreadId, scopeBucketId: into = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan,
     task: AssignmentTask,
   ): Promise<void> {
     const { threads, partners, workerScopes } = this.#services;
     const thread = task.threadId && (await threads.getThread(projectId, task.threadId));
     if (!thread) return;
     const from = thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
-    const paths = await partners.workers.changedFiles(thread);
-    await workerScopes.bringTogether({ projectId, from, into, paths, title: task.title });
+    // A worker goes on with the files of those that it replaced.
+    const workers = (await threads.listThreads(projectId)).filter(
+      (each) => each.coordinatorThreadId === coordinatorThreadId && each.assignmentTaskId === task.id,
+    );
+    const paths = await Promise.all([thread, ...workers].map((each) => partners.workers.changedFiles(each)));
+    await workerScopes.bringTogether({ projectId, from, into, paths: paths.flat(), title: task.title });
   }
 
   /** Whether a worker's access key still belongs to the thread that does the task. */

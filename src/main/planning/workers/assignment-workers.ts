@@ -188,10 +188,9 @@ export class AssignmentWorkers {
   async changedFiles({ projectId, id }: Thread): Promise<string[]> {
     const { checkpointManager, log } = this.#host;
     try {
-      const [ended, running] = await Promise.all([
-        checkpointManager.list(projectId, id),
-        activeTurnChangeSummary(this.#host, projectId, id),
-      ]);
+      // In this order: a turn that ends meanwhile is among the others then.
+      const running = await activeTurnChangeSummary(this.#host, projectId, id, Infinity);
+      const ended = await checkpointManager.list(projectId, id);
       const changed = [...ended, ...(running ? [running] : [])].flatMap(({ changes, rolledBackPaths = [] }) =>
         changes.flatMap(({ path }) => (rolledBackPaths.includes(path) ? [] : [path])),
       );

@@ -26,6 +26,7 @@ export async function activeTurnChangeSummary(
   host: ChatEngine,
   projectId: string,
   threadId: string,
+  mostPaths = MAX_LIVE_PATHS,
 ): Promise<TurnCheckpointSummary | null> {
   const { checkpointManager: checkpoints, sessionRegistry } = host;
   const record = [...sessionRegistry.values()].find(
@@ -37,7 +38,7 @@ export async function activeTurnChangeSummary(
   );
   if (!record) return null;
   const sources = record.changeSources ?? new Map<string, ToolSource[]>();
-  const paths = [...new Set([...(record.changedPaths ?? []), ...sources.keys()])].sort().slice(0, MAX_LIVE_PATHS);
+  const paths = [...new Set([...(record.changedPaths ?? []), ...sources.keys()])].sort().slice(0, mostPaths);
   const checkpoint = await checkpoints.getActive(projectId, threadId, paths);
   if (!checkpoint) return null;
 
