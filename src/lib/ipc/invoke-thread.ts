@@ -121,7 +121,7 @@ export const invokeThreadContract = {
   /** Those whose status still tells of a process that is gone, and since when they have it. */
   'thread:listLeftBehind': channel<() => Pick<Thread, 'id' | 'statusAt'>[]>(),
   'thread:listHistoryPage': channel<(options?: { projectId?: string; limit?: number; offset?: number }) => Thread[]>(),
-  /** The first picture needs those of the projects in view, what calls for the user, and the newest of all others. */
+  /** With `projectIds` those of these alone, what calls for the user, and the newest of all others. */
   'thread:listRecentPerProject': channel<(projectIds?: readonly string[]) => Thread[]>(),
   'thread:listProjectPage': channel<(options: { projectId: string; limit?: number; offset?: number }) => Thread[]>(),
   'thread:reorder': channel<(projectId: string, orderedIds: string[]) => Thread[]>(),

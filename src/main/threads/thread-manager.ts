@@ -222,12 +222,12 @@ export class ThreadManager {
     return this.#repo.listProjectThreadsViaWorker(options);
   }
 
-  /** What a window shows. For its first picture the recent threads of `projectIds` do, and the newest of all others. */
+  /** What a window shows: the recent threads of all projects, or of these alone with the newest of the others. */
   listRecentPerProject(projectIds?: readonly string[]): Promise<Thread[]> {
     const quotaOf = (projectId: string): number => {
+      if (projectIds?.includes(projectId) === false) return 0;
       if (projectId === INBOX_PROJECT_ID) return Number.MAX_SAFE_INTEGER;
-      if (projectId === ASSISTANT_SPACE_ID) return ASSISTANT_SPACE_RECENT_THREADS;
-      return projectIds?.includes(projectId) === false ? 0 : RECENT_THREADS_PER_PROJECT;
+      return projectId === ASSISTANT_SPACE_ID ? ASSISTANT_SPACE_RECENT_THREADS : RECENT_THREADS_PER_PROJECT;
     };
     return this.#repo.listRecentPerProjectViaWorker(quotaOf, projectIds && NEWEST_THREADS);
   }

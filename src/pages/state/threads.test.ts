@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { Notices } from './notices.ts';
@@ -41,6 +41,7 @@ test('a list that was read before a thread changed does not undo the change', as
 
 test('the threads of projects out of view come later, without those that went meanwhile, and a failure is told', async () => {
   let tell: (kind: string, id: string, archived: boolean) => void = () => {};
+  vi.stubGlobal('requestIdleCallback', (run: () => void) => run());
   const rest = [Promise.withResolvers<Thread[]>(), Promise.withResolvers<Thread[]>()];
   const answers = rest.map(({ promise }) => promise);
   const near = { ...thread('near', 2), projectId: 'near' };
@@ -49,15 +50,14 @@ test('the threads of projects out of view come later, without those that went me
       if (channel === 'archive:changed') tell = listener;
     },
     invoke: async (channel: string, projectIds?: string[]) =>
-      channel !== 'thread:listRecentPerProject' ? [] : projectIds ? [near] : answers.shift(),
+      channel !== 'thread:listRecentPerProject' ? [] : projectIds?.includes('near') ? [near] : answers.shift(),
   };
   const notices = new Notices();
   const threads = new Threads(api as unknown as PageApi, notices);
   await threads.load(['near']);
-  expect(['near', 'p', 'inbox'].map((id) => threads.isListed(id))).toEqual([true, false, true]);
-  const whole = [threads.whole(), threads.whole()];
+  expect(['near', 'p'].map((id) => threads.isListed(id))).toEqual([true, false]);
   rest[0]?.reject(new Error('The database is busy.'));
-  await Promise.all(whole);
+  await threads.loadBehind(['p', 'q']);
   const [notice] = notices.list.get();
   expect([notice?.message, threads.isListed('p')]).toEqual([
     'Some threads are not listed yet. The database is busy.',

@@ -5,19 +5,14 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
-import {
-  HIDDEN_CONTAINER_PROJECT_IDS,
-  INBOX_PROJECT_ID,
-  type CreateThreadInput,
-  type Thread,
-  type ThreadSettings,
-} from '../../lib/types/thread.ts';
+import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { archive, archivedNotice } from './archive.ts';
 import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
 import { Store } from './store.ts';
+import { whileIdle } from '../ui/later.tsx';
 
 /** A thread has a place in its project's list and another one in its scope. */
 export type ThreadListKind = 'project' | 'scope';
@@ -27,6 +22,7 @@ declare const isShown: unique symbol;
 export type ShownThread = Thread & { readonly [isShown]: true };
 
 const HISTORY_PAGE = 100;
+const PROJECTS_AT_A_TIME = 25;
 
 /** Every thread the page has heard of, and the place each one keeps in its list. */
 export class Threads {
@@ -100,7 +96,7 @@ export class Threads {
     return this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread;
   }
 
-  /** With `projectIds` what the first picture shows, and all that calls for the reader; `whole` brings the rest. */
+  /** With `projectIds` the recent threads of these alone, the newest of all others, and what calls for the reader. */
   async load(projectIds?: readonly string[]): Promise<void> {
     const takenAway: ((thread: Thread) => boolean)[] = [];
     this.#takenAway.add(takenAway);
@@ -116,8 +112,7 @@ export class Threads {
         // What was told since the lists were read is newer.
         thread.updatedAt >= (this.get(thread.id)?.updatedAt ?? 0) && !takenAway.some((isGone) => isGone(thread));
       this.put(lists.flat().filter(isCurrent));
-      if (this.listed.get())
-        this.listed.set(projectIds ? new Set([...projectIds, ...HIDDEN_CONTAINER_PROJECT_IDS]) : null);
+      this.listed.update((listed) => listed && (projectIds ? listed.union(new Set(projectIds)) : null));
     } finally {
       this.#takenAway.delete(takenAway);
     }
@@ -129,15 +124,25 @@ export class Threads {
 
   /** For whoever counts or searches: resolves once the recent threads of all projects are here, or the reader knows why not. */
   async whole(): Promise<void> {
-    if (!this.listed.get()) return;
-    const retry = { label: 'Try again', run: () => void this.whole() };
-    await this.#reading.run('whole', () =>
-      this.#notices.attempt(async () => {
-        await this.load().catch((error: unknown) => {
-          throw new FailureWithStep(`Some threads are not listed yet. ${sentenceOf(error)}`, retry);
-        });
-      }, 'threads'),
-    );
+    if (this.listed.get()) await this.#reading.run('whole', () => this.#attemptWhole(() => this.load()));
+  }
+
+  /** Brings the others a few projects at a time: all at once they would hold up whoever begins to work. */
+  loadBehind(projectIds: readonly string[]): Promise<void> {
+    return this.#attemptWhole(async () => {
+      for (let at = 0; at < projectIds.length && this.listed.get(); at += PROJECTS_AT_A_TIME)
+        await whileIdle(() => this.load(projectIds.slice(at, at + PROJECTS_AT_A_TIME)));
+      this.listed.set(null);
+    });
+  }
+
+  async #attemptWhole(work: () => Promise<void>): Promise<void> {
+    const action = { label: 'Try again', run: () => void this.whole() };
+    await this.#notices.attempt(async () => {
+      await work().catch((error: unknown) => {
+        throw new FailureWithStep(`Some threads are not listed yet. ${sentenceOf(error)}`, action);
+      });
+    }, 'threads');
   }
 
   /** What is being written changes all the time, and that there is something only once. */

@@ -41,7 +41,6 @@ import { isUntouched, Threads } from './threads.ts';
 import { UnreadMessages } from './unread-messages.ts';
 import { callingThreads, Waiting } from './waiting.ts';
 import { WorkFolders } from '../files/work-folder.ts';
-import { whileIdle } from '../ui/later.tsx';
 import type { ComposerHandle } from '../composer/composer.tsx';
 import type { Feature, HandoffRunner } from '../feature.ts';
 import { FeatureSet } from './feature-set.ts';
@@ -188,7 +187,8 @@ export class Workspace {
       ]);
       await this.#openThreadOfLastTime(last);
       this.loading.set({ state: 'ready' });
-      void whileIdle(() => this.threads.whole());
+      const others = (this.projects.list.get() ?? []).filter(({ id }) => !this.threads.isListed(id));
+      void this.threads.loadBehind(others.map(({ id }) => id));
       void this.notedThreads.load();
       void this.harnesses
         .load()
@@ -201,8 +201,10 @@ export class Workspace {
   /** The threads of hundreds of projects would hold up the first picture, which shows but a few. */
   #loadThreadsInView(): Promise<void> {
     const projects = this.projects.list.get() ?? [];
-    const inView = Math.ceil(innerHeight / LOWEST_PROJECT);
-    return this.threads.load(projects.length > inView ? projects.slice(0, inView).map(({ id }) => id) : undefined);
+    const inView = projects.slice(0, Math.ceil(innerHeight / LOWEST_PROJECT)).map(({ id }) => id);
+    return this.threads.load(
+      inView.length < projects.length ? [...inView, ...HIDDEN_CONTAINER_PROJECT_IDS] : undefined,
+    );
   }
 
   /** With its messages, so that the page is drawn once. Something else may have been opened meanwhile, as from a notification. */
