@@ -305,10 +305,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(text).not.toContain('USER: My colour');
   });
 
-  test('goes back to an earlier message, and on in a new thread, with all that it knew by then and nothing else', async ({
-    skip,
-  }) => {
-    if (!differs.goesBack) return skip(`${name} is told the conversation anew`);
+  test('goes back to an earlier message, and on in a new thread, with all that it knew by then and nothing else', async () => {
     await using app = await testEngine([agent.driver]);
     await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
     const { engine, events } = app;
@@ -344,6 +341,8 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     const holdsAll = /Count for me[^]*Let me count[^]*1200[^]*1500[^]*1800[^]*Counted[^]*/.source;
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is blue`));
     expect(model.lastRequest.text).not.toContain('swordfish');
+    // The others are told the conversation anew.
+    if (!differs.goesBack) return;
     expect(model.lastRequest.text).not.toContain('USER:');
     model.script({ text: 'Red it is' });
     await writeAnew(third.id, 'My colour is red');

@@ -110,6 +110,16 @@ test('a hand-off carries the newest messages and lists the requests it leaves be
   expect(formatHistoryHandoff([message('e', 1, [])], { threadId: 'T', maxInputTokens: 100 })).toBe('');
 });
 
+test('a hand-off has the newest results whole, and older ones in part, so that more is told', () => {
+  const ran = (id: string) => message(id, 1, [tool({ output: `${id.repeat(8_000)}.` })], { role: 'assistant' });
+  const messages = [message('1', 1, [text('Begin')]), ran('a'), ran('b'), ran('c')];
+  const handoff = formatHistoryHandoff(messages, { threadId: 'T', maxInputTokens: 10_000 });
+  expect(handoff).toMatch(
+    /Long results of older actions are cut[^]*USER: Begin[^]*a{1999,2000}…[^]*b{8000}\.[^]*c{8000}\./,
+  );
+  expect(formatHistoryHandoff(messages, { threadId: 'T', maxInputTokens: 20_000 })).not.toContain('are cut');
+});
+
 test('a recap that is too long loses its old end and says so', () => {
   const messages = [message('1', 1, [text('old '.repeat(5_000))]), message('2', 2, [text('the newest words')])];
   expect(formatHistoryRecap(messages)).not.toContain('Older history was omitted');

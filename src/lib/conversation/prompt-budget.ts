@@ -26,7 +26,10 @@ const MIN_PLAUSIBLE_CONTEXT_WINDOW = 16_000;
 const CHARACTERS_PER_TOKEN = 4;
 /** Pays for the label between the hidden context and the user's text. */
 const WRAPPER_TOKENS = 4;
-const RECAP_SHARE = 0.4;
+const RECAP_SHARE = 0.7;
+const MIN_RECAP_SHARE = 0.4;
+/** What an agent brings along and has yet to do in a small window. */
+const WORK_TOKENS = 30_000;
 
 export function estimateTextTokens(text: string | undefined): number {
   return Math.ceil((text?.length ?? 0) / CHARACTERS_PER_TOKEN);
@@ -45,7 +48,8 @@ export function truncateToTokenBudget<T extends string | undefined>(
 
 /** The most a recap of earlier history may take. */
 export function recapTokenBudget(availableInputTokens: number): number {
-  return Math.floor(availableInputTokens * RECAP_SHARE);
+  const most = Math.min(availableInputTokens * RECAP_SHARE, availableInputTokens - WORK_TOKENS);
+  return Math.floor(Math.max(availableInputTokens * MIN_RECAP_SHARE, most));
 }
 
 export function computePromptBudget({

@@ -2,12 +2,13 @@ import {
   formatHistoryHandoff,
   groupConversationTranscript,
   handoffTailTokenBudget,
+  type HistoryTailSummary,
   selectHistoryTail,
 } from '../../../../lib/conversation/history-recap.ts';
 import { recapTokenBudget } from '../../../../lib/conversation/prompt-budget.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { isCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import { type AgentMessage, LEFT_OUT } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
@@ -16,6 +17,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import type { ParkedSessionReplay } from '../engine-state.ts';
 import { writeConversationFile } from './conversation-file.ts';
 import { withoutRelays } from './continuation-request.ts';
+import { tellLeftOut } from '../messages/left-out.ts';
 import { keepsUnfinished } from './unfinished-answer.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
@@ -37,7 +39,9 @@ export async function buildHistoryRecap(
     settings?.contextWindow,
   );
   const recap = Math.min(maxInputTokens ?? modelBudget, recapTokenBudget(modelBudget));
-  const tail = Math.min(recap, handoffTailTokenBudget(modelBudget));
+  // An agent that keeps nothing is told with each turn.
+  const isToldOnce = (await host.sharedDriver(driverId))?.capabilities.nativeResume !== false;
+  const tail = isToldOnce ? recap : Math.min(recap, handoffTailTokenBudget(modelBudget));
 
   const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
   // A session the thread came back to holds its own part of the conversation and still misses what followed.
@@ -49,18 +53,33 @@ export async function buildHistoryRecap(
   const missed = replay ? missedHistory(host, replay, transcript, { threadId, driverId }) : transcript;
   const told = withoutRelays(missed, current);
   if (told.length === 0) return '';
-  const { droppedCount, isNewestCut } = selectHistoryTail(told, { maxInputTokens: tail }).summary;
-  const isCut = droppedCount > 0 || isNewestCut;
+  const missing = whatIsMissing(selectHistoryTail(told, { maxInputTokens: tail }).summary, isToldOnce);
   const isReadHere = !isRemoteVantleId(settings?.vantleId);
+  const file = missing && isReadHere ? await writeConversationFile(host, thread, transcript) : undefined;
   const handoff = formatHistoryHandoff(told, {
     threadId,
-    file: isCut && isReadHere ? await writeConversationFile(host, thread, transcript) : undefined,
+    file,
     ...(!replay && { threadTitle: thread.title }),
     maxInputTokens: tail,
   });
+  if (missing) await tellLeftOut(host, projectId, threadId, [`${missing}${file ? '. The agent can look it up' : ''}`]);
   if (handoff === '' && !replay && told.length === transcript.length)
     void rescueUnreplayableHistory(host, projectId, threadId, driverId);
   return handoff;
+}
+
+/** Of what an agent is told anew, in words for the user. */
+function whatIsMissing(
+  { droppedCount, requests, omittedRequests, isNewestCut, isAnyResultCut }: HistoryTailSummary,
+  isToldOnce: boolean,
+): string | undefined {
+  const asked = requests.length + omittedRequests;
+  if (isToldOnce && asked > 0)
+    return asked === 1
+      ? 'One of your messages here, and all that was said to it'
+      : `${asked} of your messages here, and all that was said to them`;
+  if (droppedCount > 0 || isNewestCut) return 'The beginning of this conversation';
+  return isAnyResultCut ? 'Parts of what commands and tools answered earlier in this conversation' : undefined;
 }
 
 /** Nothing when the harness cannot tell, which is no proof that it has forgotten. */
@@ -108,12 +127,18 @@ async function loadTranscript(
   ]);
   const steers = host.units['turns-steer'];
   const transcript = groupConversationTranscript(
-    records.filter(({ id, unread }) => !unread && !queued.has(id) && !steers.opensTurn(id)),
+    records.filter(
+      (message) => !message.unread && !queued.has(message.id) && !steers.opensTurn(message.id) && !isNotice(message),
+    ),
   );
   const last = transcript.at(-1);
   const isCurrent = last?.role === 'user' && (currentMessageId === undefined || last.id === currentMessageId);
   return isCurrent ? { transcript: transcript.slice(0, -1), current: last } : { transcript };
 }
+
+/** The app said there what an agent went without. */
+const isNotice = ({ parts }: AgentMessage) =>
+  parts.some((part) => part.type === 'user-presentation' && part.presentation.action === LEFT_OUT);
 
 async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<ReadonlySet<string>> {
   const { assignment } = host.units;

@@ -130,6 +130,9 @@ test('an agent that is told the end of a long conversation finds the rest in a f
   const file = /conversation is in the file (\S+)\. /.exec(historyRecap)?.[1] ?? '';
   expect(readFileSync(file, 'utf8')).toMatch(/^USER: My colour is blue\n(?!.*Bearer).*its end/s);
   const said = await engine.threadManager.loadMessageRecords(...ids);
+  expect(JSON.stringify(said)).toContain(
+    '2 of your messages here, and all that was said to them. The agent can look it up',
+  );
   const parts = [{ id: 'text', messageID: 'next', type: 'text', text: 'Not yet said' } as const];
   const next = { id: 'next', role: 'user', createdAt: Date.now(), unread: 'turn', parts } as const;
   await engine.threadManager.saveMessages(...ids, [...said, next]);
