@@ -231,3 +231,72 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Control+Shift+L');
   await hasFocus(message(page));
 });
+
+test('a morning without a mouse: no step takes more than five keys, and none loses the keyboard', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  await threads(page).waitFor();
+  await page.evaluate(() => {
+    standIn.world.picked = '/home/maria/code/fresh';
+    // The last turn is undone.
+    standIn.world.turns['fastify']?.shift();
+  });
+  /** What is typed counts as one key. A function waits for what the person would see before the next one. */
+  const step = async (...keys: (string | (() => Promise<unknown>))[]) => {
+    expect(keys.filter((key) => typeof key === 'string').length).toBeLessThanOrEqual(5);
+    for (const key of keys)
+      await (typeof key !== 'string'
+        ? key()
+        : key.startsWith('… ')
+          ? keyboard.type(key.slice(2))
+          : keyboard.press(key));
+  };
+  const search = page.getByRole('combobox', { name: 'Search and commands' });
+  const git = page.getByRole('tabpanel', { name: 'Git' });
+  const terminal = page.getByRole('tabpanel', { name: 'Terminal' });
+  const inside = (place: Locator) => () => soon(() => place.locator(':focus').count()).toBe(1);
+
+  await step('Control+o');
+  await threads(page).getByRole('region', { name: 'fresh' }).getByRole('button', { name: 'New Thread' }).waitFor();
+  await hasFocus(message(page));
+  await step('… Count the closed invoices', 'Enter');
+  await soon(async () => (await callsOf(page, 'agent:sendPrompt')).length).toBe(1);
+
+  const card = page.getByRole('region', { name: 'Permission request' });
+  // A card that has just come takes no answer yet.
+  const isRead = () => soon(() => card.getAttribute('data-unread')).toBe(null);
+  await step('Control+j', () => hasFocus(card), isRead, 'Control+Enter');
+  await soon(async () => (await callsOf(page, 'agent:replyPermission')).length).toBe(1);
+
+  const changes = page.getByRole('tabpanel', { name: 'Changes' });
+  await step('Control+k', () => hasFocus(search), '… fastify', 'Enter');
+  await changes.getByRole('button', { name: 'sender.ts' }).waitFor();
+  await hasFocus(message(page));
+  await step('Control+Shift+L', inside(changes), 'Shift+F10', 'ArrowDown', 'Enter');
+  await changes.getByRole('button', { name: 'undone' }).waitFor();
+
+  await step('Control+k', () => hasFocus(search), '… commit', 'Enter', inside(git), '… Retry less', 'Control+Enter');
+  await git.getByRole('button', { name: 'Retry less' }).waitFor();
+
+  await step('Control+Shift+S', inside(terminal), '… ls', 'Enter');
+  await soon(async () => (await callsOf(page, 'pty:write')).length).toBeGreaterThan(0);
+
+  const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'));
+  await step('Control+Shift+K', () => hasFocus(search), '… theme', 'Enter');
+  await soon(isDark).toBe(false);
+  await step(inside(terminal), 'Control+Shift+L');
+  await hasFocus(message(page));
+
+  // What is pressed by a key and goes leaves the keyboard to what stands next to it.
+  await step('Control+k', () => hasFocus(search), '… stop sending', 'Enter');
+  await page.getByRole('button', { name: 'Stop', exact: true }).focus();
+  await step('Enter');
+  await soon(() => page.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0);
+  await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
+  await step('Control+Shift+G', () => git.getByRole('heading', { name: 'Commits' }).waitFor(), 'Control+Shift+L');
+  await inside(git)();
+  await step('Escape');
+  await hasFocus(page.getByRole('tab', { name: 'Git' }));
+  await step('Escape');
+  await hasFocus(message(page));
+});

@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 
 export const threads = (page: Page) => page.getByRole('navigation', { name: 'Threads' });
 export const open = (page: Page, title: string) => threads(page).getByRole('button', { name: title }).click();
-export const message = (page: Page) => page.getByRole('textbox', { name: 'Message' });
+export const message = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true });
 /** The pages answer at once, a busy machine does not. */
 export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
 export const callsOf = (page: Page, channel: string) =>

@@ -1,14 +1,11 @@
 import type { Workspace } from '../state/workspace.ts';
 
-/** What somebody works with in a panel, before anything else that takes the keyboard there. */
-const ENTRIES = [
-  '.xterm-helper-textarea',
-  '.item[tabindex="0"]',
-  '[role=tree]',
-  '.cm-content',
-  ':is(button, input, textarea):enabled',
-  '[tabindex="0"]',
-];
+/** What somebody works with in a panel. */
+const ENTRIES = ['.xterm-helper-textarea', '.item[tabindex="0"]', '[role=tree]', '.cm-content'];
+/** What takes the keyboard where there is nothing of the kind; a head is often there before its list. */
+const OTHERS = [':is(button, input, textarea):enabled', '[tabindex="0"]'];
+const HEAD_START_MS = 300;
+const OPEN_TAB = '.head-dock [role=tab][aria-selected=true]';
 /** A panel that opens for the first time is still being read. */
 const PATIENCE_MS = 2_000;
 
@@ -17,12 +14,15 @@ const isInDock = (): boolean => Boolean(document.activeElement?.closest('.dock, 
 /** Gives the keyboard to the open panel, once there is something in it; not if the reader goes elsewhere meanwhile. */
 export function enterDock(): void {
   const from = document.activeElement;
-  const until = performance.now() + PATIENCE_MS;
+  const began = performance.now();
   const look = (): void => {
     if (document.activeElement !== from) return;
-    const entry = ENTRIES.map((each) => document.querySelector<HTMLElement>(`#dock ${each}`)).find(Boolean);
+    const waited = performance.now() - began;
+    const entry = [...ENTRIES, ...(waited > HEAD_START_MS ? OTHERS : [])]
+      .map((each) => document.querySelector<HTMLElement>(`#dock ${each}`))
+      .find(Boolean);
     if (entry) entry.focus();
-    else if (performance.now() < until) requestAnimationFrame(look);
+    else if (waited < PATIENCE_MS) requestAnimationFrame(look);
   };
   look();
 }
@@ -36,6 +36,18 @@ export function crossOver({ navigation, composer }: Workspace): void {
   // There it lies over the message.
   if (navigation.floats.get()) navigation.back();
   composer.current?.focus();
+}
+
+/** Where the reader was before; from a panel of the dock to its tab, and from there to the message. Answers whether there was a way. */
+export function stepBack({ navigation, composer }: Workspace): boolean {
+  const wasInDock = isInDock();
+  const { rail } = navigation.place.get();
+  const isBack = navigation.back();
+  const tab = document.activeElement?.closest('.dock') && document.querySelector<HTMLElement>(OPEN_TAB);
+  if (!isBack && tab) tab.focus();
+  // What had the keyboard goes with the rail, or with a dock that lies over the message.
+  else if (wasInDock && (!isBack || rail || navigation.floats.get())) composer.current?.focus();
+  return isBack || wasInDock;
 }
 
 /** Does what may close the dock. Whoever was in it goes on with the message. */

@@ -218,7 +218,7 @@ export class Navigation {
     if (palette) this.#go({ palette: false });
     else if (sheet) this.#leaveSheet();
     else if (rail) this.#go({ rail: false });
-    else if (dockCalled) this.#go({ dockCalled: false });
+    else if (dockCalled && this.floats.get()) this.#go({ dockCalled: false });
     else return false;
     return true;
   }

@@ -1,13 +1,64 @@
-/** A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. */
+const STOPS =
+  ':is(button, input, textarea, select):enabled:not([tabindex="-1"]), a[href], [tabindex="0"], [contenteditable="true"]';
+/** Whoever answered one card by a key must not find the next one under it. */
+const CARD = '.card';
+const REGIONS = '[role=dialog], main, aside, nav, header, .notices';
+
+/**
+ * A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. One that
+ * was pressed by a key and goes leaves it to what stands next to it; whoever clicked it types for the agent.
+ */
 export function returnFocusAfterWork(): void {
   let last: EventTarget | null = null;
-  const remember = ({ target }: Event) => void (last = target);
+  let pressed: Element | undefined;
+  /** What comes next there, the nearest first, and where it all was. */
+  let heirs: HTMLElement[] = [];
+  let region: Element | null = null;
+  const removals = new MutationObserver(() => {
+    if (!pressed || pressed.isConnected) return;
+    forget();
+    // A dialog that closes, or whatever took its place, may take the keyboard itself.
+    requestAnimationFrame(() => {
+      if (document.activeElement !== document.body) return;
+      const isThere = (each: HTMLElement): boolean => each.isConnected && each.matches(STOPS) && each.checkVisibility();
+      const next =
+        heirs.find(isThere) ??
+        [...(region?.isConnected ? region.querySelectorAll<HTMLElement>(STOPS) : [])].find(
+          (each) => isThere(each) && !each.closest(CARD),
+        ) ??
+        document.querySelector<HTMLElement>('.composer textarea:enabled');
+      next?.focus({ preventScroll: true });
+    });
+  });
+  const forget = (): void => {
+    pressed = undefined;
+    removals.disconnect();
+  };
+  const remember = ({ target }: Event): void => {
+    last = target;
+    forget();
+  };
   addEventListener('focusin', remember);
   addEventListener('pointerdown', remember);
-  const observer = new MutationObserver((changes) => {
+  // Keys make clicks without a count.
+  addEventListener(
+    'click',
+    ({ target, detail }) => {
+      if (detail > 0 || !(target instanceof Element) || target !== document.activeElement) return;
+      pressed = target;
+      region = target.closest(REGIONS);
+      const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter((each) => !each.closest(CARD));
+      const isAfter = (each: Element): boolean =>
+        Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);
+      heirs = [...stops.filter(isAfter), ...stops.filter((each) => !isAfter(each) && each !== target).reverse()];
+      removals.observe(document, { childList: true, subtree: true });
+    },
+    true,
+  );
+  const ends = new MutationObserver((changes) => {
     const button = changes.find(({ target }) => target === last)?.target;
     if (button instanceof HTMLButtonElement && !button.disabled && document.activeElement === document.body)
       button.focus({ preventScroll: true });
   });
-  observer.observe(document, { attributes: true, attributeFilter: ['disabled'], subtree: true });
+  ends.observe(document, { attributes: true, attributeFilter: ['disabled'], subtree: true });
 }

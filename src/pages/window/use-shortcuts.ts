@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
+import { stepBack } from '../dock/dock-focus.ts';
 import { chordsOf, keysOf } from '../state/shortcuts.ts';
 import { once } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -25,7 +26,7 @@ export function useShortcuts(workspace: Workspace): void {
       if (event.defaultPrevented) return;
       if (event.target instanceof Element && event.target.closest('[data-shortcut-capture]')) return;
       if (event.key === 'Escape') {
-        if (workspace.navigation.back()) event.preventDefault();
+        if (stepBack(workspace)) event.preventDefault();
         return;
       }
       const bindings = workspace.settings.config.get()?.keybindings;
