@@ -31,11 +31,12 @@ test('a continuation carries everything the user asked since the last answer', (
     message('assistant', 'half', { error: 'Limit reached' }),
     message('user', [file], { references: [{ label: 'a.ts', text: 'code' }] }),
     message('user', [{ type: 'user-presentation', presentation: { action: 'Continue' } }]),
+    message('user', [{ type: 'user-presentation', presentation: { action: 'Pawn finished', body: 'Sorted.' } }]),
     message('user', 'hidden nudge', { origin: 'orchestrator' }),
     message('user', [{ type: 'compaction', auto: true }]),
   ]);
   expect(request).toEqual({
-    text: 'First',
+    text: 'First\n\nPawn finished\nSorted.',
     attachments: [{ mime: 'image/png', url: 'file:///a.png', filename: 'a.png' }],
     references: [{ label: 'a.ts', text: 'code' }],
   });

@@ -121,8 +121,9 @@ function isActionChip(parts: readonly AgentPart[]): boolean {
 }
 
 function requestOf({ parts, references = [], projectReferences = [] }: AgentMessage) {
-  const shown = parts.find((part) => part.type === 'user-presentation')?.presentation.body;
-  const words = (shown ?? textOfParts(parts)).trim();
+  const shown = parts.find((part) => part.type === 'user-presentation')?.presentation;
+  // A report, say, would read like the user's own words without what it is.
+  const words = (shown?.body ? `${shown.action}\n${shown.body}` : textOfParts(parts)).trim();
   const answered = parts.find((part) => part.type === 'reply');
   const text = [answered && answeredWords(answered), words].filter(Boolean).join('\n\n');
   const attachments = parts.flatMap((part) =>
