@@ -219,7 +219,8 @@ export class StandIn {
         if (thread) thread.archived = archived;
         return [];
       },
-      'thread:listRecentPerProject': () => world.threads.filter((thread) => !thread.archived),
+      'thread:listRecentPerProject': (projectIds) =>
+        world.threads.filter(({ archived, projectId }) => !archived && projectIds?.includes(projectId) !== false),
       'thread:listAlwaysVisible': () => [],
       'thread:listLeftBehind': () => [],
       'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) =>
