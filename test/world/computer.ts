@@ -12,6 +12,7 @@ import type { Fault } from '../support/plays.ts';
 import { Journal } from './journal.ts';
 import type { Step } from './people.ts';
 import { PlayedDisk } from './played-disk.ts';
+import { PlayedMachine } from './played-machine.ts';
 import { runProgram, type ThreadData, threadsOf } from './played-programs.ts';
 import { beginDay, mathematics, play, settle, timersOf } from './played-time.ts';
 import { browserOf } from './played-window.ts';
@@ -33,6 +34,9 @@ let apps: App[] = [];
 
 /** It outlives them, as their files do. */
 let journal = new Journal();
+
+/** The person's other one. */
+let machine: PlayedMachine;
 
 /** What became of an app, or that the person turned to another one. Nothing once the day is over. */
 export type News = Fault | 'ended' | 'turns away' | undefined;
@@ -68,6 +72,11 @@ class App {
   get journal(): Journal {
     this.mustLive();
     return journal;
+  }
+
+  get machine(): PlayedMachine {
+    this.mustLive();
+    return machine;
   }
 
   play(ms: number): Promise<void> {
@@ -140,6 +149,20 @@ class App {
   }
 }
 
+/** On the other machine, which has a disk and a time of its own. */
+function startService(builtins: Record<string, object>, process: object) {
+  const timers = timersOf({ hasEnded: false });
+  const files = new PlayedDisk({ mustLive() {} } as App).files();
+  const own: Record<string, object> = {
+    'node:fs': files,
+    'node:fs/promises': files.promises,
+    'node:timers/promises': { ...promises, setTimeout: timers.pause },
+    ...builtins,
+  };
+  const require = (name: string): unknown => own[name] ?? load(name);
+  return load(join(FOLDER, 'machine.js'))({ ...timers, Math: mathematics, process, computer: {}, require });
+}
+
 /** Answers the first truth that does not hold. */
 async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   const folder = mkdtempSync(join(FOLDER, 'day-'));
@@ -152,6 +175,7 @@ async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   });
   [apps, journal] = [[], new Journal()];
   beginDay();
+  machine = new PlayedMachine(startService);
   try {
     let [app, other]: [App, App?] = [new App()];
     for (let from = 0; ;) {

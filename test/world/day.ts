@@ -2,7 +2,7 @@ import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { processExists } from '../../src/main/base/process-exists.ts';
@@ -31,6 +31,7 @@ const built = build({
   entryNames: '[name]',
   entryPoints: [
     join(import.meta.dirname, 'life.ts'),
+    join(import.meta.dirname, 'machine.ts'),
     ...THREADS.map((name) => join(import.meta.dirname, `../../src/main/${name}-worker.ts`)),
   ],
   bundle: true,
@@ -55,12 +56,13 @@ const built = build({
         onResolve({ filter: /^vitest$/ }, () => ({ external: true, sideEffects: false }));
         onLoad({ filter: /\/run-program\.ts$/ }, () => ({ contents: 'export const { runProgram } = computer;' }));
         // A function waits for none of its imports.
-        onLoad({ filter: /\/agent-records\.ts$/ }, ({ path }) => {
-          const folders = globSync('*/agent.ts', { cwd: join(path, '..') });
+        onLoad({ filter: /\/(agent|elsewhere)-records\.ts$/ }, ({ path }) => {
+          const part = basename(path).split('-')[0];
+          const folders = globSync(`*/${part}.ts`, { cwd: join(path, '..') });
           return {
-            contents: `${folders.map((file, index) => `import { agent as agent${index} } from './${file}';`).join('\n')}
-              const RECORDS = { ${folders.map((file, index) => `'${file.split('/')[0]}': agent${index}`).join()} };
-              export const agentRecord = (id) => RECORDS[id];`,
+            contents: `${folders.map((file, index) => `import { ${part} as part${index} } from './${file}';`).join('\n')}
+              const RECORDS = { ${folders.map((file, index) => `'${file.split('/')[0]}': part${index}`).join()} };
+              export const ${part === 'agent' ? 'agentRecord' : 'elsewhereOf'} = (id) => RECORDS[id];`,
           };
         });
       },

@@ -13,6 +13,7 @@ import { isAtWork } from '../../src/pages/state/threads.ts';
 import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
 import { deed, type Happening, inOpenThread, toAnyThread } from './deeds.ts';
+import { MACHINE_DEEDS } from './elsewhere.ts';
 import { readText, wordsIn } from './journal.ts';
 import { PAWN_DEEDS } from './pawns.ts';
 import { noteEarlier, replace, send, shownOf } from './sending.ts';
@@ -121,6 +122,7 @@ export const DEEDS = {
   ),
 
   ...PAWN_DEEDS,
+  ...MACHINE_DEEDS,
 
   'begins a thread': deed(3, (world, pick) => world.newThread(one(scopesOf(world), pick)?.id)),
   'shares work out': deed(1, async (world, pick) => {

@@ -5,6 +5,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import { cardsElsewhere, MACHINE_TRUTHS } from './elsewhere.ts';
 import { readText, wordsIn } from './journal.ts';
 import { PAWN_TRUTHS } from './pawns.ts';
 import type { World } from './world.ts';
@@ -16,9 +17,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       if (!(await world.ask('thread:get', thread.projectId, thread.id))) yield `${nameOf(thread)} can't`;
   },
 
-  *'every open card is shown, and every shown card is open'(world) {
+  async *'every open card is shown, and every shown card is open'(world) {
     const { state, pendingQuestions } = world.services.chatEngine;
-    const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys()];
+    const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys(), ...(await cardsElsewhere(world))];
     const shown = [...world.workspace.waiting.cards.get().values()].flat().map(({ id }) => id);
     for (const id of open) if (!shown.includes(id)) yield `${id} is not shown`;
     for (const id of shown) if (!open.includes(id)) yield `${id} is no longer open`;
@@ -215,6 +216,7 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   ...PAWN_TRUTHS,
+  ...MACHINE_TRUTHS,
 
   *'a failure is told in a sentence'(world) {
     for (const { message } of world.workspace.notices.list.get())

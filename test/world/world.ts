@@ -25,6 +25,7 @@ import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { chance } from '../support/plays.ts';
 import { PlayedAgent } from './agent.ts';
+import { reachMachine } from './elsewhere.ts';
 import { followEndsOfWork } from './pawns.ts';
 import { lineTo } from './played-window.ts';
 import { terminateActiveConnections } from '../../src/main/chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
@@ -77,6 +78,7 @@ export class World {
     });
     takeDrivers(this.services.chatEngine, [this.agent]);
     followEndsOfWork(this);
+    reachMachine(this);
     ipc.handle('app:setWindowControls', async () => {});
     ipc.handle('app:getOpenThread', async () => computer.journal.openThread);
     ipc.on('app:setOpenThread', (_event, thread) => (computer.journal.openThread = thread));
