@@ -310,6 +310,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await using _ = { [Symbol.asyncDispose]: async () => agent.listen() };
     const { engine, events } = app;
     await app.createThread('thread');
+    const own = { ...settings, harnessId: agent.driver.id };
     const rests = async (threadId: string) => {
       const answered = new Set<string>();
       await waitFor(() => {
@@ -322,8 +323,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
       });
     };
     const say = async (text: string, id = messageId(), instead: PromptOptions = {}, threadId = 'thread') => {
-      const thread = { ...settings, harnessId: agent.driver.id };
-      const message = await engine.sendPrompt(TEST_PROJECT, threadId, thread, text, { ...instead, userMessageId: id });
+      const message = await engine.sendPrompt(TEST_PROJECT, threadId, own, text, { ...instead, userMessageId: id });
       await rests(threadId);
       return message;
     };
@@ -334,10 +334,14 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     };
     model.script(...allowed({ text: 'Let me count', run: 'seq 1200 1800' }), { text: 'Counted' });
     await say('Count for me');
-    model.script({ text: 'A swordfish, then' });
-    const second = await say('My password is swordfish');
+    model.script({ text: 'A swordfish, then', hang: true });
+    events.length = 0;
+    const second = messageId();
+    void engine.sendPrompt(TEST_PROJECT, 'thread', own, 'My password is swordfish', { userMessageId: second });
+    await waitFor(() => events.some(({ type }) => type === 'message.part.delta') || undefined);
+    await stopTurn(engine, TEST_PROJECT, 'thread');
     model.script({ text: 'Blue it is' });
-    const third = await writeAnew(second.id, 'My colour is blue');
+    const third = await writeAnew(second, 'My colour is blue');
     const holdsAll = /Count for me[^]*Let me count[^]*1200[^]*1500[^]*1800[^]*Counted[^]*/.source;
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is blue`));
     expect(model.lastRequest.text).not.toContain('swordfish');

@@ -3,17 +3,18 @@ import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { cutEntries, type NativeEntry } from './history-cut.ts';
 
 const said = (ids: string): AgentMessage[] =>
-  [...ids].map((id) => ({
+  Array.from(ids, (id) => ({
     id,
     role: /[A-Z]/.test(id) ? 'user' : 'assistant',
     createdAt: 0,
     parts: [{ type: 'text', id, messageID: id, text: id }],
   }));
 
-/** `+` has no message, `>` leads to the next entry, `#` is a summary. */
+/** `+` has no message, `?` is a prompt without one, `>` leads to the next entry, `#` is a summary. */
 const record = (entries: string): (NativeEntry & { sign: string })[] =>
-  [...entries].map((sign) => ({
+  Array.from(entries, (sign) => ({
     sign,
+    isPrompt: sign === '?' || /[A-Z]/.test(sign),
     leads: sign === '>',
     isSummary: sign === '#',
     messageId: /\w/.test(sign) ? sign : undefined,
@@ -35,7 +36,13 @@ test.each([
   ['BbCc', 'XxBbCc', 'XxCc', undefined],
   ['Aa', 'AaB', 'AaB', undefined],
   ['Aa', 'Aa', '', undefined],
-])('%s of the thread %s, with %s kept, becomes %s', (entries, messages, kept, left) => {
-  const cut = cutEntries(record(entries), { messages: said(messages), kept: new Set(kept) });
+  // Codex may keep nothing of an answer that was stopped.
+  ['AaB', 'AaBb', 'Aa', 'Aa', 'AaBb'],
+  ['AaB', 'AaBb', 'AaBb', 'AaB', 'AaBb'],
+  // Whose words are in an entry without a name can't be told.
+  ['Aa?+', 'AaBb', 'Aa', undefined, 'AaBb'],
+  ['AaCc', 'AaBCc', 'AaCc', 'AaCc', 'AaBCc'],
+])('%s of the thread %s, with %s kept, becomes %s', (entries, messages, kept, left, heard = '') => {
+  const cut = cutEntries(record(entries), { messages: said(messages), kept: new Set(kept) }, { messages: said(heard) });
   expect(cut?.entries.map(({ sign }) => sign).join('')).toBe(left);
 });

@@ -1,4 +1,5 @@
 import { type AgentMessage, INLINE_ARTIFACT_ID_PREFIX } from '../../lib/types/agent-message.ts';
+import type { CliSessionRecord } from './cli-session.ts';
 
 /** What stays of a thread when its agent is to go back, or another thread goes on from there. */
 export interface HistoryCut {
@@ -12,6 +13,8 @@ export interface HistoryCut {
 export interface NativeEntry {
   /** The message of the thread that it belongs to; without one it goes with the entry before. */
   messageId?: string | undefined;
+  /** Words of the user's. */
+  isPrompt?: boolean;
   /** It goes with the entry that follows. */
   leads?: boolean;
   /** Of all that came before, the model reads this alone from here on. What follows without a message belongs to it. */
@@ -26,13 +29,15 @@ export interface NativeEntry {
 export function cutEntries<Entry extends NativeEntry>(
   entries: readonly Entry[],
   { messages, kept }: HistoryCut,
-  summarized: readonly string[] = [],
+  { messages: own = [], summarized = [] }: Pick<Partial<CliSessionRecord>, 'messages' | 'summarized'> = {},
 ): { entries: Entry[]; summarized: string[] } | undefined {
   const thread = new Set(messages.map(({ id }) => id));
   const idOf = ({ messageId }: Entry) => (messageId !== undefined && thread.has(messageId) ? messageId : undefined);
   const idsOf = (list: readonly Entry[]) => list.flatMap((entry) => idOf(entry) ?? []);
   const found = new Set([...summarized, ...idsOf(entries)]);
-  if (!canBeCut(found, { messages, kept })) return undefined;
+  const heard = new Set(own.map(({ id }) => id));
+  const hasNamelessPrompts = entries.some((entry) => entry.isPrompt && idOf(entry) === undefined);
+  if (!canBeCut(found, { messages, kept }, { heard, hasNamelessPrompts })) return undefined;
   if (summarized.some((id) => !kept.has(id)) || ![...found].some((id) => kept.has(id))) return undefined;
 
   const firstGone = entries.findIndex((entry) => found.has(idOf(entry) ?? '') && !kept.has(idOf(entry) ?? ''));
@@ -51,13 +56,24 @@ export function cutEntries<Entry extends NativeEntry>(
   };
 }
 
-/** Whether a session that has these messages also has the others that stay, retold in a prompt that stays, and none that goes. */
-export function canBeCut(found: ReadonlySet<string>, { messages, kept }: HistoryCut): boolean {
+/**
+ * Whether a session that holds these messages can forget just those that go. What it never heard of was retold in the next prompt
+ * that it holds: that stays with all of it, or can't be taken apart.
+ */
+export function canBeCut(
+  found: ReadonlySet<string>,
+  { messages, kept }: HistoryCut,
+  { heard = new Set(), hasNamelessPrompts = false }: { heard?: ReadonlySet<string>; hasNamelessPrompts?: boolean } = {},
+): boolean {
   let retoldIn = '';
   for (const message of messages.toReversed()) {
     const { id, role } = message;
-    if (!found.has(id) && wasSaid(message) && !(kept.has(id) && kept.has(retoldIn))) return false;
-    if (found.has(id) && role === 'user') retoldIn = id;
+    if (found.has(id)) {
+      if (role === 'user') retoldIn = id;
+    } else if (!heard.has(id)) {
+      if (wasSaid(message) && !(kept.has(id) && kept.has(retoldIn))) return false;
+      // The harness may keep nothing of an answer that was cut off, nor of a prompt that came to nothing.
+    } else if (role === 'user' && wasSaid(message) && (hasNamelessPrompts || kept.has(id))) return false;
   }
   return true;
 }

@@ -16,12 +16,13 @@ interface Entry extends NativeEntry {
 /** Writes a transcript that has what is kept of the session's, line by line. */
 export async function copyClaudeHistory(
   transcripts: ClaudeTranscripts,
-  { nativeSessionId, names = {} }: CliSessionRecord,
+  session: CliSessionRecord,
   cut: HistoryCut,
 ): Promise<NativeCopy | undefined> {
+  const { nativeSessionId, names = {} } = session;
   const text = nativeSessionId && (await transcripts.read(nativeSessionId));
   if (!text) return undefined;
-  const kept = cutEntries(readEntries(text, names), cut);
+  const kept = cutEntries(readEntries(text, names), cut, session);
   if (!kept) return undefined;
 
   const copyId = randomUUID();
@@ -59,6 +60,7 @@ function readEntries(text: string, names: Readonly<Record<string, string>>): Ent
         id,
         parentId: textOf(value, 'parentUuid'),
         messageId: names[id] ?? names[steer] ?? (answer || undefined),
+        isPrompt: value['type'] === 'user' && 'promptSource' in value,
         isSummary: value['subtype'] === 'compact_boundary',
       },
     ];

@@ -29,7 +29,7 @@ export async function copyCodexHistory(
   const path = session.nativeSessionId && (await driver.recordOf(session.nativeSessionId));
   if (!path || driver.hasActiveTurn(session.id)) return undefined;
   const { entries: all, start } = await readRecord(path, session);
-  const kept = cutEntries(all, cut, session.summarized);
+  const kept = cutEntries(all, cut, session);
   if (!kept) return undefined;
 
   const { runtime } = driver.units;
@@ -45,7 +45,10 @@ export async function copyCodexHistory(
     const summary = kept.entries.findLastIndex(({ isSummary }) => isSummary);
     const entries = kept.entries.slice(Math.max(0, summary));
     const items = entries.flatMap((entry) => entry.items);
-    await runtime.appServerRequest(host, 'thread/inject_items', { threadId, items });
+    await runtime.appServerRequest(host, 'thread/inject_items', { threadId, items }).catch(async (error: unknown) => {
+      await runtime.appServerRequest(host, 'thread/delete', { threadId }).catch(() => undefined);
+      throw error;
+    });
     // The next turn loads it with its own settings.
     await runtime.appServerRequest(host, 'thread/unsubscribe', { threadId });
     const names = entries.flatMap(({ messageId, items: [item] }) =>
@@ -79,7 +82,8 @@ async function readRecord(path: string, session: CliSessionRecord): Promise<Conv
         const name = nameOf(payload);
         const own = `${session.id}:${name}`;
         const messageId = session.names?.[name] ?? (known.has(own) ? own : undefined);
-        entries.push({ items: [payload], messageId, leads: payload['type'] === 'reasoning' });
+        const [leads, isPrompt] = [payload['type'] === 'reasoning', payload['role'] === 'user'];
+        entries.push({ items: [payload], messageId, leads, isPrompt });
         break;
       }
       case 'event_msg': {
