@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type { AgentMessage, MessageReference } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, IsolatedSession, PromptAttachment } from '../../../../lib/types/driver.ts';
@@ -9,7 +10,6 @@ import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { stampHarnessId } from '../../../drivers/message-stamps.ts';
 import { remapCopiedMessages } from '../../../threads/thread-manager-fork.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
-import { deriveTitleFromText } from '../threads/auto-title.ts';
 import { presentableMessages, withoutTransportParts } from '../messages/chat-engine-message-merge.ts';
 import { messagesAfterDeletion, validateMessageId } from '../threads/chat-engine-threads-delete.ts';
 import type { DeleteMode } from '../threads/chat-engine-threads-delete.ts';

@@ -1,5 +1,3 @@
-export { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
-
 /** A first message of this length says in a glance what its thread is about. */
 const SHORT_MESSAGE_MAX = 40;
 

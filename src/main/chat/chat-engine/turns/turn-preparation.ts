@@ -1,4 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
+import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
 import { errorText } from '../../../../lib/error-text.ts';
@@ -15,7 +16,6 @@ import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { ensureFeatureSlug } from '../../../threads/feature-slug.ts';
 import { RunBaseRecorder } from '../../../git/run-receipt-service.ts';
 import type { TurnDispatchTimer } from '../../turn-dispatch-timer.ts';
-import { deriveTitleFromText } from '../threads/auto-title.ts';
 import type { DispatchOrigin, OutboundMessage } from '../messages/chat-engine-messages-write.ts';
 import { tellLeftOut } from '../messages/left-out.ts';
 import type { ExecutionScope, PromptMode } from '../../prompt-assembler/prompt-assembler.ts';
