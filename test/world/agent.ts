@@ -60,6 +60,7 @@ const ERRANDS = {
     await work.agent.tools.spawnPawn(work.turn.sessionId);
     await work.agent.tools.spawnPawn(work.turn.sessionId);
   },
+  server: (work: Work) => work.agent.tools.startServer(work.turn.sessionId),
 };
 export type Errand = keyof typeof ERRANDS;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
@@ -82,7 +83,7 @@ export const OUTAGES: readonly { isFree?: true; isLimit?: true; fail(turn: Scrip
 /** The agent of the played days: it remembers its conversations as a program on the disk does, and what it was told. */
 export class PlayedAgent extends ScriptedDriver {
   /** What the app's own tools do for it. */
-  readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead' | 'spawnPawn' | 'noteTurn'>;
+  readonly tools: Pick<World, 'askSecret' | 'dispatch' | 'lead' | 'spawnPawn' | 'startServer' | 'noteTurn'>;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
   readonly #remembered = new Map<string, string>();
 
@@ -160,7 +161,9 @@ export class PlayedAgent extends ScriptedDriver {
 
   /** Settles with the person's answer, which a call of a tool may bring. */
   waitFor(requestId: string, call?: Promise<unknown>): Promise<unknown> {
-    void call?.then((answer) => this.#waiting.get(requestId)?.(answer));
+    const answered = (answer: unknown) => this.#waiting.get(requestId)?.(answer);
+    // That it failed, as on a full disk, is an answer, too.
+    void call?.then(answered, answered);
     return new Promise((resolve) => {
       this.#waiting.set(requestId, (answer) => {
         this.#waiting.delete(requestId);
@@ -184,7 +187,7 @@ export class PlayedAgent extends ScriptedDriver {
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
     const { heard, pawns, promised, sent } = computer.journal;
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
-    for (const each of pawns) each.isKept ||= text.startsWith('Pawn agent') && text.includes(`: ${each.part} `);
+    for (const each of pawns) each.isKept ||= isReport(text) && new RegExp(`: ${each.part}\\b`).test(text);
     // One that was sent again is heard anew.
     const isHeard = (word: string) =>
       heard.slice(sent.find((each) => each.word === word)?.from).some((each) => each.word === word);
@@ -196,6 +199,9 @@ export class PlayedAgent extends ScriptedDriver {
 
 /** The app may remind an agent of what it was at, below the answer that was cut off. */
 const isReminder = ({ text }: TurnSendOptions): boolean => /(^|user message\W+)Continue/i.test(text);
+
+/** Of a pawn, as it comes or as the app tells of it again. */
+const isReport = (text: string): boolean => /\bPawn (agent|finished|failed|stopped)\b/.test(text);
 
 const sessionOf = (requestId: string): string => /^session-\d+/.exec(requestId)?.[0] ?? '';
 
@@ -212,8 +218,9 @@ class Work {
     this.turn = turn;
     this.agent = agent;
     this.#folder = folder;
+    const { text: told } = turn.prompt;
     // The report of a pawn asks for nothing.
-    const text = turn.prompt.text.startsWith('Pawn agent') ? '' : turn.prompt.text;
+    const text = isReport(told) ? told.replaceAll(/\bAnswer to word-\d+/g, '') : told;
     this.#word = wordsIn(text).at(-1) ?? 'none';
     const [, how = '0'] = [...text.matchAll(HOW)].at(-1) ?? [];
     this.#habit = how in ERRANDS ? (how as Errand) : oneByWeight(HABITS, Number(how));

@@ -1,5 +1,6 @@
 // The computer on which apps live and end, one after the other or side by side: a process that `day.ts` starts, and that plays
 // one day after another. An app is the same code called anew, so it knows nothing of those before it and finds the code warm.
+import childProcess from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import http from 'node:http';
@@ -12,9 +13,9 @@ import type { Fault } from '../support/plays.ts';
 import { Journal } from './journal.ts';
 import type { Step } from './people.ts';
 import { PlayedDisk } from './played-disk.ts';
-import { PlayedMachine } from './played-machine.ts';
 import { runProgram, type ThreadData, threadsOf } from './played-programs.ts';
-import { beginDay, mathematics, play, settle, timersOf } from './played-time.ts';
+import { PlayedServers } from './played-servers.ts';
+import { beginDay, leap, mathematics, play, settle, timersOf } from './played-time.ts';
 import { browserOf } from './played-window.ts';
 
 declare global {
@@ -32,11 +33,9 @@ TestRepository.create(PROJECT).commit('Begin', { '.gitignore': '.env.local\n', '
 /** All of the day. */
 let apps: App[] = [];
 
-/** It outlives them, as their files do. */
+/** These outlive them, as their files do. */
 let journal = new Journal();
-
-/** The person's other one. */
-let machine: PlayedMachine;
+let servers = new PlayedServers();
 
 /** What became of an app, or that the person turned to another one. Nothing once the day is over. */
 export type News = Fault | 'ended' | 'turns away' | undefined;
@@ -61,6 +60,7 @@ class App {
     this.#builtins = {
       'node:fs': files,
       'node:fs/promises': files.promises,
+      'node:child_process': { ...childProcess, spawn: servers.spawnIn(this.pid) },
       'node:sqlite': this.disk.databases(),
       'node:timers/promises': { ...promises, setTimeout: timers.pause },
       'node:http': { ...http, createServer: (...args: never[]) => this.holds(http.createServer(...args)) },
@@ -74,18 +74,25 @@ class App {
     return journal;
   }
 
-  get machine(): PlayedMachine {
-    this.mustLive();
-    return machine;
+  get servers(): PlayedServers {
+    return servers;
   }
 
   play(ms: number): Promise<void> {
     return play(ms, this);
   }
 
+  /** The computer is off, or asleep. */
+  leap(ms: number): void {
+    leap(ms);
+  }
+
   runProgram: typeof runProgram = async (...command) => {
     this.mustLive();
-    return runProgram(...command);
+    const ended = await runProgram(...command);
+    if (command[0] !== 'ps') return ended;
+    const living = apps.flatMap(({ pid, hasEnded }) => (hasEnded ? [] : pid));
+    return { ...ended, stdout: Buffer.from(servers.list(living)) };
   };
 
   /** Answers how that came to an end. */
@@ -131,7 +138,11 @@ class App {
   }
 
   #process(): object {
-    const kill = (pid: number): true => {
+    const kill = (pid: number, signal?: string | number): true => {
+      if (servers.has(pid)) {
+        if (signal !== 0) servers.end(pid);
+        return true;
+      }
       if (apps.some((app) => app.pid === pid && !app.hasEnded)) return true;
       throw Object.assign(new Error('kill ESRCH'), { code: 'ESRCH' });
     };
@@ -149,20 +160,6 @@ class App {
   }
 }
 
-/** On the other machine, which has a disk and a time of its own. */
-function startService(builtins: Record<string, object>, process: object) {
-  const timers = timersOf({ hasEnded: false });
-  const files = new PlayedDisk({ mustLive() {} } as App).files();
-  const own: Record<string, object> = {
-    'node:fs': files,
-    'node:fs/promises': files.promises,
-    'node:timers/promises': { ...promises, setTimeout: timers.pause },
-    ...builtins,
-  };
-  const require = (name: string): unknown => own[name] ?? load(name);
-  return load(join(FOLDER, 'machine.js'))({ ...timers, Math: mathematics, process, computer: {}, require });
-}
-
 /** Answers the first truth that does not hold. */
 async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   const folder = mkdtempSync(join(FOLDER, 'day-'));
@@ -173,9 +170,8 @@ async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
     RERORUV_CONFIG_ROOT: join(folder, 'config'),
     RERORUV_TEST_OFFLINE_MARK: join(folder, 'offline'),
   });
-  [apps, journal] = [[], new Journal()];
+  [apps, journal, servers] = [[], new Journal(), new PlayedServers()];
   beginDay();
-  machine = new PlayedMachine(startService);
   try {
     let [app, other]: [App, App?] = [new App()];
     for (let from = 0; ;) {

@@ -23,7 +23,7 @@ process.on('exit', () => remove(FOLDER));
 
 /** What `computer.ts` gives each app in the place of what Node.js has. */
 const OWN = `require, process, computer, Math, setTimeout, setInterval, clearTimeout, clearInterval, localStorage, sessionStorage,
-  requestAnimationFrame, cancelAnimationFrame, addEventListener, getComputedStyle, matchMedia, innerHeight, document`;
+  requestIdleCallback, requestAnimationFrame, cancelAnimationFrame, addEventListener, getComputedStyle, matchMedia, innerHeight, document`;
 const THREADS = ['database/database', 'database/backup', 'checkpoints/checkpoint', 'background/background-io'];
 /** The app and its threads, each bundled as one function. */
 const built = build({

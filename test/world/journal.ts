@@ -37,6 +37,10 @@ export class Journal {
   readonly turns: Record<string, number> = {};
   readonly heardBy: Record<string, number> = {};
   readonly ends: Record<string, number> = {};
+  /** What agents left running, and the app in which they did. */
+  readonly servers: { pid: number; command: string; threadId: string; app: number }[] = [];
+  /** What ended with the app and no question had named, or the other way round. */
+  unaskedEnd: string | undefined;
   /** An end of work that was told too early, or again. */
   saidWrongly: string | undefined;
   /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
@@ -53,6 +57,15 @@ export class Journal {
   /** Made by the person, who has not deleted them. */
   threads: string[] = [];
   files: { path: string; text: string }[] = [];
+  /** By the thread or the sticky note that they stand on. */
+  notes: { id: string; body: string }[] = [];
+  /** What was said by now, and whether more follows. */
+  recordings: { id: string; said: string; isOpen: boolean }[] = [];
+  /** The pages of designs, and the steps in which they were changed. */
+  readonly designs = new Set<string>();
+  readonly designSteps = new Set<string>();
+  /** Tasks and runs of assistants, with whose they are. */
+  readonly runs = new Map<string, string>();
   /** Threads that the person deleted, and the app said so. */
   deleted: string[] = [];
   /** By session. */
@@ -149,6 +162,7 @@ export class Journal {
   forgetThreads(gone: readonly Thread[]): void {
     const ids = new Set(gone.map(({ id }) => id));
     this.threads = this.threads.filter((id) => !ids.has(id));
+    this.notes = this.notes.filter(({ id }) => !ids.has(id));
     this.sent = this.sent.filter(({ threadId }) => !ids.has(threadId));
   }
 

@@ -3,7 +3,7 @@
 // played stands in for the machine.
 import type { News } from './computer.ts';
 import { DEEDS, type Step } from './people.ts';
-import { TRUTHS } from './truths.ts';
+import { KEPT, TRUTHS } from './truths.ts';
 import { World } from './world.ts';
 
 const world = new World();
@@ -13,7 +13,12 @@ const QUICKEST_MS = 10;
 /** Asked whenever the world has come to rest, and after every start. */
 async function check(): Promise<News> {
   await world.rest();
-  for (const [broken, findFaults] of Object.entries(TRUTHS))
+  return (await find(KEPT)) ?? find(TRUTHS);
+}
+
+/** Answers the first that does not hold. */
+async function find(truths: typeof TRUTHS): Promise<News> {
+  for (const [broken, findFaults] of Object.entries(truths))
     for await (const what of findFaults(world)) return { broken, what, at: computer.at };
   return undefined;
 }
@@ -34,7 +39,7 @@ export async function live(steps: readonly Step[], from: number): Promise<News> 
     console.log(`${computer.at}: somebody ${deed}`);
     if (deed === 'turns to another window of the app') return 'turns away';
     await DEEDS[deed].run(world, pick);
-    const fault = deed === 'comes to rest' ? await check() : undefined;
+    const fault = await (deed === 'comes to rest' ? check() : find(KEPT));
     if (fault) return fault;
     await computer.play(Math.max(QUICKEST_MS, pauseMs));
   }

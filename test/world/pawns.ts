@@ -1,24 +1,20 @@
 import { brokeOff, isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
-import { isRemoteVantleId } from '../../src/lib/vantles/vantle.ts';
 import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
-import { inOpenThread } from './deeds.ts';
-import { send } from './sending.ts';
+import { toldTo } from './sending.ts';
 import type { World } from './world.ts';
 
 // Sub-agents with threads of their own, and when the work of a thread is over for which others work.
 
 export const PAWN_DEEDS = {
-  'has an agent spawn a pawn': inOpenThread(3, (world, _pick, thread) => void send(world, 'pawn', thread)),
-  'has an agent spawn two pawns': inOpenThread(1, (world, _pick, thread) => void send(world, 'pawns', thread)),
+  'has an agent spawn a pawn': toldTo(3, 'pawn'),
+  'has an agent spawn two pawns': toldTo(1, 'pawns'),
 };
 
 /** Every end of work that the engine tells is looked at in that moment. */
 export function followEndsOfWork({ services: { chatEngine } }: World): void {
   const { threadManager, database } = chatEngine;
   chatEngine.workDone.add(async ({ id, settings }) => {
-    // An app that ended over such an end hears it again.
-    if (isRemoteVantleId(settings?.vantleId)) return;
     const { journal } = computer;
     const turns = journal.turns[id] ?? 0;
     if (journal.ends[id] === turns) journal.saidWrongly ??= `The work of ${id} was done twice`;

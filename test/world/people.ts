@@ -9,13 +9,16 @@ import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
-import { isAtWork } from '../../src/pages/state/threads.ts';
 import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
-import { deed, type Happening, inOpenThread, toAnyThread } from './deeds.ts';
-import { MACHINE_DEEDS } from './elsewhere.ts';
+import { ASSISTANT_DEEDS } from './assistants.ts';
+import { deed, type Happening, isAtWork, inOpenThread, toAnyThread } from './deeds.ts';
 import { readText, wordsIn } from './journal.ts';
+import { DESIGN_DEEDS } from './designs.ts';
+import { NOTE_DEEDS } from './notes.ts';
 import { PAWN_DEEDS } from './pawns.ts';
+import { RECORDING_DEEDS } from './recordings.ts';
+import { SERVER_DEEDS } from './servers.ts';
 import { noteEarlier, replace, send, shownOf } from './sending.ts';
 import type { World } from './world.ts';
 
@@ -122,7 +125,11 @@ export const DEEDS = {
   ),
 
   ...PAWN_DEEDS,
-  ...MACHINE_DEEDS,
+  ...SERVER_DEEDS,
+  ...NOTE_DEEDS,
+  ...ASSISTANT_DEEDS,
+  ...RECORDING_DEEDS,
+  ...DESIGN_DEEDS,
 
   'begins a thread': deed(3, (world, pick) => world.newThread(one(scopesOf(world), pick)?.id)),
   'shares work out': deed(1, async (world, pick) => {
@@ -217,6 +224,11 @@ export const DEEDS = {
   }),
   'quits and comes back': deed(1, async (world) => {
     await world.quit();
+    computer.end();
+  }),
+  'is away for three weeks': deed(1, async (world) => {
+    await world.quit();
+    computer.leap(21 * 24 * 3_600_000);
     computer.end();
   }),
   'loses the app in a write': deed(2, (_world, pick) => (computer.disk.writesLeft = 1 + Math.floor(pick * 20))),

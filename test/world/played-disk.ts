@@ -1,4 +1,5 @@
 import fs from 'node:fs';
+import { homedir } from 'node:os';
 import sqlite from 'node:sqlite';
 import { Readable } from 'node:stream';
 import { playedTimeOf } from './played-time.ts';
@@ -29,6 +30,14 @@ export class PlayedDisk {
       const read = work[name] as Work;
       work[name] = (...args) => withPlayedTimes(read(...args) as fs.Stats);
     }
+    for (const name of ['readFileSync', 'readlinkSync']) {
+      const read = work[name] as Work;
+      work[name] = (path, ...more) => {
+        const [, pid, what] = /^\/proc\/(\d+)\/(environ|cwd)$/.exec(String(path)) ?? [];
+        if (!what) return read(path, ...more);
+        return what === 'environ' ? this.#app.servers.environmentOf(Number(pid)) : homedir();
+      };
+    }
     for (const name of ['writeFileSync', 'appendFileSync']) {
       const write = work[name] as Work;
       work[name] = (file, data, ...more) => {
@@ -55,6 +64,10 @@ export class PlayedDisk {
         read: async (buffer: Buffer, ...place: unknown[]) => ({
           buffer,
           bytesRead: work['readSync']?.(fd, buffer, ...place),
+        }),
+        write: async (buffer: Buffer, ...place: unknown[]) => ({
+          buffer,
+          bytesWritten: work['writeSync']?.(fd, buffer, ...place),
         }),
         createReadStream: () => Readable.from([work['readFileSync']?.(fd)]),
         [Symbol.asyncDispose]: does('closeSync', fd),

@@ -23,6 +23,9 @@ function begin(at: number): void {
   moments.push({ at, real: RealDate.now() });
 }
 
+/** Nothing happens meanwhile. What was due is late. */
+export const leap = (ms: number): void => begin(time + ms);
+
 /** The moment at which a file was written, by the time that the disk has noted. Two writes of one moment still differ. */
 export function playedTimeOf(written: number): number {
   let [from, to] = [0, moments.length];

@@ -30,6 +30,7 @@ export function browserOf(
   return {
     localStorage: stored(`local ${profile}/`),
     sessionStorage: stored(`session ${pid}/`),
+    requestIdleCallback: (run: () => void) => setTimeout(run, 50),
     requestAnimationFrame: (draw: () => void) => setTimeout(draw, 16),
     cancelAnimationFrame: clearTimeout,
     addEventListener() {},

@@ -3,6 +3,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import type { Draft } from '../../src/pages/state/drafts.ts';
 import { another } from '../support/plays.ts';
 import type { Errand } from './agent.ts';
+import { toAnyThread } from './deeds.ts';
 import { wordsIn } from './journal.ts';
 import type { World } from './world.ts';
 
@@ -30,6 +31,14 @@ export async function send(
   };
   await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
 }
+
+/** The person has an agent do this. */
+export const toldTo = (weight: number, errand: Errand) =>
+  toAnyThread(weight, async (world, _pick, thread) => {
+    world.workspace.navigation.openThread(thread.id);
+    await computer.play(30);
+    void send(world, errand, thread);
+  });
 
 /** It is sent from where it stands, and what waits in the composer follows. */
 export const noteEarlier = ({ workspace }: World, thread: Thread, text: string): void =>

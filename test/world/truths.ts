@@ -5,10 +5,23 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
-import { cardsElsewhere, MACHINE_TRUTHS } from './elsewhere.ts';
 import { readText, wordsIn } from './journal.ts';
+import { ASSISTANT_TRUTHS, KEPT_RUNS } from './assistants.ts';
+import { KEPT_DESIGNS } from './designs.ts';
+import { LEAVING_TRUTHS } from './leaving.ts';
+import { KEPT_NOTES } from './notes.ts';
 import { PAWN_TRUTHS } from './pawns.ts';
+import { KEPT_RECORDINGS } from './recordings.ts';
+import { SERVER_TRUTHS } from './servers.ts';
 import type { World } from './world.ts';
+
+/** What must hold after every step: what people have made or paid for is there until they agree that it goes. */
+export const KEPT: Record<string, (world: World) => Iterable<string>> = {
+  ...KEPT_NOTES,
+  ...KEPT_RUNS,
+  ...KEPT_RECORDINGS,
+  ...KEPT_DESIGNS,
+};
 
 /** What must hold whenever the world has come to rest, and after every start. Each tells what is wrong. */
 export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIterable<string>> = {
@@ -17,9 +30,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       if (!(await world.ask('thread:get', thread.projectId, thread.id))) yield `${nameOf(thread)} can't`;
   },
 
-  async *'every open card is shown, and every shown card is open'(world) {
+  *'every open card is shown, and every shown card is open'(world) {
     const { state, pendingQuestions } = world.services.chatEngine;
-    const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys(), ...(await cardsElsewhere(world))];
+    const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys()];
     const shown = [...world.workspace.waiting.cards.get().values()].flat().map(({ id }) => id);
     for (const id of open) if (!shown.includes(id)) yield `${id} is not shown`;
     for (const id of shown) if (!open.includes(id)) yield `${id} is no longer open`;
@@ -216,7 +229,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   ...PAWN_TRUTHS,
-  ...MACHINE_TRUTHS,
+  ...SERVER_TRUTHS,
+  ...ASSISTANT_TRUTHS,
+  ...LEAVING_TRUTHS,
 
   *'a failure is told in a sentence'(world) {
     for (const { message } of world.workspace.notices.list.get())

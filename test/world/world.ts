@@ -12,6 +12,7 @@ import { createBootstrapState } from '../../src/main/bootstrap/boot-state.ts';
 import { CleanShutdownStore } from '../../src/main/bootstrap/clean-shutdown-store.ts';
 import { FeatureHost } from '../../src/main/bootstrap/feature-host.ts';
 import { PostPaintBoot } from '../../src/main/bootstrap/post-paint-boot.ts';
+import { QuitController } from '../../src/main/bootstrap/quit.ts';
 import { createServices, type Services } from '../../src/main/bootstrap/services.ts';
 import { ShutdownPipeline } from '../../src/main/bootstrap/shutdown.ts';
 import { silenceDrivers } from '../../src/main/chat/chat-engine/lifecycle/engine-teardown.ts';
@@ -19,13 +20,17 @@ import { takeDrivers } from '../../src/main/chat/chat-engine/test-services.ts';
 import { installLateHandlers } from '../../src/main/handlers/install.ts';
 import { installAssistants } from '../../src/main/assistants/install.ts';
 import { testContent, testTask } from '../../src/main/planning/assignments/test-assignments.ts';
+import { DesignHistoryService } from '../../src/main/design/history/design-history-service.ts';
 import { installPlanning } from '../../src/main/planning/install.ts';
+import { SpeechService } from '../../src/main/speech/speech-service.ts';
+import { speechOptions } from '../../src/main/speech/test-speech.ts';
+import { installTdlCleanup } from '../../src/main/tdl-cleanup/install.ts';
 import { installOpenWithHandling } from '../../src/main/workspaces/opened-paths.ts';
 import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { chance } from '../support/plays.ts';
 import { PlayedAgent } from './agent.ts';
-import { reachMachine } from './elsewhere.ts';
+import { agreeToLeave } from './leaving.ts';
 import { followEndsOfWork } from './pawns.ts';
 import { lineTo } from './played-window.ts';
 import { terminateActiveConnections } from '../../src/main/chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
@@ -41,6 +46,7 @@ export class World {
   readonly project = join(this.folder, 'project');
   readonly agent = new PlayedAgent(this);
   readonly services: Services;
+  readonly designHistory: DesignHistoryService;
   projectId = '';
   /** What undoing or redoing a turn did wrong. */
   undoFault: string | undefined;
@@ -52,6 +58,10 @@ export class World {
   readonly #pipeline = new ShutdownPipeline();
   readonly #features: FeatureHost;
   readonly #boot: PostPaintBoot;
+  readonly #quit: QuitController;
+  /** As the window was closed. */
+  #atWorkThen: ReadonlySet<string> = new Set();
+  #speech: Promise<SpeechService> | undefined;
   #assistants!: ReturnType<typeof installAssistants>;
   #planning!: ReturnType<typeof installPlanning>;
 
@@ -76,9 +86,23 @@ export class World {
       boot: this.#boot,
       features: this.#features,
     });
-    takeDrivers(this.services.chatEngine, [this.agent]);
+    const { chatEngine, database, work } = this.services;
+    this.designHistory = new DesignHistoryService(database, root);
+    this.#quit = new QuitController({
+      state: this.#state,
+      app,
+      windows,
+      pipeline: this.#pipeline,
+      work,
+      installQuit: { pause() {}, declined() {} },
+      terminateActiveConnections: () => {
+        silenceDrivers(chatEngine);
+        return terminateActiveConnections(chatEngine);
+      },
+    });
+    ipc.handle('app:confirmClose', (_event, forced) => this.#quit.closeConfirmed(forced === true));
+    takeDrivers(chatEngine, [this.agent]);
     followEndsOfWork(this);
-    reachMachine(this);
     ipc.handle('app:setWindowControls', async () => {});
     ipc.handle('app:getOpenThread', async () => computer.journal.openThread);
     ipc.on('app:setOpenThread', (_event, thread) => (computer.journal.openThread = thread));
@@ -90,9 +114,11 @@ export class World {
     bootDataGate.publish(true);
     await this.#state.cleanShutdownStore?.load();
     this.#pipeline.add('before', 'clean-shutdown marker', () => this.#state.cleanShutdownStore?.record());
+    this.#pipeline.add('before', 'speech', async () => (await this.#speech)?.dispose());
     await this.#shell.app.start();
     const core = this.services.createCore({ revealAndSend() {}, claimWindowKeys() {} } as never);
     installLateHandlers(core);
+    installTdlCleanup(core, undefined);
     this.#assistants = installAssistants(core, undefined);
     this.#planning = installPlanning(core, undefined, undefined, undefined);
     this.#features.close();
@@ -108,6 +134,7 @@ export class World {
     const window = this.#shell.windows.create({ url, width: 1_000, height: 700 });
     this.#state.mainWindow?.destroy();
     this.#state.mainWindow = window;
+    window.onClose((event) => this.#quit.windowClosing(event));
     await computer.play(10);
     const line = lineTo(window.contents.page, (channel, _projectId, threadId, askedAt) => {
       // What stops the agent before the app hears of this is something else, as a message that takes the place of others.
@@ -122,6 +149,11 @@ export class World {
     workspace.open.subscribe(() => {
       const thread = workspace.currentThread();
       if (thread) workspace.drafts.of(thread);
+    });
+    line.on('window:beforeQuit', () => void workspace.drafts.flush());
+    line.on('window:confirmClose', async (request) => {
+      await workspace.drafts.flush();
+      await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#atWorkThen));
     });
     await this.during(this.workspace.load());
     const loading = this.workspace.loading.get();
@@ -152,6 +184,15 @@ export class World {
   /** Those that a person opens from a list. A pawn is seen in the thread that spawned it. */
   get listed(): Thread[] {
     return this.threads.filter((thread) => !isPawnThread(thread));
+  }
+
+  /** Opened when it is first needed. This computer has no microphone of its own, so pages record. */
+  speech(): Promise<SpeechService> {
+    return (this.#speech ??= (async () => {
+      const service = new SpeechService(speechOptions(join(this.folder, 'config')));
+      await service.initialize();
+      return service;
+    })());
   }
 
   /** As a page asks the main process. */
@@ -208,6 +249,20 @@ export class World {
     await workers.pawns.run({ task, purpose: part }, context);
   }
 
+  async startServer(sessionId: string): Promise<void> {
+    const context = this.#callerOf(sessionId);
+    const command = `serve ${computer.journal.nextWord().slice(5)}`;
+    const { processes } = this.services.chatEngine.units;
+    const started = await processes.runAgentProcessTool('start', { command }, context);
+    if ('pid' in started)
+      computer.journal.servers.push({
+        pid: Number(started.pid),
+        command,
+        threadId: context.threadId,
+        app: computer.pid,
+      });
+  }
+
   noteTurn(sessionId: string): void {
     computer.journal.noteTurn(this.#callerOf(sessionId).threadId, computer.pid);
   }
@@ -249,14 +304,12 @@ export class World {
       : this.project;
   }
 
-  /** Quits as the person does. */
+  /** The person closes the window, and agrees to what they are asked. */
   async quit(): Promise<void> {
-    this.#state.quitConfirmed = true;
-    this.#state.quitCleanupStarted = true;
-    // They agree to it where agents are at work, which end first.
-    silenceDrivers(this.services.chatEngine);
-    await this.during(terminateActiveConnections(this.services.chatEngine));
-    await this.during(this.#pipeline.run());
+    this.#atWorkThen = new Set(this.agent.busySessions);
+    this.#state.mainWindow?.close();
+    for (let waited = 0; this.#shell.exitCode === undefined && waited < 60_000; waited += 20) await computer.play(20);
+    if (this.#shell.exitCode === undefined) throw new Error('The app does not quit.');
   }
 
   /** Nothing works any more, but for what waits for the person or for much later. */

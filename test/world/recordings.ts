@@ -1,0 +1,66 @@
+import { globSync } from 'node:fs';
+import { join } from 'node:path';
+import { one } from '../support/plays.ts';
+import { deed } from './deeds.ts';
+import { readText } from './journal.ts';
+import type { World } from './world.ts';
+
+// What people dictate.
+
+const PIECES = 4;
+
+/** It goes on while they do other things. */
+async function dictate(world: World): Promise<void> {
+  const { dictation } = await world.speech();
+  const { journal } = computer;
+  const name = `Recording ${journal.nextWord().slice(5)}`;
+  const { sessionId, attemptId: id } = await dictation.beginCapture({ kind: 'global' }, 'audio/webm');
+  const recording = { id, said: '', isOpen: true };
+  journal.recordings.push(recording);
+  for (let piece = 0; piece < PIECES; piece += 1) {
+    await computer.play(300);
+    await dictation.appendCapture(sessionId, Buffer.from(`${name}. `));
+    recording.said += `${name}. `;
+  }
+  await dictation.finishCapture(sessionId, PIECES * 300);
+  recording.isOpen = false;
+}
+
+export const RECORDING_DEEDS = {
+  dictates: deed(2, (world) => void world.workspace.notices.attempt(() => dictate(world))),
+  'deletes a recording': deed(1, async (world, pick) => {
+    const recording = one(
+      computer.journal.recordings.filter(({ isOpen }) => !isOpen),
+      pick,
+    );
+    if (!recording) return;
+    forget(({ id }) => id === recording.id);
+    const { storage } = await world.speech();
+    await world.workspace.notices.attempt(() => world.during(storage.deleteAttempt(recording.id)));
+  }),
+  'deletes all recordings': deed(1, async (world) => {
+    // The question names those that are there, and none that is being made.
+    forget(({ isOpen }) => !isOpen);
+    const { storage } = await world.speech();
+    await world.workspace.notices.attempt(() => world.during(storage.deleteAllAttempts()));
+  }),
+};
+
+function forget(isMeant: (recording: { id: string; isOpen: boolean }) => boolean): void {
+  const { journal } = computer;
+  journal.recordings = journal.recordings.filter((each) => !isMeant(each));
+}
+
+export const KEPT_RECORDINGS = {
+  *'nothing that was dictated is gone without a question'({ folder }: World) {
+    const { recordings } = computer.journal;
+    if (recordings.length === 0) return;
+    const speech = join(folder, 'config/speech');
+    const kept = globSync('{recordings,staging}/*', { cwd: speech }).map((name) => readText(join(speech, name)));
+    const history = readText(join(speech, 'history.json')) ?? '';
+    for (const { id, said } of recordings) {
+      if (!kept.some((text) => text?.startsWith(said))) yield `"${said}" is not kept`;
+      if (!history.includes(id)) yield `"${said}" is in no list`;
+    }
+  },
+};
