@@ -13,6 +13,7 @@ import type { Fault } from '../support/plays.ts';
 import { Journal } from './journal.ts';
 import type { Step } from './people.ts';
 import { PlayedDisk } from './played-disk.ts';
+import { PlayedMachine } from './played-machine.ts';
 import { runProgram, type ThreadData, threadsOf } from './played-programs.ts';
 import { PlayedServers } from './played-servers.ts';
 import { beginDay, leap, mathematics, play, settle, timersOf } from './played-time.ts';
@@ -36,6 +37,9 @@ let apps: App[] = [];
 /** These outlive them, as their files do. */
 let journal = new Journal();
 let servers = new PlayedServers();
+
+/** The person's other one. */
+let machine: PlayedMachine;
 
 /** What became of an app, or that the person turned to another one. Nothing once the day is over. */
 export type News = Fault | 'ended' | 'turns away' | undefined;
@@ -76,6 +80,11 @@ class App {
 
   get servers(): PlayedServers {
     return servers;
+  }
+
+  get machine(): PlayedMachine {
+    this.mustLive();
+    return machine;
   }
 
   play(ms: number): Promise<void> {
@@ -160,6 +169,20 @@ class App {
   }
 }
 
+/** On the other machine, which has a disk and a time of its own. */
+function startService(builtins: Record<string, object>, process: object) {
+  const timers = timersOf({ hasEnded: false });
+  const files = new PlayedDisk({ mustLive() {} } as App).files();
+  const own: Record<string, object> = {
+    'node:fs': files,
+    'node:fs/promises': files.promises,
+    'node:timers/promises': { ...promises, setTimeout: timers.pause },
+    ...builtins,
+  };
+  const require = (name: string): unknown => own[name] ?? load(name);
+  return load(join(FOLDER, 'machine.js'))({ ...timers, Math: mathematics, process, computer: {}, require });
+}
+
 /** Answers the first truth that does not hold. */
 async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   const folder = mkdtempSync(join(FOLDER, 'day-'));
@@ -172,6 +195,7 @@ async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   });
   [apps, journal, servers] = [[], new Journal(), new PlayedServers()];
   beginDay();
+  machine = new PlayedMachine(startService);
   try {
     let [app, other]: [App, App?] = [new App()];
     for (let from = 0; ;) {

@@ -1,5 +1,6 @@
 import { brokeOff, isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
+import { isRemoteVantleId } from '../../src/lib/vantles/vantle.ts';
 import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { toldTo } from './sending.ts';
 import type { World } from './world.ts';
@@ -15,6 +16,8 @@ export const PAWN_DEEDS = {
 export function followEndsOfWork({ services: { chatEngine } }: World): void {
   const { threadManager, database } = chatEngine;
   chatEngine.workDone.add(async ({ id, settings }) => {
+    // An app that ended over such an end hears it again.
+    if (isRemoteVantleId(settings?.vantleId)) return;
     const { journal } = computer;
     const turns = journal.turns[id] ?? 0;
     if (journal.ends[id] === turns) journal.saidWrongly ??= `The work of ${id} was done twice`;

@@ -13,6 +13,7 @@ import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
 import { ASSISTANT_DEEDS } from './assistants.ts';
 import { deed, type Happening, isAtWork, inOpenThread, toAnyThread } from './deeds.ts';
+import { MACHINE_DEEDS } from './elsewhere.ts';
 import { readText, wordsIn } from './journal.ts';
 import { DESIGN_DEEDS } from './designs.ts';
 import { NOTE_DEEDS } from './notes.ts';
@@ -125,6 +126,7 @@ export const DEEDS = {
   ),
 
   ...PAWN_DEEDS,
+  ...MACHINE_DEEDS,
   ...SERVER_DEEDS,
   ...NOTE_DEEDS,
   ...ASSISTANT_DEEDS,

@@ -5,6 +5,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import { cardsElsewhere, MACHINE_TRUTHS } from './elsewhere.ts';
 import { readText, wordsIn } from './journal.ts';
 import { ASSISTANT_TRUTHS, KEPT_RUNS } from './assistants.ts';
 import { KEPT_DESIGNS } from './designs.ts';
@@ -30,9 +31,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       if (!(await world.ask('thread:get', thread.projectId, thread.id))) yield `${nameOf(thread)} can't`;
   },
 
-  *'every open card is shown, and every shown card is open'(world) {
+  async *'every open card is shown, and every shown card is open'(world) {
     const { state, pendingQuestions } = world.services.chatEngine;
-    const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys()];
+    const open = [...state.pendingPermissions.keys(), ...pendingQuestions.keys(), ...(await cardsElsewhere(world))];
     const shown = [...world.workspace.waiting.cards.get().values()].flat().map(({ id }) => id);
     for (const id of open) if (!shown.includes(id)) yield `${id} is not shown`;
     for (const id of shown) if (!open.includes(id)) yield `${id} is no longer open`;
@@ -229,6 +230,7 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   ...PAWN_TRUTHS,
+  ...MACHINE_TRUTHS,
   ...SERVER_TRUTHS,
   ...ASSISTANT_TRUTHS,
   ...LEAVING_TRUTHS,

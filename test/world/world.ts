@@ -31,6 +31,7 @@ import { FakeShell } from '../../src/shell/fake.ts';
 import { chance } from '../support/plays.ts';
 import { PlayedAgent } from './agent.ts';
 import { agreeToLeave } from './leaving.ts';
+import { reachMachine } from './elsewhere.ts';
 import { followEndsOfWork } from './pawns.ts';
 import { lineTo } from './played-window.ts';
 import { terminateActiveConnections } from '../../src/main/chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
@@ -103,6 +104,7 @@ export class World {
     ipc.handle('app:confirmClose', (_event, forced) => this.#quit.closeConfirmed(forced === true));
     takeDrivers(chatEngine, [this.agent]);
     followEndsOfWork(this);
+    reachMachine(this);
     ipc.handle('app:setWindowControls', async () => {});
     ipc.handle('app:getOpenThread', async () => computer.journal.openThread);
     ipc.on('app:setOpenThread', (_event, thread) => (computer.journal.openThread = thread));
