@@ -220,7 +220,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // What a message takes the place of is not spoken of any more.
     const { replacesFrom } = request;
     const wasCutOff =
-      (replacesFrom === undefined && CUT_OFF.has(thread.status)) || wasLastAnswerStopped(host, threadId, replacesFrom);
+      (replacesFrom === undefined && CUT_OFF.has(thread.status)) || wasLastAnswerCutOff(host, threadId, replacesFrom);
     // Set anew each time: another turn may have told it while these words waited.
     const records = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
     const said = records.filter(({ createdAt }) => replacesFrom === undefined || createdAt < replacesFrom);
@@ -457,7 +457,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       ? runCommand(request, turn, request.command)
       : deliverWorkPrompt(this.host, request.projectId, request.threadId, turn.message, turn.driverText, (text) =>
           turn.driver.sendPrompt(turn.projectPath, {
-            ...sendOptions(request, turn, text),
+            ...sendOptions(request, turn, withNews(turn, text)),
             judge: () => units.permissions.judgeOf(turn.sessionId),
           }),
         );
@@ -542,7 +542,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 }
 
 /** The thread's status tells of its newest turn alone, which may have been deleted since, or be about to go. */
-function wasLastAnswerStopped({ database }: ChatEngine, threadId: string, before = Number.MAX_SAFE_INTEGER): boolean {
+function wasLastAnswerCutOff({ database }: ChatEngine, threadId: string, before = Number.MAX_SAFE_INTEGER): boolean {
   const turn = database.get<{ status: string }>(
     `SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints
       WHERE thread_id = ? AND created_at <= (
@@ -553,7 +553,7 @@ function wasLastAnswerStopped({ database }: ChatEngine, threadId: string, before
     threadId,
     before,
   );
-  return turn?.status === 'interrupted';
+  return turn?.status === 'interrupted' || turn?.status === 'failed';
 }
 
 function sendOptions(
@@ -578,6 +578,10 @@ function sendOptions(
     ...(origin === 'internal' && { isInternal: true }),
   };
 }
+
+/** What the app writes in front of the words is parted from them already. */
+const withNews = ({ news, hiddenText }: PreparedTurn, text: string): string =>
+  news ? `${news}\n\n${hiddenText ? '' : 'User message:\n'}${text}` : text;
 
 async function runCommand(
   request: DispatchRequest,

@@ -3,7 +3,7 @@ import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import { composeBudgetedSend } from '../../../../lib/conversation/prompt-budget.ts';
+import { composeBudgetedSend, estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
 import { isAssistantSetupThread } from '../../../../lib/workspace/thread-roles.ts';
@@ -111,6 +111,8 @@ export interface PreparedTurn extends TurnRuntime {
   /** What the user pointed at, which a command gets behind its name. */
   hiddenText: string;
   systemPrompt: string;
+  /** What has changed for the agent, which is no part of the message. */
+  news?: string | undefined;
   /** What the agent will have been told, once it has the turn. */
   knows?: ToldPrompt | undefined;
   historyRecap: string;
@@ -199,7 +201,9 @@ async function composePrompt(
   sessionId: string,
   message: AgentMessage,
   images: ImagesInWords,
-): Promise<Pick<PreparedTurn, 'message' | 'driverText' | 'hiddenText' | 'systemPrompt' | 'knows' | 'historyRecap'>> {
+): Promise<
+  Pick<PreparedTurn, 'message' | 'driverText' | 'hiddenText' | 'systemPrompt' | 'news' | 'knows' | 'historyRecap'>
+> {
   const { projectId, threadId, settings, contract } = request;
   const { units } = host;
   const { scope, mode } = kindOfTurn(request);
@@ -287,7 +291,6 @@ async function composePrompt(
       : [
           // A told conversation ends with it.
           recapText === '' && request.unfinishedAnswer,
-          news,
           given === undefined && images.note,
           promptContextText(request),
           assistant?.hiddenContext,
@@ -297,6 +300,7 @@ async function composePrompt(
       .filter(Boolean)
       .join('\n\n'),
     recapText,
+    systemReserveTokens: estimateTextTokens(news),
     availableInputTokens: budget,
   });
   budgetContext.composedTurnTokens = sent.totalTokens;
@@ -306,7 +310,7 @@ async function composePrompt(
     hiddenText: sent.hiddenText,
     systemPrompt,
     // A command hears nothing but what belongs to it.
-    knows: request.command ? undefined : knows,
+    ...(!request.command && { news, knows }),
     historyRecap: sent.recapText,
   };
 }
