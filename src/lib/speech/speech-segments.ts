@@ -79,7 +79,7 @@ function inlineText(text: string): string {
 
 /** Without a mark at its end the voice would run on into the next line. */
 function terminated(text: string): string {
-  return /[.!?:;…。！？]["')\]”’]*$/u.test(text) ? text : `${text}.`;
+  return /[:;؛…\p{Sentence_Terminal}]["')\]”’]*$/u.test(text) ? text : `${text}.`;
 }
 
 function sentencesOf(text: string): string[] {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
+import { cutText } from '../../lib/text-bounds.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { CreateThreadInput, Thread } from '../../lib/types/thread.ts';
 import { THREAD_FAMILIES } from '../../lib/types/thread-search.ts';
@@ -336,14 +337,11 @@ function registerForkHandlers({
 }
 
 export function transcriptFileName(title: string, now = new Date()): string {
-  const slug =
-    title
-      .trim()
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, '-')
-      .replace(/^-|-$/g, '')
-      .slice(0, 48) || 'conversation';
-  return `transcript-${slug}-${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}.md`;
+  const words = title
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
+    .replace(/^-|-$/g, '');
+  return `transcript-${cutText(words, 48) || 'conversation'}-${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}.md`;
 }
 
 function registerSearchHandlers({ ipc, threadManager, threadSearch }: ThreadHandlerContext): void {
