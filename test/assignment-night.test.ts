@@ -132,7 +132,15 @@ test.each(['their own work trees', 'one folder'])(
 
     await using app = await RunningApp.start(home, { environment });
     const { page } = app;
-    await page.getByRole('navigation', { name: 'Threads' }).getByRole('button', { name: 'Total c' }).click();
+    const threads = page.getByRole('navigation', { name: 'Threads' });
+    const told: string[] = [];
+    await waitFor(async () => {
+      told.push(await threads.innerText());
+      return (await page.getByRole('button', { name: 'needs you' }).isVisible()) || undefined;
+    }, 60_000);
+    // Whoever goes on by itself calls for nobody.
+    expect(told.join('\n')).not.toContain('Broke off');
+    await threads.getByRole('button', { name: 'Total c' }).click();
     const card = conversationIn(page).getByRole('region', { name: 'Question' });
     await card.getByText('The second').first().click();
     await card.getByRole('button', { name: /^Answer/ }).click();

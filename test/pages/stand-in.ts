@@ -223,6 +223,7 @@ export class StandIn {
         world.threads.filter(({ archived, projectId }) => !archived && projectIds?.includes(projectId) !== false),
       'thread:listAlwaysVisible': () => [],
       'thread:listLeftBehind': () => [],
+      'thread:leftBehindSettled': () => undefined,
       'thread:listProjectPage': ({ projectId, offset = 0, limit = 50 }) =>
         threadsOf(projectId).slice(offset, offset + limit),
       'thread:list': (projectId) =>

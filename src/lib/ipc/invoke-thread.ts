@@ -120,6 +120,8 @@ export const invokeThreadContract = {
   'thread:listAlwaysVisible': channel<() => Thread[]>(),
   /** Those whose status still tells of a process that is gone, and since when they have it. */
   'thread:listLeftBehind': channel<() => Pick<Thread, 'id' | 'statusAt'>[]>(),
+  /** Answers once whatever goes on by itself after the start is at work again. */
+  'thread:leftBehindSettled': channel<() => void>(),
   'thread:listHistoryPage': channel<(options?: { projectId?: string; limit?: number; offset?: number }) => Thread[]>(),
   /** With `projectIds` those of these alone, what calls for the user, and the newest of all others. */
   'thread:listRecentPerProject': channel<(projectIds?: readonly string[]) => Thread[]>(),

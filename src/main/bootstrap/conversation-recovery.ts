@@ -104,6 +104,11 @@ export class ConversationRecovery {
     });
   }
 
+  /** Once what an earlier process left is at work again, or at rest for good. */
+  get settled(): Promise<void> {
+    return this.#settled.promise;
+  }
+
   /** Before anybody can begin a turn: from then on a thread at work may be one of this process. */
   noteWorkLeftBehind(): void {
     const { chatEngine, instances } = this.#options;

@@ -413,6 +413,7 @@ export function createServices({
   const sharedSettings = shareSettings(storage, settingsFollowers, instances);
   pipeline.add('before', 'settings of other instances', () => sharedSettings[Symbol.dispose]());
   gatedIpc.handle('thread:listLeftBehind', () => threadsLeftBehind(database, instances));
+  gatedIpc.handle('thread:leftBehindSettled', () => recovery.settled);
   const threadSearch = new ThreadSearchService({ database, repo: new ThreadRepo(database), log: Logger });
   registerIpcHandlers({
     ipc: gatedIpc,

@@ -4,7 +4,7 @@ import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import { useSelected } from '../state/store.ts';
-import type { ThreadMap } from '../state/threads.ts';
+import type { ThreadMap, Threads } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 
@@ -19,12 +19,22 @@ function workersOf({ content: { tasks } }: AssignmentPlan, threads: ThreadMap): 
 export const tasksUnderWay = (plan: AssignmentPlan, threads: ThreadMap): number =>
   workersOf(plan, threads).filter(({ status }) => status !== 'interrupted').length;
 
-export type CrewState = 'none' | 'working' | 'stopped' | 'broke-off';
+export type CrewState = 'none' | 'working' | 'stopped' | 'broke-off' | 'taken-up';
+
+/** The app has started, and goes on with what its end had cut short. */
+function isTakenUp(plan: AssignmentPlan, { all, known }: Threads): boolean {
+  const threads = all.get();
+  return [plan.coordinatorThreadId, ...workersOf(plan, threads).map(({ id }) => id)].some(
+    (id) => threads.has(id) && !known.get().has(id),
+  );
+}
 
 /** Once all were stopped or broke off, nobody is left to report to the Sr. Engineer. */
 export function useCrewState(plan: AssignmentPlan | null | undefined): CrewState {
-  return useSelected(useWorkspace().threads.all, (threads) => {
-    const workers = plan ? workersOf(plan, threads) : [];
+  const { threads } = useWorkspace();
+  return useSelected(threads.known, () => {
+    const workers = plan ? workersOf(plan, threads.all.get()) : [];
+    if (plan && isTakenUp(plan, threads)) return 'taken-up';
     if (!workers.length) return 'none';
     if (workers.some(({ status }) => status !== 'interrupted')) return 'working';
     return workers.some(({ settings }) => settings?.stoppedByUserAt !== undefined) ? 'stopped' : 'broke-off';
@@ -37,8 +47,10 @@ export const useWorkersModel = (): AgentModelSelection | undefined =>
 
 /** Who is at it now, for the bar of its page and the line in its conversation. */
 export function useWhoWorks(plan: AssignmentPlan): string {
-  return useSelected(useWorkspace().threads.all, (threads) => {
-    const statuses = workersOf(plan, threads).map(({ status }) => status);
+  const { threads } = useWorkspace();
+  return useSelected(threads.known, () => {
+    if (isTakenUp(plan, threads)) return 'Goes on after the start';
+    const statuses = workersOf(plan, threads.all.get()).map(({ status }) => status);
     const those = (status: ThreadStatus): number => statuses.filter((each) => each === status).length;
     const [waiting, paused, stopped] = [those('awaiting_approval'), those('working-paused'), those('interrupted')];
     const working = statuses.length - waiting - paused - stopped;

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
+import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { Notices } from './notices.ts';
 import { countBusy, Threads } from './threads.ts';
 
@@ -73,11 +74,15 @@ test('the threads of projects out of view come later, without those that went me
 test('what a former run of the app left at work counts once it is known what became of it', async () => {
   let tell: (thread: Thread) => void = () => {};
   const left: Thread = { ...thread('left', 1), status: 'executing', statusAt: 1 };
+  const settled = Promise.withResolvers<void>();
   const api = {
     on: (channel: string, listener: typeof tell) => {
       if (channel === 'thread:updated') tell = listener;
     },
-    invoke: async (channel: string) => (channel === 'thread:listLeftBehind' ? [left] : [left, thread('done', 1)]),
+    invoke: async (channel: string) => {
+      if (channel === 'thread:leftBehindSettled') return settled.promise;
+      return channel === 'thread:listLeftBehind' ? [left] : [left, thread('done', 1)];
+    },
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   const busy = () => [countBusy(threads.all.get()), countBusy(threads.known.get())];
@@ -87,6 +92,15 @@ test('what a former run of the app left at work counts once it is known what bec
   tell({ ...left, lastActivity: 2 });
   expect(busy()).toEqual([1, 0]);
   expect(threads.shown(left).status).toBe('interrupted');
+  const brokenOff: Thread = { ...left, status: 'interrupted', statusAt: 2, lastErrorAt: 2 };
+  tell(brokenOff);
+  expect([brokeOff(brokenOff), brokeOff(threads.shown(brokenOff)), threads.known.get().has('left')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  settled.resolve();
+  await vi.waitFor(() => expect(threads.known.get().has('left')).toBe(true));
   tell({ ...left, statusAt: 2 });
   expect(busy()).toEqual([1, 1]);
   expect(threads.shown({ ...left, statusAt: 2 }).status).toBe('executing');

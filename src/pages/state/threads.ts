@@ -1,6 +1,6 @@
 import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
-import { needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
@@ -41,6 +41,8 @@ export class Threads {
   readonly #deleting = new Map<string, Thread | undefined>();
   /** By thread, since when it has the status that tells of a process that is gone. */
   readonly #leftBehind = new Map<string, number>();
+  /** The start has yet to go on with what it can of those. */
+  #isTakingUp = false;
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
   /** Threads whose workers and helpers were looked for. Later ones are news. */
@@ -76,13 +78,21 @@ export class Threads {
     });
   }
 
+  async #followTakeUp(): Promise<void> {
+    this.#isTakingUp = true;
+    await this.#api.invoke('thread:leftBehindSettled').catch(() => {});
+    this.#isTakingUp = false;
+    this.#findKnown();
+  }
+
   #findKnown(): void {
     const all = this.all.get();
     this.known.set(this.#leftBehind.size ? new Map([...all].filter(([, thread]) => !this.#isLeft(thread))) : all);
   }
 
-  #isLeft({ id, statusAt }: Thread): boolean {
-    return this.#leftBehind.get(id) === statusAt;
+  #isLeft(thread: Thread): boolean {
+    const since = this.#leftBehind.get(thread.id);
+    return since !== undefined && (since === thread.statusAt || (this.#isTakingUp && brokeOff(thread)));
   }
 
   /** As it is shown: nothing works in one whose end the app has yet to find out, and one is at work for which others are. */
@@ -93,7 +103,9 @@ export class Threads {
 
   /** The same without what others do for it. */
   withTurn(thread: Thread): Thread {
-    return this.#isLeft(thread) ? { ...thread, status: 'interrupted' } : thread;
+    if (!this.#isLeft(thread)) return thread;
+    const { lastErrorAt: _untold, ...rest } = thread;
+    return { ...rest, status: 'interrupted' };
   }
 
   /** With `projectIds` the recent threads of these alone, the newest of all others, and what calls for the reader. */
@@ -108,6 +120,7 @@ export class Threads {
         this.#api.invoke('thread:listRecentPerProject', projectIds),
       ]);
       for (const { id, statusAt } of left) this.#leftBehind.set(id, statusAt);
+      if (left.length > 0) void this.#followTakeUp();
       const isCurrent = (thread: Thread): boolean =>
         // What was told since the lists were read is newer.
         thread.updatedAt >= (this.get(thread.id)?.updatedAt ?? 0) && !takenAway.some((isGone) => isGone(thread));
