@@ -86,6 +86,16 @@ test('a folder that lies on another machine alone becomes a project, whose threa
     await openTab(page, 'Beside the conversation', /Files/);
     await page.getByRole('treeitem', { name: 'saw.txt' }).waitFor();
     await look(app, 'project-elsewhere');
+    // Nothing of it is here.
+    await page.getByTitle('The machine that this thread works on').click();
+    expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['Attic', 'Preview a port…', 'All Vantles']);
+    await app.screenshot('project-elsewhere-machine');
+    await page.keyboard.press('Escape');
+    await page.getByRole('heading', { name: 'shed' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Settings…' }).click();
+    await dialogOf(page).getByText('Folder on Attic').waitFor();
+    await look(app, 'project-elsewhere-settings');
+    await answer(page, 'Cancel');
   }
   await using app = await elsewhere.startApp(home);
   const { page } = app;

@@ -5,7 +5,7 @@ import { Projects } from './projects.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('opening the folder of an archived project brings the project back', async () => {
+test('opening the folder of a known project brings the project back', async () => {
   vi.stubGlobal('addEventListener', () => {});
   const project = { id: 'p', name: 'shop', path: '/shop' };
   let archived = true;
@@ -23,6 +23,12 @@ test('opening the folder of an archived project brings the project back', async 
   const projects = new Projects(api as unknown as PageApi, new Notices());
   expect(await projects.open('/shop')).toBe(project);
   expect(projects.list.get()).toEqual([project]);
+
+  // On a machine that was removed meanwhile and added again, it has the new one.
+  const update = vi.fn();
+  answers['project:update'] = update;
+  expect(await projects.open('/shop', { vantleId: 'attic', host: 'box' })).toBe(project);
+  expect(update).toHaveBeenCalledWith('p', { vantleId: 'attic' });
 });
 
 test('the branch is read anew when an agent has worked in a project', async () => {

@@ -7,10 +7,11 @@ import type { MenuEntry } from '../ui/menu.tsx';
 export function projectEntries(workspace: Workspace, project: Project): MenuEntry[] {
   const { api, features, navigation, notices, projects } = workspace;
   const around = projects.around(project);
+  const isHere = project.source === 'local';
   const edit = (kind: Editing['kind']) => () => navigation.editing.set({ kind, id: project.id });
   return [
     // What lies on another machine is looked at beside its threads.
-    ...(project.source === 'local'
+    ...(isHere
       ? [
           { label: 'Scopes and branches', run: () => navigation.openProject(project.id, 'scopes') },
           ...features.all.flatMap(({ projectMenu }) => projectMenu?.(workspace, project) ?? []),
@@ -20,7 +21,7 @@ export function projectEntries(workspace: Workspace, project: Project): MenuEntr
           },
         ]
       : []),
-    { label: 'Rename', apart: true, run: edit('rename') },
+    { label: 'Rename', apart: isHere, run: edit('rename') },
     { label: 'Colour and icon…', run: edit('look') },
     { label: 'Settings…', run: edit('settings') },
     { label: project.pinned ? 'Unpin' : 'Pin', run: () => void projects.setPinned(project.id, !project.pinned) },

@@ -65,9 +65,11 @@ export function VantleOfThread({ thread }: { thread: Thread }) {
         align="start"
         entries={entries}
         about={
-          isBusy
-            ? 'The thread can go to another machine once its turn is over.'
-            : 'A Vantle is another machine of yours that agents can work on. They go on there while this one is off, until they need an answer.'
+          home
+            ? 'The project lies on this machine alone, so its threads work there. They go on while this computer is off, until they need an answer.'
+            : isBusy
+              ? 'The thread can go to another machine once its turn is over.'
+              : 'A Vantle is another machine of yours that agents can work on. They go on there while this one is off, until they need an answer.'
         }
         trigger={
           <button type="button" className="quiet branch" title="The machine that this thread works on">
