@@ -10,6 +10,7 @@ import type { StartedPlanning } from './planning.ts';
 const HAS_WORK = `SELECT EXISTS (SELECT 1 FROM threads
   WHERE archived = 0 AND (engineering = 1 OR audit_state IS NOT NULL OR json_extract(settings, '$.loopMode') = 1
     OR (user_input_locked = 1 AND status NOT IN ('completed', 'failed', 'interrupted'))))
+  OR EXISTS (SELECT 1 FROM agent_messages WHERE id >= 'pawn:' AND id < 'pawn;' AND completed_at IS NULL)
   OR EXISTS (SELECT 1 FROM brainstorm_workflow WHERE stage = 'drafting') AS found`;
 
 /** From an idea to audited work: the documents, the Assignment and the audits of a thread. Loaded when one is first needed. */

@@ -76,6 +76,17 @@ test('a pawn works beside its spawner, which hears of its end once and may give 
   await app.spawn({ task: 'Now backwards', pawn_id: id });
   await soon(() => expect(driver.steers).toHaveLength(2));
   expect(await app.cards()).toMatchObject([{ status: 'completed', prompt: 'Now backwards', output: 'Done.' }]);
+
+  // The user goes on with the spawner in another window.
+  let isElsewhere = true;
+  host.state.instances = { ...host.state.instances, isRunOwnerAlive: () => true };
+  host.checkpointManager.activeTurnOwnerPid = async (_projectId, threadId) =>
+    threadId === COORDINATOR && isElsewhere ? process.ppid : null;
+  await app.spawn({ task: 'And forwards', pawn_id: id });
+  await soon(async () => expect((await threads.getThread(TEST_PROJECT, id))?.status).toBe('completed'));
+  expect([(await app.cards())[0]?.status, driver.steers.length]).toEqual(['running', 2]);
+  isElsewhere = false;
+  await soon(() => expect(driver.steers).toHaveLength(3));
 });
 
 test('an agent reaches no thread but its own pawns, and never who judges it', async () => {

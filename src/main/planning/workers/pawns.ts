@@ -15,11 +15,13 @@ import { isPawnAtRest, pawnThreadsOf } from '../../chat/chat-engine/subagents/pa
 import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
+import { hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
 import { reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
 import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
 
 const NOT_A_PAWN = 'That id is not a pawn agent this thread spawned. Spawn one by calling this tool without `pawn_id`.';
+const ELSEWHERE_MS = 2_000;
 const MAX_TASK_LENGTH = 100_000;
 const MAX_PURPOSE_LENGTH = 1_000;
 const MAX_TITLE_LENGTH = 120;
@@ -126,6 +128,7 @@ export class PawnThreads {
     const isStopped = status === 'interrupted' && (await threadManager.wasStoppedByUser(projectId, id));
     // It goes on in another instance, or after the next start.
     if (status === 'interrupted' && !isStopped) return;
+    if (await hasForeignTurn(this.#host, projectId, coordinatorThreadId)) return this.#settleLater(id);
     const outcome = OUTCOMES[isStopped ? 'aborted' : status === 'failed' ? 'error' : 'completed'];
     const output = await this.#pawnFinalMessage(projectId, id);
     const error = outcome.card === 'error' ? (lastError ?? 'The pawn failed.') : undefined;
@@ -136,6 +139,14 @@ export class PawnThreads {
     await this.#report(spawner, spawner.settings, pawn, purposeOf(card), output, outcome).catch((error: unknown) => {
       log.error('The report of a pawn could not be delivered', { threadId: id, error: errorText(error) });
     });
+  }
+
+  /** Its spawner is at work in another window, and takes no word from here until it rests. */
+  #settleLater(id: string): void {
+    setTimeout(() => {
+      const pawn = this.#host.threadManager.findThread(id);
+      if (pawn && isPawnAtRest(pawn) && !this.#host.state.isClosing) void this.settle(pawn);
+    }, ELSEWHERE_MS).unref();
   }
 
   /** Those of earlier processes whose end nobody has told. */
