@@ -54,14 +54,6 @@ export interface CompletionWaiter {
   refresh(): void;
 }
 
-/** How a session that a thread left earlier gets the history it missed. */
-export interface ParkedSessionReplay {
-  /** The last message the session holds. */
-  boundary: string | null;
-  /** Also for the turns after the next. */
-  repeat: boolean;
-}
-
 export interface SessionModel {
   providerId?: string;
   modelId?: string;
@@ -140,7 +132,8 @@ const sessionNotes = () =>
     childSessions: new Map<string, ChildSession>(),
     /** Vision models at work. */
     imageDescriptorSessions: new Map<string, ImageDescriptorSession>(),
-    parkedSessionReplay: new Map<string, ParkedSessionReplay>(),
+    /** A thread came back to them, and tells them what they missed after this message, or everything. */
+    parkedSessionReplay: new Map<string, string | null>(),
     planningSessions: new Set<string>(),
     sessionModelIds: new Map<string, SessionModel>(),
     /** False once the harness said that it does not hold the conversation. */

@@ -464,11 +464,11 @@ test('a session is told of a conversation once, unless its harness knows it', as
   });
   expect(await recap('u2')).toBe('');
   // Back from another harness, it misses what happened there.
-  engine.state.parkedSessionReplay.set('s', { boundary: 'u1', repeat: false });
+  engine.state.parkedSessionReplay.set('s', 'u1');
   expect(await recap('u2')).toBe('');
   await aMoment();
   await prompt(write, 'u3', 'The third');
-  engine.state.parkedSessionReplay.set('s', { boundary: 'u1', repeat: false });
+  engine.state.parkedSessionReplay.set('s', 'u1');
   const missed = await recap('u3');
   expect(missed).toContain('USER: The second');
   expect(missed).not.toContain('The first request');
@@ -490,7 +490,7 @@ test('a session is told of a conversation once, unless its harness knows it', as
       "INSERT OR REPLACE INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('turn', 'p', 't', 1, ?)",
       JSON.stringify({ status }),
     );
-    engine.state.parkedSessionReplay.set('s', { boundary: 'a3', repeat: false });
+    engine.state.parkedSessionReplay.set('s', 'a3');
     return recap('u5');
   };
   expect(await end('completed')).not.toContain('Half of it');

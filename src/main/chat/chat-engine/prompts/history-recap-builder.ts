@@ -14,11 +14,10 @@ import type { Thread } from '../../../../lib/types/thread.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import type { ParkedSessionReplay } from '../engine-state.ts';
 import { writeConversationFile } from './conversation-file.ts';
 import { withoutRelays } from './continuation-request.ts';
 import { tellLeftOut } from '../messages/left-out.ts';
-import { keepsUnfinished } from './unfinished-answer.ts';
+import { keepsUnfinished, wasCutOff } from './unfinished-answer.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
@@ -45,12 +44,13 @@ export async function buildHistoryRecap(
 
   const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
   // A session the thread came back to holds its own part of the conversation and still misses what followed.
-  const replay = sessionId === undefined ? undefined : host.state.parkedSessionReplay.get(sessionId);
-  if (sessionId !== undefined && staysOnHarness && !replay && (await holdsHistory(host, thread, sessionId, driverId)))
+  const lastKnown = host.state.parkedSessionReplay.get(sessionId ?? '');
+  const isBack = lastKnown !== undefined;
+  if (sessionId !== undefined && staysOnHarness && !isBack && (await holdsHistory(host, thread, sessionId, driverId)))
     return '';
 
   const { transcript, current } = await loadTranscript(host, thread, currentMessageId);
-  const missed = replay ? missedHistory(host, replay, transcript, { threadId, driverId }) : transcript;
+  const missed = isBack ? missedHistory(host, lastKnown, transcript, { threadId, driverId }) : transcript;
   const told = withoutRelays(missed, current);
   if (told.length === 0) return '';
   const missing = whatIsMissing(selectHistoryTail(told, { maxInputTokens: tail }).summary, isToldOnce);
@@ -59,11 +59,11 @@ export async function buildHistoryRecap(
   const handoff = formatHistoryHandoff(told, {
     threadId,
     file,
-    ...(!replay && { threadTitle: thread.title }),
+    ...(!isBack && { threadTitle: thread.title }),
     maxInputTokens: tail,
   });
   if (missing) await tellLeftOut(host, projectId, threadId, [`${missing}${file ? '. The agent can look it up' : ''}`]);
-  if (handoff === '' && !replay && told.length === transcript.length)
+  if (handoff === '' && !isBack && told.length === transcript.length)
     void rescueUnreplayableHistory(host, projectId, threadId, driverId);
   return handoff;
 }
@@ -159,27 +159,17 @@ async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<Reado
 /** What happened while the thread ran elsewhere, and before it what the harness had said when it was cut off. */
 function missedHistory(
   host: ChatEngine,
-  replay: ParkedSessionReplay,
+  lastKnown: string | null,
   transcript: readonly AgentMessage[],
   { threadId, driverId }: { threadId: string; driverId: string },
 ): AgentMessage[] {
-  const boundary = replay.boundary === null ? -1 : transcript.findIndex(({ id }) => id === replay.boundary);
-  if (replay.boundary !== null && boundary === -1) replay.repeat = false;
+  const boundary = transcript.findIndex(({ id }) => id === lastKnown);
   const last = transcript[boundary];
   const isForgotten =
     last?.role === 'assistant' &&
     !keepsUnfinished(driverId, transcript.slice(boundary)) &&
     wasCutOff(host, threadId, last);
   return transcript.slice(isForgotten ? boundary : boundary + 1);
-}
-
-function wasCutOff({ database }: ChatEngine, threadId: string, { createdAt }: AgentMessage): boolean {
-  const turn = database.get<{ status: string }>(
-    "SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints WHERE thread_id = ? AND created_at <= ? ORDER BY created_at DESC LIMIT 1",
-    threadId,
-    createdAt,
-  );
-  return turn?.status === 'interrupted' || turn?.status === 'failed';
 }
 
 /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */

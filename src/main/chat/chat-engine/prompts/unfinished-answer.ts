@@ -2,6 +2,7 @@ import { findAgent } from '../../../../lib/agents.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { lastText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 
 const MAX_LENGTH = 20_000;
 
@@ -22,6 +23,20 @@ export function unfinishedAnswer(harnessId: string, messages: readonly AgentMess
     words &&
     `Your last answer may have been cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`
   );
+}
+
+/** Whether the turn of this answer was stopped, or failed. */
+export function wasCutOff(
+  { database }: ChatEngine,
+  threadId: string,
+  { createdAt }: Pick<AgentMessage, 'createdAt'>,
+): boolean {
+  const turn = database.get<{ status: string }>(
+    "SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints WHERE thread_id = ? AND created_at <= ? ORDER BY created_at DESC LIMIT 1",
+    threadId,
+    createdAt,
+  );
+  return turn?.status === 'interrupted' || turn?.status === 'failed';
 }
 
 /** Whether an agent still knows an answer that was cut off. `since` begins with it. */

@@ -124,7 +124,7 @@ async function bind(host: ChatEngine, projectId: string, threadId: string, runti
   if (isWithAnother(await requireThread(host, projectId, threadId), driverId))
     throw new Error('Another agent has begun to work in the thread.');
   await host.threadManager.setSessionId(projectId, threadId, sessionId, driverId, accountId);
-  if (parked) host.state.parkedSessionReplay.set(sessionId, { boundary: parked.lastMessageId ?? null, repeat: false });
+  if (parked) host.state.parkedSessionReplay.set(sessionId, parked.lastMessageId ?? null);
   // By this mark the driver finds the session again.
   await driver.tagSessionThread?.(projectPath, sessionId, threadId);
   if (!thread.sessionId) return sessionId;

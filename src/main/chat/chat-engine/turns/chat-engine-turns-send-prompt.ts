@@ -39,7 +39,7 @@ import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
 import { lostRequestsNote } from '../prompts/continuation-request.ts';
-import { unfinishedAnswer } from '../prompts/unfinished-answer.ts';
+import { unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -387,10 +387,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { agent } = turnAccess(projectId, request.settings);
     if (agent) host.log.dev('Turn of a lean agent', { sessionId, driverId, agent });
     const { parkedSessionReplay } = host.state;
-    const { boundary = null, repeat = false } = parkedSessionReplay.get(sessionId) ?? {};
     // Only now does the harness know what it had missed. A command says nothing of that.
-    if (request.command && historyRecap) parkedSessionReplay.set(sessionId, { boundary, repeat });
-    else if (!repeat) parkedSessionReplay.delete(sessionId);
+    if (request.command && historyRecap) parkedSessionReplay.set(sessionId, parkedSessionReplay.get(sessionId) ?? null);
+    else parkedSessionReplay.delete(sessionId);
     if (request.command && request.unfinishedAnswer) this.#untold.set(sessionId, request.unfinishedAnswer);
     else this.#untold.delete(sessionId);
     if (turn.knows) host.state.toldPrompts.set(sessionId, turn.knows);
@@ -542,18 +541,15 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 }
 
 /** The thread's status tells of its newest turn alone, which may have been deleted since, or be about to go. */
-function wasLastAnswerCutOff({ database }: ChatEngine, threadId: string, before = Number.MAX_SAFE_INTEGER): boolean {
-  const turn = database.get<{ status: string }>(
-    `SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints
-      WHERE thread_id = ? AND created_at <= (
-        SELECT max(created_at) FROM agent_messages
-          WHERE thread_id = ? AND session_id IS NULL AND role = 'assistant' AND created_at < ?
-      ) ORDER BY created_at DESC LIMIT 1`,
-    threadId,
+function wasLastAnswerCutOff(host: ChatEngine, threadId: string, before = Number.MAX_SAFE_INTEGER): boolean {
+  const last = host.database.get<{ createdAt: number }>(
+    `SELECT created_at AS createdAt FROM agent_messages
+      WHERE thread_id = ? AND session_id IS NULL AND role = 'assistant' AND created_at < ?
+      ORDER BY created_at DESC LIMIT 1`,
     threadId,
     before,
   );
-  return turn?.status === 'interrupted' || turn?.status === 'failed';
+  return last !== undefined && wasCutOff(host, threadId, last);
 }
 
 function sendOptions(

@@ -738,7 +738,7 @@ describe('what the user does meanwhile', () => {
     await running.createThread('thread');
     const { sessionId } =
       (await say(engine, 'thread', 'First words').then(() => rest(running, 'thread', 'completed'))) ?? {};
-    engine.state.parkedSessionReplay.set(sessionId ?? '', { boundary: null, repeat: false });
+    engine.state.parkedSessionReplay.set(sessionId ?? '', null);
     await expect(say(engine, 'thread', 'Again')).rejects.toThrow('The agent could not start.');
     await expect(
       engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', contextWindow: 16_000 }, 'word '.repeat(30_000)),
