@@ -13,6 +13,7 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { AgentDriver } from '../../src/lib/types/driver.ts';
 import type { Utility, UtilityRuntimeRequest } from '../../src/lib/types/utility.ts';
 import type { PromptOptions } from '../../src/main/chat/chat-engine/turns/turn-preparation.ts';
+import { compactSession } from '../../src/main/chat/chat-engine/sessions/session-compaction.ts';
 import { stopTurn } from '../../src/main/chat/chat-engine/turns/turn-stop.ts';
 import { ScriptedDriver } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../../src/main/chat/chat-engine/test-engine.ts';
@@ -349,7 +350,7 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     if (!differs.goesBack) return;
     expect(model.lastRequest.text).not.toContain('USER:');
     model.script({ text: 'Red it is' });
-    await writeAnew(third.id, 'My colour is red');
+    const red = await writeAnew(third.id, 'My colour is red');
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is red`));
     expect(model.lastRequest.text).not.toMatch(/USER:|colour is blue|Blue it is/);
     expect(filesWith(home.folder, /colour is red/)).not.toEqual([]);
@@ -400,6 +401,22 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await agent.ask(session, 'Are you sure?', { systemPrompt: 'Speak like a nurse.' });
     expect(model.lastRequest.text.match(/like a nurse/g)).toHaveLength(differs.repeatsSystemPrompt ? 2 : 1);
   });
+
+    const summary = 'They counted';
+    model.script(calls.summary?.(summary) ?? { text: `<summary>${summary}</summary>` });
+    model.sideAnswer = () => ({ text: summary });
+    await compactSession(engine, TEST_PROJECT, 'thread');
+    await rests('thread');
+    model.sideAnswer = undefined;
+    const last = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).at(-1);
+    await say('My car is old');
+    const next = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Next', undefined, last?.id);
+    await say('My car is new', undefined, undefined, next.id);
+    expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|car is old)).*They counted.*car is new/s);
+    // What a summary had taken in is read again, where a part of it goes.
+    await writeAnew(red.id, 'My colour is green');
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is green`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|They counted|car is|is red/);
 
   test('calls a tool of a server that the app names', async ({ skip }) => {
     if (!calls.ofServer) return skip(`${name} passes over the servers it is told of`);

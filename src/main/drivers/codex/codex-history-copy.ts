@@ -78,7 +78,8 @@ async function readRecord(path: string, session: CliSessionRecord): Promise<Conv
         start.model = payload['model'] ?? start.model;
         break;
       case 'response_item': {
-        if (!isConversation(payload)) break;
+        // A summary stands once more in what replaces the conversation.
+        if (!isConversation(payload) || recordOf(value, 'metadata')?.['compaction_output'] === true) break;
         const name = nameOf(payload);
         const own = `${session.id}:${name}`;
         const messageId = session.names?.[name] ?? (known.has(own) ? own : undefined);

@@ -420,7 +420,8 @@ export class PiDriver extends SessionDriver {
       const trimmed = await nativeSessions.trimTranscript(projectPath, session, removed);
       if (trimmed) await rpcSessions.reload(sessionId, trimmed.path);
       else await rpcSessions.disposeClient(sessionId);
-      if (!trimmed && !(await nativeSessions.prefillNativeSession(projectPath, session, kept))) return false;
+      const isWhole = trimmed || (await nativeSessions.replaceTranscript(projectPath, session, removed));
+      if (!isWhole && !(await nativeSessions.prefillNativeSession(projectPath, session, kept))) return false;
       session.messages = session.messages.filter(({ id }) => !removed.has(id));
       session.updatedAt = Date.now();
       await this.persistSession(session);

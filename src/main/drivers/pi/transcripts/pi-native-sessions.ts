@@ -89,7 +89,10 @@ export class PiNativeSessions {
     return true;
   }
 
-  /** A transcript of its own without the removed messages; nothing when there can be none. Answers the name of its session. */
+  /**
+   * A transcript of its own without the removed messages; nothing when there can be none. A summary that has taken one in goes,
+   * too, so that the others are read again. Answers the name of its session.
+   */
   async copyTranscript(
     projectPath: string,
     session: CliSessionRecord,
@@ -98,19 +101,33 @@ export class PiNativeSessions {
     const transcript = await this.#read(projectPath, session.nativeSessionId);
     const entries = await parseEntries(transcript?.text ?? '');
     if (!isReadable(entries)) return undefined;
-    const { edits, missing } = trimPiTranscript(entries, session.messages, removed);
-    if (missing > 0) return undefined;
-    const [header] = entries;
+    const branch = activeBranch(entries);
+    const kept =
+      (await branchWithout(branch, session.messages, removed)) ??
+      (await branchWithout(
+        branch.filter(({ type }) => type !== 'compaction'),
+        session.messages.filter(({ origin }) => origin !== 'compaction'),
+        removed,
+      ));
+    if (!kept) return undefined;
     const nativeSessionId = randomUUID();
-    let parentId: string | null = null;
-    const lines = [JSON.stringify({ ...header, id: nativeSessionId })];
-    for (const entry of activeBranch([...entries, ...(await parseEntries(edits.join('\n')))])) {
-      if (entry['type'] === 'session' || entry['type'] === 'context_edit') continue;
-      lines.push(JSON.stringify({ ...entry, parentId }));
-      parentId = entry.id;
-    }
+    const lines = [{ ...entries[0], id: nativeSessionId }, ...kept].map((entry) => JSON.stringify(entry));
     await this.#write(projectPath, nativeSessionId, `${lines.join('\n')}\n`);
     return nativeSessionId;
+  }
+
+  /** The session goes on in such a transcript, and its former one is gone. */
+  async replaceTranscript(
+    projectPath: string,
+    session: CliSessionRecord,
+    removed: ReadonlySet<string>,
+  ): Promise<boolean> {
+    const former = session.nativeSessionId;
+    const nativeSessionId = await this.copyTranscript(projectPath, session, removed);
+    if (!nativeSessionId) return false;
+    await this.bind(session, nativeSessionId);
+    await this.deleteNativeTranscripts(projectPath, [former]);
+    return true;
   }
 
   #write(projectPath: string, nativeSessionId: string, text: string): Promise<void> {
@@ -220,4 +237,21 @@ export class PiNativeSessions {
     const text = name === undefined ? null : await this.#source.read(projectPath, name);
     return name === undefined || text === null ? undefined : { name, text };
   }
+}
+
+async function branchWithout(
+  branch: readonly TranscriptEntry[],
+  messages: readonly AgentMessage[],
+  removed: ReadonlySet<string>,
+): Promise<TranscriptEntry[] | undefined> {
+  const whole = inOneLine(branch);
+  const { edits, missing } = trimPiTranscript(whole, messages, removed);
+  if (missing > 0) return undefined;
+  return inOneLine(activeBranch([...whole, ...(await parseEntries(edits.join('\n')))]));
+}
+
+/** Each entry follows the one before, without those that only took others out. */
+function inOneLine(branch: readonly TranscriptEntry[]): TranscriptEntry[] {
+  const entries = branch.filter(({ type }) => type !== 'session' && type !== 'context_edit');
+  return entries.map((entry, index) => ({ ...entry, parentId: entries[index - 1]?.id ?? null }));
 }
