@@ -177,8 +177,12 @@ test('a task that is stuck goes on or is handed back, and a plan that is signed 
   await page.evaluate(() => {
     const watching = standIn.world.plans['tls']?.assignment[0]?.content.tasks.find(({ id }) => id === 'e');
     if (watching) watching.status = 'attention';
+    const [turn] = standIn.world.turns['fastify'] ?? [];
+    if (turn) standIn.world.turns['worker-a'] = [{ ...turn, rolledBackPaths: turn.changes.map(({ path }) => path) }];
     standIn.changeThread('tls', { read: true });
   });
+  await task('Load certificates').click();
+  await page.getByText('All that its worker changed was undone').waitFor();
   await task('Watch the folder').click();
   await page.getByRole('group', { name: 'What its tests printed' }).getByText('1 failed').waitFor();
   await page.getByRole('button', { name: 'Resume the Assignment' }).click();

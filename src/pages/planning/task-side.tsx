@@ -14,6 +14,7 @@ import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { parseThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { isUndone } from '../changes/turn-parts.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';
 import { useSelected } from '../state/store.ts';
@@ -217,6 +218,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
         </div>
       </section>
       {!hasBegun(task) && <SignedOff plan={plan} isOld={isOld} />}
+      {task.status === 'completed' && worker?.workingDirectory === lead.workingDirectory && <Undone worker={worker} />}
       <section>
         <dl className="facts">
           <dt>{isWorkers ? 'Worker' : 'Done by'}</dt>
@@ -331,6 +333,22 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
         />
       )}
     </>
+  );
+}
+
+/** The tick stays: nobody else knows whether the work is still wanted. In a work tree of its own it was merged before. */
+function Undone({ worker: { projectId, id, updatedAt } }: { worker: Thread }) {
+  const { api } = useWorkspace();
+  const turns = useAnswer(id, () => api.invoke('checkpoint:list', projectId, id), updatedAt)?.value ?? [];
+  const files = turns.flatMap((turn) => turn.changes.map(({ path }) => isUndone(turn, path)));
+  return (
+    files.length > 0 &&
+    !files.includes(false) && (
+      <section>
+        <h2 className="label">Undone</h2>
+        <p>All that its worker changed was undone. Tell the Sr. Engineer if it is to be done again.</p>
+      </section>
+    )
   );
 }
 
