@@ -315,6 +315,13 @@ export interface AgentDriver {
   sendPrompt(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
   /** Adds to the running turn; rejects when that turn has ended. */
   steerPrompt?(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
+  /**
+   * Hands over words that came while a tool runs. Resolves once the agent reads them, with the tool's result as a rule; with
+   * false when it never will.
+   */
+  queueWords?(projectPath: string, options: TurnSendOptions): Promise<boolean>;
+  /** False when the agent has read them already. */
+  takeBackWords?(sessionId: string, userMessageId: string): Promise<boolean>;
   /** Harmless on an idle session. */
   abort(
     projectPath: string,

@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
@@ -73,6 +74,8 @@ export class PiDriver extends SessionDriver {
   protected readonly program = 'pi';
   readonly #host: PiUnitHost;
   readonly #units: PiUnits;
+  /** By session. */
+  readonly #queues = new KeyedQueue();
 
   constructor(options: PiDriverOptions) {
     const { storage, environment = {}, estimateCost, log } = options;
@@ -208,6 +211,54 @@ export class PiDriver extends SessionDriver {
     const turn = this.#units.turns.activeTurn(options.sessionId);
     if (!turn?.isWanted) throw noTurnToSteer(options.sessionId);
     await this.#steer(turn, options);
+  }
+
+  async queueWords(_projectPath: string, options: TurnSendOptions): Promise<boolean> {
+    const { turns, rpcSessions } = this.#units;
+    const turn = turns.activeTurn(options.sessionId);
+    if (!turn) return false;
+    const { promise: isRead, resolve } = Promise.withResolvers<boolean>();
+    await this.#changeQueue(turn, async () => {
+      const prompt = await composePiPrompt(options, turn.projectPath, this.#host.elsewhere);
+      const client = await rpcSessions.settledClient(turn.session.id);
+      if (!client || !turn.isWanted) return resolve(false);
+      const settle = (read: boolean): void => {
+        if (read) this.appendUserMessage(turn.session, options);
+        resolve(read);
+      };
+      const words = { userMessageId: options.userMessageId, prompt, settle };
+      turn.queue.push(words);
+      await this.#promptIntoSession(turn, client, prompt).catch((error: unknown) => {
+        this.log.dev('Pi took no words into its queue:', error);
+        turn.settleQueued([words], false);
+      });
+    });
+    return isRead;
+  }
+
+  async takeBackWords(sessionId: string, userMessageId: string): Promise<boolean> {
+    const turn = this.#units.turns.activeTurn(sessionId);
+    if (!turn) return false;
+    let isTakenBack = false;
+    await this.#changeQueue(turn, async () => {
+      const client = this.#units.rpcSessions.client(sessionId);
+      const isQueued = (): boolean => turn.queue.some((words) => words.userMessageId === userMessageId);
+      if (!client || !isQueued()) return;
+      // Pi gives back all or nothing. What it has read by then, it has told.
+      await client.clearQueue();
+      isTakenBack = isQueued();
+      turn.settleQueued(
+        turn.queue.filter((words) => words.userMessageId === userMessageId),
+        false,
+      );
+      for (const { prompt } of turn.queue) await turn.prompt(client, prompt);
+    });
+    return isTakenBack;
+  }
+
+  /** One change after the other: what is on its way to the queue is in it before that is cleared. */
+  #changeQueue(turn: PiTurn, step: () => Promise<void>): Promise<void> {
+    return this.#units.turns.hold(turn, () => this.#queues.run(turn.session.id, step));
   }
 
   async runCommand(

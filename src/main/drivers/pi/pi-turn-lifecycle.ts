@@ -2,7 +2,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { textOf } from '../../../lib/wire-readers.ts';
+import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { canContinueSilently, compactPageCheckpoint, continueSilently } from './pi-continuations.ts';
 import {
@@ -15,6 +15,7 @@ import {
   PI_USAGE_EXTENSION_KEY,
   type StopReason,
 } from './pi-markers.ts';
+import { plainTextOf } from './pi-messages.ts';
 import { PiTurn } from './pi-turn.ts';
 import type { PiUnitHost } from './pi-units.ts';
 
@@ -137,6 +138,8 @@ export class PiTurnLifecycle {
     const turn = this.#turns.get(session.id) ?? (isOwnRun ? this.#register(session, projectPath) : undefined);
     if (!turn) return;
     if (type === 'agent_start') Object.assign(turn, { isRunning: true, wasAborted: false, runs: turn.runs + 1 });
+    const message = recordOf(record, 'message');
+    if (type === 'message_start' && message?.['role'] === 'user') turn.noteRead(plainTextOf(message['content']));
     // To Pi every compaction that it is asked for is a manual one.
     const isAsked = type === 'compaction_end' && turn.compaction;
     const result = turn.fold.mapPiRecord(isAsked ? { ...record, reason: turn.compaction } : record);
@@ -179,6 +182,7 @@ export class PiTurnLifecycle {
     const sessionId = turn.session.id;
     const isFailure = error === undefined && turn.stopReason === undefined && !turn.wasAborted;
     this.#remove(turn);
+    this.#dropQueue(turn);
     this.#host.units.uiRequests.cancelPendingDialogs(sessionId);
     this.#apply(turn, isFailure ? turn.fold.reportFailure() : turn.fold.dismissFailure());
     this.#apply(turn, turn.fold.closeOpenWork({ keepsWorkers: turn.stopReason === 'transfer' }));
@@ -189,6 +193,14 @@ export class PiTurnLifecycle {
       if (!this.#turns.has(sessionId)) this.#host.emitEvent({ type: 'session.idle', sessionId });
     });
     this.#finishing.set(sessionId, finishing);
+  }
+
+  /** A run that failed leaves them in Pi, which would put them behind the next prompt. */
+  #dropQueue(turn: PiTurn): void {
+    if (turn.queue.length === 0) return;
+    turn.settleQueued(turn.queue, false);
+    const client = this.#host.units.rpcSessions.client(turn.session.id);
+    client?.clearQueue().catch((error: unknown) => this.#host.log.dev('Pi queue removal failed:', error));
   }
 
   async #save({ session, projectPath, isRecovering }: PiTurn): Promise<void> {

@@ -4,6 +4,14 @@ import type { PiClient, PiPrompt } from './pi-client.ts';
 import type { StopReason } from './pi-markers.ts';
 import { PiStreamFold } from './pi-stream-fold.ts';
 
+/** What Pi has and its model does not. */
+export interface QueuedWords {
+  userMessageId: string | undefined;
+  prompt: PiPrompt;
+  /** Its model reads them now, or never will. */
+  settle(isRead: boolean): void;
+}
+
 /** One turn of the app, which may take several of Pi's runs. It ends when no run is on and nothing holds it. */
 export class PiTurn {
   readonly session: CliSessionRecord;
@@ -20,6 +28,8 @@ export class PiTurn {
   wasAborted = false;
   stopReason: StopReason | undefined;
   isOver = false;
+  /** In the order in which Pi takes them. */
+  queue: QueuedWords[] = [];
   /** Why the driver has Pi compact. */
   compaction: 'manual' | 'threshold' | undefined;
   /** Since the last answer that succeeded. */
@@ -40,6 +50,16 @@ export class PiTurn {
 
   get isWanted(): boolean {
     return this.stopReason === undefined && !this.isOver;
+  }
+
+  noteRead(text: string): void {
+    const read = this.queue.find(({ prompt }) => prompt.message === text);
+    if (read) this.settleQueued([read], true);
+  }
+
+  settleQueued(settled: readonly QueuedWords[], isRead: boolean): void {
+    this.queue = this.queue.filter((words) => !settled.includes(words));
+    for (const words of settled) words.settle(isRead);
   }
 
   /** Starts a run or joins the one that is on. The caller holds the turn meanwhile. */

@@ -3,7 +3,7 @@ import { InactiveQuestionTurnError, SteerDeliveryFailedError } from '../../../..
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
-import type { CommandTurnOptions, HarnessCommand } from '../../../../lib/types/driver.ts';
+import type { CommandTurnOptions, HarnessCommand, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { agentWork } from '../sessions/agent-work.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -85,6 +85,34 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
     'steer.delivered m3',
   ]);
   thread.turn.idle();
+});
+
+test('an agent with a queue has the words while the tool runs, and those it never reads open the next turn', async () => {
+  const queue = new Map<string, (isRead: boolean) => void>();
+  const driver = Object.assign(new ScriptedDriver({ holdsTurns: true }), {
+    queueWords: (_path: string, { userMessageId = '' }: TurnSendOptions) =>
+      new Promise<boolean>((resolve) => queue.set(userMessageId, resolve)),
+    takeBackWords: async (_session: string, id: string) => id !== 'm1',
+  });
+  await using thread = await working(driver);
+  const { engine, turn } = thread;
+  const end = turn.tool('bash', { command: 'make' });
+  for (const id of ['m1', 'm2', 'm3']) await thread.steer(`Words ${id}`, id);
+  expect([[...queue.keys()], thread.unread()]).toEqual([
+    ['m1', 'm2', 'm3'],
+    ['m1 step', 'm2 step', 'm3 step'],
+  ]);
+  const takeBack = (id: string) => engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', id);
+  expect([await takeBack('m1'), await takeBack('m2')]).toEqual([false, true]);
+  queue.get('m2')?.(false);
+  end('made');
+  queue.get('m1')?.(true);
+  await vi.waitFor(() => expect(thread.unread()).toEqual(['m3 step']));
+  queue.get('m3')?.(false);
+  turn.complete(turn.say('Done.'));
+  turn.idle();
+  await vi.waitFor(() => expect(driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'Words m3']));
+  expect([driver.steers, thread.unread(), await thread.stored()]).toEqual([[], [], expect.not.arrayContaining(['m2'])]);
 });
 
 test.for([

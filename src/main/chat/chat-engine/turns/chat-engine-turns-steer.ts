@@ -32,6 +32,7 @@ import { hasEndedWell, isThreadBusyStatus } from '../../../../lib/workspace/thre
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import { hasOpenTool } from '../events/driver-event-parts.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { ForeignTurnError } from './foreign-turns.ts';
 import { runningTurn } from './running-turn.ts';
@@ -64,6 +65,8 @@ type Words = Omit<PromptOptions, 'origin' | 'visiblePrompt'>;
 export class ChatEngineTurnsSteer extends EngineUnit {
   /** Ids of messages. */
   readonly #sending = new Set<string>();
+  /** Ids of messages that the agent has in its own queue. */
+  readonly #queued = new Set<string>();
   /** By thread: settles once what had waited opens a turn, or waits again. */
   readonly #opening = new Map<string, Promise<void>>();
 
@@ -119,8 +122,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       const isBusy = hasOpenTool(host, root) && questions.length === 0;
       try {
         refuseIfStopped(host, { threadId, since });
-        if (this.isHolding(threadId) || isBusy) this.#trackHeldSteer(root, thread, message);
-        else await this.#deliver({ record, driver, settings, message, sendAsTurn });
+        const isBehind = this.isHolding(threadId);
+        if (isBehind || isBusy) this.#trackHeldSteer(root, thread, message);
+        if (isBusy && !isBehind && !isCall(message)) void this.#queue({ record, driver, settings, message });
+        else if (!isBehind && !isBusy) await this.#deliver({ record, driver, settings, message, sendAsTurn });
       } catch (error) {
         this.#leaveUnread(thread, message);
         throw error;
@@ -195,6 +200,30 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     this.#announce('steer.held', rootSessionId, message);
   }
 
+  /** Some agents read words that came during a step with its result, and give them back until then. Never rejects. */
+  async #queue({ record, driver, settings, message }: Omit<Steer, 'sendAsTurn'>): Promise<void> {
+    const { host } = this;
+    const { sessionId, projectId, threadId, projectPath } = record;
+    if (!driver.queueWords) return;
+    this.#queued.add(message.id);
+    try {
+      noteOutbound(host, sessionId, message);
+      const words = { sessionId, settings, text: sentText(message), attachments: attachmentsOf(message) };
+      if (!(await driver.queueWords(projectPath, { ...words, userMessageId: message.id }))) return;
+      await storeOnceThereIsRoom(host, sessionId, async () =>
+        host.threadManager.transcripts.setUnread({ projectId, id: threadId }, [message], null),
+      );
+      this.#announce('steer.delivered', sessionId, message);
+      await this.#joined(record, settings, message);
+      const thread = await host.threadManager.getThread(projectId, threadId);
+      if (thread) await host.units.utilities?.rearmSteerUtilities({ driver, thread, sessionId, projectPath, settings });
+    } catch (error) {
+      host.log.error('Words in the queue of an agent could not be followed:', error);
+    } finally {
+      this.#queued.delete(message.id);
+    }
+  }
+
   /** Never rejects. */
   async flushHeldSteers(sessionId: string, mode: 'mid-turn' | 'after-turn'): Promise<void> {
     const root = this.rootSessionIdForSteer(sessionId);
@@ -236,8 +265,16 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { threadManager } = this.host;
     const message = this.#unread(threadId, userMessageId);
     if (!message) return false;
-    await threadManager.deleteAppMessages(projectId, threadId, [message.id]);
-    this.#announce('steer.discarded', threadManager.findThread(threadId)?.sessionId ?? '', message);
+    const { sessionId = '' } = threadManager.findThread(threadId) ?? {};
+    this.#sending.add(message.id);
+    try {
+      const driver = this.#queued.has(message.id) ? this.host.units.turns.sessionDriver(sessionId) : undefined;
+      if ((await driver?.takeBackWords?.(sessionId, message.id)) === false) return false;
+      await threadManager.deleteAppMessages(projectId, threadId, [message.id]);
+    } finally {
+      this.#sending.delete(message.id);
+    }
+    this.#announce('steer.discarded', sessionId, message);
     return true;
   }
 
@@ -346,11 +383,15 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   }
 
   #waiting(threadId: string, ...marks: readonly UnreadMark[]): AgentMessage[] {
+    return this.#unsent(threadId, marks).filter(({ id }) => !this.#queued.has(id));
+  }
+
+  #unsent(threadId: string, marks: readonly UnreadMark[]): AgentMessage[] {
     return this.host.threadManager.transcripts.unread(threadId, ...marks).filter(({ id }) => !this.#sending.has(id));
   }
 
   #unread(threadId: string, userMessageId: string): AgentMessage | undefined {
-    return this.#waiting(threadId, ...UNREAD_MARKS).find(({ id }) => id === userMessageId);
+    return this.#unsent(threadId, UNREAD_MARKS).find(({ id }) => id === userMessageId);
   }
 
   #leaveUnread(thread: Thread, message: AgentMessage): void {
@@ -374,8 +415,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   async #deliver({ record, driver, settings, message, sendAsTurn }: Steer): Promise<void> {
     const { host } = this;
     const { sessionId, projectId, threadId, projectPath } = record;
-    const outbound = host.state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
-    host.state.outboundMessageIdsBySession.set(sessionId, outbound.add(message.id));
+    noteOutbound(host, sessionId, message);
     const isTaken = await this.reachesTurn(record, driver, async () => {
       const thread = await host.threadManager.getThread(projectId, threadId);
       if (thread) await host.units.utilities?.rearmSteerUtilities({ driver, thread, sessionId, projectPath, settings });
@@ -395,7 +435,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       await storeOnceThereIsRoom(host, sessionId, async () =>
         host.threadManager.transcripts.setUnread({ projectId, id: threadId }, [message], null),
       );
-    if (!isTaken) return;
+    if (isTaken) await this.#joined(record, settings, message);
+  }
+
+  async #joined({ sessionId, projectId, threadId }: SessionRecord, settings: ThreadSettings, message: AgentMessage) {
+    const { host } = this;
     this.#addToMemoryInput(sessionId, settings, message);
     // What the turn changes from now on is shown with these words.
     await host.checkpointManager
@@ -454,6 +498,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   #announce(type: SteerEvent['type'], sessionId: string, { id }: AgentMessage): void {
     this.host.broadcast({ type, sessionId, userMessageId: id });
   }
+}
+
+function noteOutbound({ state }: ChatEngine, sessionId: string, { id }: AgentMessage): void {
+  const outbound = state.outboundMessageIdsBySession.get(sessionId) ?? new Set();
+  state.outboundMessageIdsBySession.set(sessionId, outbound.add(id));
 }
 
 const joined = (texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
