@@ -57,10 +57,13 @@ export const PAWN_TRUTHS = {
   },
 
   *'whoever spawned a pawn hears how it ended'(world: World) {
+    const isAlone = !world.services.instances.hasOtherLiveInstance();
     for (const { threadId, part, isKept } of computer.journal.pawns) {
       const pawn = world.threads.find(({ title }) => title.endsWith(`: ${part}`));
       const spawner = world.workspace.threads.get(threadId);
-      if (!isKept && spawner && pawn && (pawn.status === 'completed' || pawn.status === 'failed'))
+      // One that works in another window than the pawn did hears it once it rests.
+      const mayHear = spawner && (isAlone || !isUnderWay(spawner.status));
+      if (!isKept && mayHear && pawn && (pawn.status === 'completed' || pawn.status === 'failed'))
         yield `Nobody told ${threadId} that ${pawn.title} is ${pawn.status}`;
     }
   },
