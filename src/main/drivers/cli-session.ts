@@ -22,8 +22,6 @@ export interface CliSessionRecord {
   copiedFrom?: string[];
   /** The thread's messages, by what the harness calls them, where its conversation began as a copy of another or can't tell. */
   names?: Record<string, string>;
-  /** Those of them that its conversation has only in a summary. */
-  summarized?: string[];
   /** What its last run said that all runs have used together, where a harness tells only that. */
   usedSoFar?: UnknownRecord;
   /** A turn runs, or did when the app ended. */

@@ -43,6 +43,6 @@ test.each([
   ['Aa?+', 'AaBb', 'Aa', undefined, 'AaBb'],
   ['AaCc', 'AaBCc', 'AaCc', 'AaCc', 'AaBCc'],
 ])('%s of the thread %s, with %s kept, becomes %s', (entries, messages, kept, left, heard = '') => {
-  const cut = cutEntries(record(entries), { messages: said(messages), kept: new Set(kept) }, { messages: said(heard) });
-  expect(cut?.entries.map(({ sign }) => sign).join('')).toBe(left);
+  const cut = cutEntries(record(entries), { messages: said(messages), kept: new Set(kept) }, said(heard));
+  expect(cut?.map(({ sign }) => sign).join('')).toBe(left);
 });

@@ -1,5 +1,4 @@
 import { type AgentMessage, INLINE_ARTIFACT_ID_PREFIX } from '../../lib/types/agent-message.ts';
-import type { CliSessionRecord } from './cli-session.ts';
 
 /** What stays of a thread when its agent is to go back, or another thread goes on from there. */
 export interface HistoryCut {
@@ -29,31 +28,26 @@ export interface NativeEntry {
 export function cutEntries<Entry extends NativeEntry>(
   entries: readonly Entry[],
   { messages, kept }: HistoryCut,
-  { messages: own = [], summarized = [] }: Pick<Partial<CliSessionRecord>, 'messages' | 'summarized'> = {},
-): { entries: Entry[]; summarized: string[] } | undefined {
+  own: readonly AgentMessage[] = [],
+): Entry[] | undefined {
   const thread = new Set(messages.map(({ id }) => id));
   const idOf = ({ messageId }: Entry) => (messageId !== undefined && thread.has(messageId) ? messageId : undefined);
-  const idsOf = (list: readonly Entry[]) => list.flatMap((entry) => idOf(entry) ?? []);
-  const found = new Set([...summarized, ...idsOf(entries)]);
+  const found = new Set(entries.flatMap((entry) => idOf(entry) ?? []));
   const heard = new Set(own.map(({ id }) => id));
   const hasNamelessPrompts = entries.some((entry) => entry.isPrompt && idOf(entry) === undefined);
-  if (!canBeCut(found, { messages, kept }, { heard, hasNamelessPrompts })) return undefined;
-  if (summarized.some((id) => !kept.has(id)) || ![...found].some((id) => kept.has(id))) return undefined;
+  if (!canBeCut(found, { messages, kept }, { heard, hasNamelessPrompts }) || found.isDisjointFrom(kept))
+    return undefined;
 
-  const firstGone = entries.findIndex((entry) => found.has(idOf(entry) ?? '') && !kept.has(idOf(entry) ?? ''));
-  const isWhole = (index: number) => firstGone === -1 || index < firstGone;
+  const firstGone = entries.findIndex((entry) => idOf(entry) !== undefined && !kept.has(idOf(entry) ?? ''));
   const stays: boolean[] = [];
   for (const [index, entry] of entries.entries()) {
     const id = idOf(entry);
-    stays.push(entry.isSummary ? isWhole(index) : id === undefined ? (stays.at(-1) ?? true) : kept.has(id));
+    const isWhole = firstGone === -1 || index < firstGone;
+    stays.push(entry.isSummary ? isWhole : id === undefined ? (stays.at(-1) ?? true) : kept.has(id));
   }
   for (let index = entries.length - 2; index >= 0; index -= 1)
     if (entries[index]?.leads) stays[index] = stays[index + 1] === true;
-  const summary = entries.findLastIndex(({ isSummary }, index) => isSummary && stays[index]);
-  return {
-    entries: entries.filter((_, index) => stays[index]),
-    summarized: [...new Set([...summarized, ...idsOf(entries.slice(0, Math.max(0, summary)))])],
-  };
+  return entries.filter((_, index) => stays[index]);
 }
 
 /**

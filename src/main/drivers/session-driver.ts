@@ -48,8 +48,8 @@ import { UtilityRuntimes } from './utility-runtimes.ts';
 /** A conversation of the harness that began as a copy. */
 export interface NativeCopy {
   nativeSessionId: string;
+  /** What the thread calls its messages, by what the harness calls them. */
   names: Record<string, string>;
-  summarized: string[];
 }
 
 export interface SessionDriverOptions {
@@ -122,11 +122,7 @@ export abstract class SessionDriver implements AgentDriver {
   protected async deleteNativeTranscript(_projectPath: string, _session: CliSessionRecord): Promise<void> {}
 
   /** Begins a conversation with what is kept of the session's, as the harness itself has it. Nothing where that can't be done. */
-  protected async copyNativeHistory(
-    _projectPath: string,
-    _session: CliSessionRecord,
-    _cut: HistoryCut,
-  ): Promise<NativeCopy | undefined> {
+  protected async copyNativeHistory(_session: CliSessionRecord, _cut: HistoryCut): Promise<NativeCopy | undefined> {
     return undefined;
   }
 
@@ -232,7 +228,7 @@ export abstract class SessionDriver implements AgentDriver {
   ): Promise<boolean> {
     const session = await this.requireSession(projectPath, sessionId);
     const left = new Set(kept.map(({ id }) => id));
-    const copy = await this.copyNativeHistory(projectPath, session, { messages, kept: left });
+    const copy = await this.copyNativeHistory(session, { messages, kept: left });
     if (!copy) return false;
     const former = { ...session };
     Object.assign(session, copy, { messages: session.messages.filter(({ id }) => left.has(id)) });
@@ -249,13 +245,12 @@ export abstract class SessionDriver implements AgentDriver {
     messages: readonly AgentMessage[],
   ): Promise<string | undefined> {
     const session = await this.requireSession(projectPath, sessionId);
-    const copy = await this.copyNativeHistory(projectPath, session, { messages, kept: new Set(copied.keys()) });
+    const copy = await this.copyNativeHistory(session, { messages, kept: new Set(copied.keys()) });
     if (!copy) return undefined;
     const id = await this.createSession(projectPath, session.title);
     const own = await this.requireSession(projectPath, id);
-    const renamed = (old: string) => copied.get(old) ?? old;
-    const names = Object.entries(copy.names).map(([name, old]) => [name, renamed(old)]);
-    Object.assign(own, copy, { names: Object.fromEntries(names), summarized: copy.summarized.map(renamed) });
+    const names = Object.entries(copy.names).map(([name, old]) => [name, copied.get(old) ?? old]);
+    Object.assign(own, copy, { names: Object.fromEntries(names) });
     await this.persistSession(own);
     return id;
   }

@@ -519,7 +519,6 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
   }
 
   protected override async copyNativeHistory(
-    _projectPath: string,
     session: CliSessionRecord,
     cut: HistoryCut,
   ): Promise<NativeCopy | undefined> {

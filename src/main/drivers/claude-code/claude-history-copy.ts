@@ -22,13 +22,13 @@ export async function copyClaudeHistory(
   const { nativeSessionId, names = {} } = session;
   const text = nativeSessionId && (await transcripts.read(nativeSessionId));
   if (!text) return undefined;
-  const kept = cutEntries(readEntries(text, names), cut, session);
+  const kept = cutEntries(readEntries(text, names), cut, session.messages);
   if (!kept) return undefined;
 
   const copyId = randomUUID();
   const written = new Set<string>();
   let last: string | undefined;
-  const lines = kept.entries.map(({ id, parentId, line }) => {
+  const lines = kept.map(({ id, parentId, line }) => {
     // The program follows the parents from the end to the beginning.
     const isLost = parentId !== undefined && !written.has(parentId);
     const joined = isLost
@@ -39,10 +39,8 @@ export async function copyClaudeHistory(
     return joined;
   });
   await transcripts.write(nativeSessionId, copyId, lines);
-  const named = kept.entries.flatMap(({ id, messageId }) =>
-    messageId === undefined ? [] : [[id, messageId] as const],
-  );
-  return { nativeSessionId: copyId, names: Object.fromEntries(named), summarized: [] };
+  const named = kept.flatMap(({ id, messageId }) => (messageId === undefined ? [] : [[id, messageId] as const]));
+  return { nativeSessionId: copyId, names: Object.fromEntries(named) };
 }
 
 /** Lines without an id only repeat words, for the program's own lists. */

@@ -403,22 +403,22 @@ export class CodexDriver extends PersistentCliDriver {
     const native = await this.nativeSessionId(projectPath, sessionId);
     // Behind a Linux distribution on Windows the files can't be seen.
     if (native === undefined || process.platform === 'win32') return native !== undefined;
-    return (await this.recordOf(native)) !== undefined;
+    return (await this.#recordOf(native)) !== undefined;
   }
 
   /** Where Codex has written a conversation down. */
-  async recordOf(nativeSessionId: string): Promise<string | undefined> {
+  async #recordOf(nativeSessionId: string): Promise<string | undefined> {
     const home = this.codexHomeKey();
     const [path] = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${nativeSessionId}*`, { cwd: home }));
     return path && join(home, path);
   }
 
-  protected override copyNativeHistory(
-    projectPath: string,
+  protected override async copyNativeHistory(
     session: CliSessionRecord,
     cut: HistoryCut,
   ): Promise<NativeCopy | undefined> {
-    return copyCodexHistory(this, projectPath, session, cut);
+    const record = session.nativeSessionId && (await this.#recordOf(session.nativeSessionId));
+    return record && !this.hasActiveTurn(session.id) ? copyCodexHistory(record, session, cut) : undefined;
   }
 
   protected override deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {

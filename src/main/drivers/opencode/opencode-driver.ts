@@ -314,7 +314,7 @@ export class OpenCodeDriver implements AgentDriver {
       messageId: former.get(id) ?? id,
       isSummary: parts.some(({ type }) => type === 'compaction' || type === 'compaction-summary'),
     }));
-    const kept = new Set(cutEntries(entries, { messages, kept: new Set(copied.keys()) })?.entries);
+    const kept = new Set(cutEntries(entries, { messages, kept: new Set(copied.keys()) }));
     const end = entries.findLastIndex((entry) => kept.has(entry)) + 1;
     const begun = entries.slice(0, end);
     if (end === 0 || (begun.length > kept.size && !deleteMessage)) return undefined;
