@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost, type OpenOptions } from './open-pages.ts';
 import { openFifth } from './steps.ts';
+import { textsOnTexts } from './texts-on-texts.ts';
 
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -292,6 +293,12 @@ const states: { name: string; scenario?: OpenOptions['scenario']; steps?: (page:
   { name: 'keys in the settings', steps: (page) => openSettings(page, 'Keyboard') },
 ];
 
+/** The smallest window that is easily worked in, and the same one at 200 %. */
+const SMALL = [
+  { width: 900, height: 600 },
+  { width: 450, height: 300 },
+];
+
 test.for(states)(
   '$name: nothing serious for people who see, hear or operate differently',
   async ({ scenario = 'busy', steps }) => {
@@ -316,6 +323,10 @@ test.for(states)(
           ({ help, nodes }) => `${colorScheme}: ${help}: ${nodes.map((node) => node.html.slice(0, 200)).join(' | ')}`,
         ),
       ).toEqual([]);
+    }
+    for (const size of SMALL) {
+      await page.setViewportSize(size);
+      await expect.poll(() => page.evaluate(textsOnTexts), { message: `${size.width} px wide` }).toEqual([]);
     }
   },
 );

@@ -9,7 +9,8 @@ const [folder = '/tmp/reroruv-shots', ...only] = process.argv.slice(2);
 const THEMES = ['dark', 'light'] as const;
 const SIZES = [
   { width: 1360, height: 860 },
-  { width: 1000, height: 700 },
+  { width: 900, height: 600 },
+  { width: 2560, height: 1440 },
 ];
 
 interface Shot {
@@ -205,6 +206,32 @@ const shots: Shot[] = [
       await page.getByRole('treeitem', { name: 'src' }).click();
       await page.getByRole('treeitem', { name: 'webhooks' }).click();
       await page.getByRole('treeitem', { name: 'sender.ts' }).click();
+    },
+  },
+  {
+    name: 'git',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Git' }).click();
+    },
+  },
+  {
+    name: 'git-wide',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Stop sending accepted')(page);
+      await page.getByRole('tab', { name: 'Git' }).click();
+      await page.getByRole('button', { name: 'Wide view' }).click();
+      await page.getByRole('button', { name: 'sender.ts' }).first().click();
+    },
+  },
+  {
+    name: 'plan-empty',
+    scenario: 'busy',
+    steps: async (page) => {
+      await openThread('Round invoice')(page);
+      await page.keyboard.press('Control+Shift+E');
     },
   },
   {

@@ -18,9 +18,11 @@ export function NoticeList() {
   const list = useStore(notices.list);
   const floats = useStore(navigation.floats);
   const seat = useSelected(navigation.place, (place) => {
-    const { threadId, dock, sheet } = place;
+    const { threadId, dock, dockCalled, sheet, palette } = place;
+    if (palette) return 'palette';
     if (navigation.showsRail(place)) return floats ? 'over' : 'rail';
-    return sheet || (!floats && threadId && dock) ? 'dock' : 'top';
+    if (sheet || (!floats && threadId && dock)) return 'dock';
+    return floats && dockCalled ? 'over' : 'top';
   });
   const notes = useRef<HTMLDivElement>(null);
   // A card that asks makes room for them.
