@@ -65,6 +65,7 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
           type="button"
           className="item"
           title={name}
+          {...(plainly && { 'aria-label': name, 'aria-description': plainly })}
           autoFocus={id === open}
           tabIndex={id === open ? 0 : -1}
           aria-current={id === open ? 'page' : undefined}

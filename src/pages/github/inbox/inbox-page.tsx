@@ -44,7 +44,7 @@ export function InboxPage({ project }: { project: Project }) {
   if (accountId) return <Notifications key={accountId} projectId={project.id} />;
   const signIn = (
     <button type="button" className="plain" onClick={() => account.dialog.set('sign-in')}>
-      Sign in to GitHub
+      Sign in
     </button>
   );
   return (
