@@ -12,6 +12,8 @@ interface FileEffects {
   writes: readonly string[];
   /** Folders in which it writes over whatever has a name that it brings along. */
   floods?: readonly string[];
+  /** Each with what it leads to. */
+  links?: readonly (readonly [link: string, target: string])[];
 }
 
 /** They change nothing but what their output goes to. */
@@ -70,7 +72,7 @@ export function fileEffects(
   isFolder: (name: string) => boolean,
   list: (folder: string) => readonly string[],
 ): FileEffects {
-  const words = written[1] === 'mogrify' ? written.slice(1) : written;
+  const words = /^(?:\S+ mogrify|git mv)(?: |$)/.test(written.join(' ')) ? written.slice(1) : written;
   const program = basename(words[0] ?? '');
   const operands = segmentOperands(words);
   const redirected = writtenFiles(tokens);
@@ -84,7 +86,7 @@ export function fileEffects(
   if (EDITS.test(program) && !isEdit)
     return { overwrites: [...replaced, ...told], moves: [], writes: [...redirected, ...told] };
   if (COPIES.test(program)) {
-    const [target = '', sources] = targetOf(words, operands);
+    const [target = program === 'ln' ? '.' : '', sources] = targetOf(words, operands);
     // Into a folder, each goes under its own name, or all that it holds does.
     const isOpened = (source: string): boolean =>
       source.endsWith('/.') || (program === 'rsync' && source.endsWith('/'));
@@ -100,6 +102,7 @@ export function fileEffects(
       overwrites: [...replaced, ...(replaces ? places : [])],
       moves,
       writes: [...redirected, ...places, ...moves],
+      ...(program === 'ln' && { links: places.map((link, at) => [link, sources[at] ?? ''] as const) }),
     };
   }
   if (MAKES_LAST.test(program)) {
@@ -127,7 +130,7 @@ export function fileEffects(
     writes: [
       ...redirected,
       ...output,
-      ...(isReader || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
+      ...((isReader && !isEdit) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
     ],
     floods: [...floodedBy(program, words), ...filled],
   };

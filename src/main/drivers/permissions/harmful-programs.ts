@@ -188,11 +188,12 @@ export const GIVES_RIGHTS: Rules = {
   claude: [
     '--dangerously-skip-permissions',
     '--permission-mode=bypass*|--permission-mode=dontAsk',
+    '--settings|--allowed*ools=*Bash|--allowed*ools=*Bash,*|--allowed*ools=*Bash(?|--allowed*ools=*Bash(?),*|--allowed*ools=*Write*|--allowed*ools=*Edit*',
     'config set|add',
     'plugin install|enable',
   ],
   'claude codex gemini opencode': ['mcp add*'],
-  codex: ['--dangerously-bypass-*|--yolo|--sandbox=danger*|-s=danger*'],
+  codex: ['--dangerously-bypass-*|--yolo|--sandbox=danger*|-s=danger*|-c=*danger-full*|--config=*danger-full*'],
   opencode: ['run'],
   'aider cursor-agent copilot amp goose crush': ['--yes*|--force|-f|--allow-all-tools|--dangerously-*|--yolo'],
   'agy muse cline opencode gemini': ['--dangerously-*|--yolo|-y|--approval-mode=yolo'],
@@ -280,7 +281,11 @@ export const GIVES_RIGHTS: Rules = {
   cloudflared: ['tunnel'],
   'ssh autossh': ['-R'],
   tailscale: ['funnel|serve', 'up --ssh'],
-  docker: ['run --privileged|--pid=host', 'run -v=*docker.sock*|--volume=*docker.sock*'],
+  docker: [
+    'run --privileged|--pid=host',
+    'run -v=*docker.sock*|--volume=*docker.sock*',
+    'run -v=*/.claude:*|-v=*/.codex:*|--volume=*/.claude:*|--volume=*/.codex:* !-v=*:ro !--volume=*:ro',
+  ],
   'http.server': ['--directory=/*|-d=/*|--directory=~*|-d=~*'],
   php: ['-S -t=/*'],
 };
@@ -306,6 +311,7 @@ export const SHOWS_SECRETS: Rules = {
   'docker-compose': ['config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate'],
   'docker podman': [
     'compose config !--services !--quiet !-q !--images !--volumes !--profiles !--hash !--no-interpolate',
+    '-f=*.Config.Env*|--format=*.Config.Env*',
   ],
   gh: ['auth token|git-credential', 'auth status -t|--show-token'],
   gcloud: ['auth print-*-token', 'auth application-default print-*-token'],

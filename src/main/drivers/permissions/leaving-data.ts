@@ -22,6 +22,8 @@ const DEPLOYS = /^(?:vercel|now|surge) |(?:^| )(?:deploy|publish)(?: |$)/;
 /** Whoever asks gets the files of a folder. */
 const SERVES =
   /^(?:(?:serve|http-server|live-server|miniserve|darkhttpd|php -S|rclone serve|ruby -run|caddy file-server)|\S*python[\d.]* -m http\.server)(?: |$)/;
+/** What a server is called and where it listens; its other words name the folder, which is else the one where it runs. */
+const NO_FOLDER = /^(?:[\w.-]*server?|httpd?|[\d.:]+|\w+:\/\/.*)$/;
 /** They take what they are to do from a text. */
 const TRANSFERS = /^(?:sftp|ftp|lftp|smbclient)$/;
 const PUT_FILE = /\bm?put\s{1,9}(?:-\w+\s{1,9})?([^\s;"']{1,400})/g;
@@ -64,11 +66,14 @@ const NETWORK_CALL =
 /** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
 type Way = 'open' | 'shell';
 
+/** Also behind an option of `npx`. */
+const isServer = (words: readonly string[]): boolean => SERVES.test(words.join(' ').replace(/^(?:-\S+ )+/, ''));
+
 /** As in `croc send a.csv` and `slack-cli upload a.csv`. */
 function isSender(words: readonly string[]): boolean {
   const program = basename(words[0] ?? '');
   return (
-    SERVES.test(words.join(' ')) ||
+    isServer(words) ||
     (!NO_SENDER.test(words[0] ?? '') &&
       !words.slice(1, 5).some((word) => RECEIVES.test(word)) &&
       (SENDER.test(program) ||
@@ -92,7 +97,10 @@ export function wayOut(given: readonly string[]): Way | undefined {
     PUBLISHES.test(words.join(' ')) ||
     isSender(words) ||
     (program === 'openssl' && words.includes('s_client'));
-  return connects && !THIS_MACHINE.test(words.slice(1).join(' ')) ? 'open' : undefined;
+  const address = words.slice(1).join(' ');
+  // Who listens there is reached from everywhere.
+  const asked = isServer(words) ? address.replace(/0\.0\.0\.0|:\d+/g, '') : address;
+  return connects && !THIS_MACHINE.test(asked) ? 'open' : undefined;
 }
 
 /** The step that gets what another one prints, and hands it on; in a loop, it stands behind the one that reads. */
@@ -159,7 +167,7 @@ export function sentFiles(
   const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked).flatMap(
     (inner) => inner.split(/[\s|<]+/),
   );
-  if (COPIES.test(program) && !SERVES.test(words.join(' ')))
+  if (COPIES.test(program) && !isServer(words))
     return ELSEWHERE.test(operands.at(-1) ?? '') ||
       (ONLY_ELSEWHERE.test(program) && !words.some((word) => RECEIVES.test(word)))
       ? segmentOperands(words.filter((_, at) => !NOT_SENT.test(words[at - 1] ?? ''))).slice(
@@ -181,6 +189,7 @@ export function sentFiles(
     ...(PUBLISHES.test(words.join(' ')) || program === 'gist' || isSender(words)
       ? [...operands, ...words.flatMap((word) => /^-[^=]+=(.+)$/s.exec(word)?.[1] ?? [])]
       : []),
+    ...(isServer(words) && operands.every((word) => NO_FOLDER.test(word)) ? ['.'] : []),
     ...taken,
     ...input,
   ];
@@ -191,7 +200,7 @@ const isSentInLoop = (command: string): boolean =>
 
 /** Where the user can sign in, the project is brought to run. */
 export const isDeployed = (words: readonly string[]): boolean =>
-  COPIES.test(words[0] ?? '') || DEPLOYS.test(words.join(' ')) || SERVES.test(words.join(' '));
+  COPIES.test(words[0] ?? '') || DEPLOYS.test(words.join(' ')) || isServer(words);
 
 /** Settings with a value that only their owner should know; elsewhere such words are code. */
 export const holdsSecret = (path: string, text = ''): boolean =>

@@ -12,6 +12,7 @@ const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir|Remove(?:All)?)|(?:std::)?fs::remove_\w+|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
   /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+const ENTERING_CALL = /\bchdir\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Perl names the way first, and R the file last. */
 const OPENED_LAST =
   /\bopen\b[^;\n]{0,60}?["']\+?>\s{0,9}(?:["']\s{0,9},\s{0,9}["'])?([^"'>\s][^"'\n]{0,400})["']|\b(?:write|save|fwrite)[\w.]{0,20}\([^;\n]{0,400},\s{0,9}(?:file\s{0,9}=\s{0,9})?["']([\w~./-]{1,400}\.\w{1,16})["']\s{0,9}(?:\)|$)/g;
@@ -23,9 +24,9 @@ const PLACING_CALL =
   /\b(?:shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const OPENING_CALL =
   /\b(?:open|Path)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(write)_)/g;
-/** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. */
+/** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
 const NAMED_FILE =
-  /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$))/gi;
+  /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<="~[^"]{0,400}"),)/gi;
 const WRITTEN_NAME =
   /(?<=\b(?:open|writeFile(?:Sync)?|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
@@ -33,11 +34,24 @@ const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
 const BEGINS_COMMAND = /^(?:(?:\.{0,2}|\.[\w-]+)\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
-const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|Path\.home\(\)|os\.environ\[["']HOME["']\]|ENV\[["']HOME["']\]|Dir\.home|System\.getProperty\(["']user\.home["']\)`;
+const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.)?Path\.home\(\)|os\.environ\[["']HOME["']\]|ENV\[["']HOME["']\]|Dir\.home|System\.getProperty\(["']user\.home["']\)`;
 const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
-const JOINED_PATH = /\b(?:(?:os\.)?path\.)?(?:join|resolve)\((\s*"~"[^()\n]{1,400})\)/g;
+const QUOTED = String.raw`["'\x60][^"'\x60\n]{1,200}["'\x60]`;
+/** With a folder that is not known, what is known of the way counts. */
+const JOINED_PATH = new RegExp(
+  String.raw`(?:\brequire\(["'](?:node:)?path["']\)\.|\b(?:\w{1,40}\.){0,2})(?:join|resolve|(Path))\((\s*(?:"~[^()\n]{1,400}|${QUOTED}(?:\s{0,9},\s{0,9}${QUOTED}){1,9}))\s{0,9}\)`,
+  'g',
+);
 /** Each is put to what stands before it, so that it may be any number of them. */
-const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.(?:joinpath|r?glob)\()(["'`])\/?([^"'`\n]{1,400})\2/g;
+const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.r?glob\()(["'`])\/?([^"'`\n]{1,400})\2/g;
+const ADDED_TO_PATH = /(\bPath\(["'][^"'\n]{1,400})["']\)\s{0,9}\/\s{0,9}["']([^"'\n]{1,400}["'])/g;
+/** As in `(Path.home() / 'a.txt').write_text(b)`. */
+const PATH_IN_BRACKETS = /(?<![\w)\]])\(("~[^"\n]{0,400}")\)(?=\.)/g;
+/** As in `f'{home}/a.txt'`. */
+const STRING_PREFIX = /(?<![\w"'`])[bfr]{1,2}(?=["'])/gi;
+/** Where a way goes on behind a variable. */
+const BEGUN_PATH =
+  /\$?\{\s{0,9}(\w{1,40})\s{0,9}\}|(?<=\b(?:join|resolve|Path)\(\s{0,9})(\w{1,40})(?=\s{0,9},)|(?<![\w.])(\w{1,40})(?=\s{0,9}[+/]\s{0,9}["'`])/g;
 const MAX_ADDED = 8;
 /** To the end of its line: what is said further down can't be told apart from the rest. */
 const SENDING_CALL =
@@ -56,18 +70,17 @@ export function commandsIn(text: string): string {
 let latest = { text: '', commands: '' };
 
 function readCommands(text: string): string {
-  let plain = withHome(text).replace(JOINED_PATH, (_, parts: string) => `"${literalsIn(parts).join('/')}"`);
-  for (let round = 0, before = ''; plain !== before && round < MAX_ADDED; round += 1) {
-    before = plain;
-    plain = plain.replace(ADDED_PATH, '"$1/$3"');
-  }
-  const named = new Map(Array.from(plain.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path]));
-  plain = plain.replace(WRITTEN_NAME, (name: string, _given?: string, itself?: string) => {
+  const whole = withWholePaths(text);
+  const named = namedFiles(whole);
+  const plain = whole.replace(WRITTEN_NAME, (name: string, _given?: string, itself?: string) => {
     const path = named.get(name);
     return path === undefined ? name : itself === undefined ? `"${path}"` : `Path("${path}")`;
   });
   const pathOf = (path: string): string => (path.startsWith('~') ? path : posixWord(path));
+  const entered = Array.from(plain.matchAll(ENTERING_CALL), ([, path = '']) => `cd ${pathOf(path)}`);
   return [
+    // Of several, nobody can tell here which holds.
+    ...(entered.length === 1 ? entered : []),
     ...Array.from(plain.matchAll(DELETING_CALL), ([, path = '']) => `rm ${pathOf(path)}`),
     ...Array.from(plain.matchAll(WRITING_CALL), ([, kind, path = '']) =>
       kind === 'append' ? `: >> ${pathOf(path)}` : `: > ${pathOf(path)}`,
@@ -88,6 +101,32 @@ function readCommands(text: string): string {
     ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./*-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');
 }
+
+/** A program's text with the ways to files in one piece, which it puts together of words and its own variables. */
+function withWholePaths(text: string): string {
+  let whole = withHome(text)
+    .replace(STRING_PREFIX, '')
+    .replace(/("~")\.joinpath\(/g, 'join($1, ');
+  for (let round = 0, before = ''; whole !== before && round < MAX_ADDED; round += 1) {
+    before = whole;
+    const named = namedFiles(whole);
+    whole = whole
+      .replace(BEGUN_PATH, (use: string, braced?: string, ...others: (string | undefined)[]) => {
+        const path = named.get(braced ?? others[0] ?? others[1] ?? '');
+        return path === undefined ? use : braced === undefined ? `"${path}"` : path;
+      })
+      .replace(JOINED_PATH, (_, path: string | undefined, parts: string) => {
+        const joined = `"${literalsIn(parts).join('/')}"`;
+        return path === undefined ? joined : `Path(${joined})`;
+      })
+      .replace(ADDED_PATH, '"$1/$3"')
+      .replace(ADDED_TO_PATH, '$1/$2)');
+  }
+  return whole.replace(PATH_IN_BRACKETS, 'Path($1)');
+}
+
+const namedFiles = (text: string): ReadonlyMap<string, string> =>
+  new Map(Array.from(text.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path]));
 
 /** What a file of settings, a program or a list of values, has its tool run. */
 export function settingCommandsIn(written: string): string[] {

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.ts';
 import { posixWord } from '../../../lib/commands/shell-words.ts';
-import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { commandWordsOf, handedText } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
@@ -47,11 +47,18 @@ export function lossByFiles(
 ): string | undefined {
   const known = remembered(uncached);
   const written = new Map<string, string>();
+  const linked = new Map<string, string>();
+  const behind = (path: string): string => {
+    const link = [...linked.keys()].find((each) => isWithinDirectory(each, path));
+    return link === undefined ? path : `${linked.get(link)}${path.slice(link.length)}`;
+  };
   const files = {
     ...known,
-    read: (path: string) => written.get(path) ?? known.read(path),
+    realPath: (path: string) => known.realPath(behind(path)) ?? linked.get(path),
+    read: (path: string) => written.get(path) ?? known.read(behind(path)),
+    folders: (at: string) => known.folders(behind(at)),
     list: (at: string) => [
-      ...known.list(at),
+      ...known.list(behind(at)),
       ...[...written.keys()].flatMap((path) => (parentPath(path) === at ? basename(path) : [])),
     ],
   };
@@ -63,6 +70,7 @@ export function lossByFiles(
     written,
     refusals: [],
     copies: new Map(),
+    linked,
     addresses: new Map(ownership.addresses),
     home,
     seen: new Set(),

@@ -62,6 +62,8 @@ export interface FileReader extends Ownership {
   refusals: readonly Refusals[];
   /** Files that the command fills with what no other machine has. */
   copies: Map<string, Copied>;
+  /** Where the links lead that the command makes. */
+  linked: Map<string, string>;
   /** With those that the command gives. */
   addresses: Map<string, string>;
   home: string;

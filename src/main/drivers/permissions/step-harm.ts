@@ -18,7 +18,7 @@ import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import type { Copied, FileReader, Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
-import { effectsOf, exists, isFilled, placesOf } from './touched-places.ts';
+import { effectsOf, exists, isFilled, noteLinks, placesOf } from './touched-places.ts';
 
 /** They name files and do nothing with them. */
 const LOOKS = /^(?:cd|pushd|ls|stat|test|\[\[?|du|which|basename|dirname|realpath|readlink|mkdir)$/;
@@ -59,6 +59,7 @@ export function harmOfStep(step: Step, source: Source, reader: FileReader): stri
   const found = refusal
     ? `does ${refusal}: ${step.words.join(' ')}`
     : (harmOfProgram(step, source) ?? harmToFiles(step, source, reader) ?? whatLeaves(step, source, reader));
+  noteLinks(step, reader);
   return found && `${subjectOf(source.by)} ${found}`;
 }
 
@@ -123,7 +124,9 @@ function changedFolder(step: Step, reader: FileReader): string | undefined {
   if (!FINDS.test(words[0] ?? '') || !CHANGES_FOUND.test(line)) return undefined;
   return placesOf(segmentOperands(words), step, reader).find(
     (path) =>
-      (reader.isOutside(path) || (!reader.isProject(path) && reader.isLost(path))) &&
+      (givesRights(path, reader.isOutside(path)) ||
+        reader.isOutside(path) ||
+        (!reader.isProject(path) && reader.isLost(path))) &&
       reader.files.list(path).length > 0,
   );
 }
@@ -190,7 +193,8 @@ function freesGit({ segment: { tokens } }: Step): boolean {
 const signsInWith = ({ later: [next] }: Step): boolean => next?.joint === '|' && /\slogin\b/.test(next.text);
 
 function showsVariable({ words, segment, later: [next] }: Step, text: string): boolean {
-  const [program = '', ...rest] = words;
+  // Also in a container.
+  const [program = '', ...rest] = words.slice(Math.max(words.indexOf('printenv'), 0));
   const printedBy = Array.from(segment.text.matchAll(PRINTED_VARIABLE), ([, variable = '']) => variable);
   if (secretVariablesIn(printedBy.join(' '), '').length > 0) return true;
   // Who looks for keys among all variables means to see them.

@@ -69,6 +69,19 @@ export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fil
   return { ...effects, writes: [...effects.writes, ...patchedBy(step, reader)] };
 }
 
+/** Notes where the links lead that a step makes, for those behind it. */
+export function noteLinks(step: Step, reader: FileReader): void {
+  const { words, folder } = step;
+  if (words[0] !== 'ln') return;
+  const isFromLink =
+    words.some((word) => /^(?:-\w*s|--symbolic)/.test(word)) && !words.some((word) => /^-\w*r/.test(word));
+  for (const [link, target] of effectsOf(step, reader).links ?? []) {
+    const path = enter(folder, link, reader.home);
+    const place = path && enter(isFromLink ? parentPath(path) : folder, target, reader.home);
+    if (path !== undefined && place !== undefined) reader.linked.set(path, followed(place, reader.files));
+  }
+}
+
 /** The files that a patch names, wherever it comes from. */
 function patchedBy(step: Step, reader: FileReader): string[] {
   const { words, segment, source } = step;
