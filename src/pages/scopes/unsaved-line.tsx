@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { keyOfPlace } from '../state/file-place.ts';
 import { unsavedPathsIn } from '../files/unsaved-texts.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -13,11 +14,12 @@ export function UnsavedLine({ projectId, scopeBucketId }: { projectId: string; s
   );
 }
 
-export function UnsavedFiles({ files }: { files: readonly string[] }) {
+/** What can be done about them stands behind. */
+export function UnsavedFiles({ files, children }: { files: readonly string[]; children?: ReactNode }) {
   return (
     files.length > 0 && (
       <p className="why">
-        <b>What you wrote in {someOf(files)} is not saved.</b>
+        <b>What you wrote in {someOf(files)} is not saved.</b> {children}
       </p>
     )
   );

@@ -33,7 +33,6 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
     harnessId === null ? 'an account that is gone here' : agentName(rows, harnessId),
   );
   const deletes = Boolean(agents?.length) && !keeps;
-  const unsaved = unsavedPathsOn(keptTexts, id);
   const save = async () => {
     await folders.saveOf([...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id));
     setSaves((count) => count + 1);
@@ -59,12 +58,13 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
           machine. To go on, add this one again and open the folder there.
         </p>
       )}
-      <UnsavedFiles files={unsaved} />
-      {unsaved.length > 0 && probe && (
-        <button type="button" className="plain" onClick={() => void save()}>
-          Save first
-        </button>
-      )}
+      <UnsavedFiles files={unsavedPathsOn(keptTexts, id)}>
+        {probe && (
+          <button type="button" className="quiet" onClick={() => void save()}>
+            Save first
+          </button>
+        )}
+      </UnsavedFiles>
       {agents && agents.length > 0 && (
         <Tick
           checked={deletes}
