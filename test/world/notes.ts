@@ -17,7 +17,7 @@ export const NOTE_DEEDS = {
     write(world, id, (body) => world.ask('note:save', projectId, id, body)),
   ),
   'writes a sticky note': deed(2, async (world) => {
-    const look = { title: 'New note', color: '#889', iconType: 'sticky-note', customSvg: null, imagePath: null };
+    const look = { title: 'New note', color: '#888899', iconType: 'sticky-note', customSvg: null, imagePath: null };
     const note = await world.workspace.notices.attempt(() => world.ask('note:createSticky', look));
     if (note) await write(world, note.id, (body) => world.ask('note:saveStickyBody', note.id, body));
   }),
