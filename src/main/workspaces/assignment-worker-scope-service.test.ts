@@ -119,6 +119,11 @@ test("the work of all comes together in the plan's own checkout, and waits there
   expect(readFileSync(join(plan.path, 'new [1].txt'), 'utf8')).toBe('both');
   expect(git(plan.path, 'status', '--porcelain')).toBe('');
 
+  const provide = (earlier?: string) => workers.providePlanScope('p', 'default', 'Totals', earlier);
+  expect(await workers.providePlanScope('p', into, 'Totals', into)).toBe(into);
+  expect(await provide('default')).toBe('default');
+  expect(workers.branchOf('p', await provide('merged and deleted'))).toBe('tdl/plan-totals');
+
   await workers.bringTogether({ projectId: 'p', from: into, into: 'default', paths: ['own.txt'], title: 'Totals' });
   expect(git(repo, 'ls-files')).toBe('a.txt');
 });

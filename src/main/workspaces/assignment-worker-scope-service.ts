@@ -135,9 +135,19 @@ export class AssignmentWorkerScopeService {
     return { folder: getScopeRootPath(projectId, root.directoryName), branch: root.branch };
   }
 
-  /** Where the work of workers with checkouts of their own comes together: the given scope, if it has a checkout itself. */
-  async providePlanScope(projectId: string, currentBucketId: string, title: string): Promise<string> {
-    if (this.branchOf(projectId, currentBucketId) !== undefined) return currentBucketId;
+  /**
+   * Where the work of workers with checkouts of their own comes together: the current scope, if it has a checkout itself. What
+   * was begun in the project's folder goes on there; the scope of an earlier round may have been merged and deleted.
+   */
+  async providePlanScope(
+    projectId: string,
+    currentBucketId: string,
+    title: string,
+    earlierBucketId?: string,
+  ): Promise<string> {
+    const earlier = earlierBucketId === undefined ? undefined : this.findScope(projectId, earlierBucketId);
+    const isBegunInProject = earlier !== undefined && !isManagedScopeRoot(earlier.root);
+    if (isBegunInProject || this.branchOf(projectId, currentBucketId) !== undefined) return currentBucketId;
     const path = (await this.#projects.getProject(projectId))?.path;
     // Nobody would be there to say it when the first task passes.
     if (path && !(await new GitClient(path).ask('var', 'GIT_AUTHOR_IDENT')))

@@ -249,14 +249,12 @@ export class PlanWork {
   /** What is not committed in the project's folder, if that is where the plan's work trees begin. */
   async #leftBehind({ projectId, scopeBucketId, content }: AssignmentPlan): Promise<readonly string[]> {
     const { scopes } = this.#workspace;
-    if (scopeBucketId !== undefined || !hasWorkerTrees(content)) return [];
+    if (!hasWorkerTrees(content)) return [];
     if (!scopes.boards.get().has(projectId)) await scopes.load(projectId);
     const { scopeBucketId: current = DEFAULT_SCOPE_BUCKET_ID } = this.#now();
-    const root = scopes.boards
-      .get()
-      .get(projectId)
-      ?.buckets.find(({ id }) => id === current)?.root;
-    if (root && isManagedScopeRoot(root)) return [];
+    const buckets = scopes.boards.get().get(projectId)?.buckets ?? [];
+    // A plan that was signed off before goes on where it was.
+    if (buckets.some(({ id, root }) => id === scopeBucketId || (id === current && isManagedScopeRoot(root)))) return [];
     await scopes.readSource(projectId);
     // The app itself adds a line to the list of ignored files.
     return (

@@ -410,7 +410,7 @@ function ScopeChoice({
   const key = value.mode === 'scope' ? `${SCOPE}${value.bucketId}` : value.mode;
   const planRoot = board?.buckets.find(({ id }) => id === scopeBucketId)?.root;
   // What was begun in the project's folder is not committed for them.
-  const canHaveTrees = scopeBucketId === undefined || (planRoot !== undefined && isManagedScopeRoot(planRoot));
+  const canHaveTrees = planRoot === undefined || isManagedScopeRoot(planRoot);
   const choices = [
     { value: INHERIT, label: none },
     ...(canHaveTrees || key === DEDICATED

@@ -292,16 +292,13 @@ export class AssignmentTasks {
     });
   }
 
-  /**
-   * The scope to which the coordinator moves at the sign-off, if it does. What was begun in the project's folder goes on there,
-   * as does all work on another machine.
-   */
+  /** The scope to which the coordinator moves at the sign-off, if it does. Work on another machine stays where it is. */
   async provideOwnCheckout(plan: AssignmentPlan, coordinator: Thread): Promise<string | undefined> {
     const { projectId, content, scopeBucketId } = plan;
     const { scopeBucketId: current = DEFAULT_SCOPE_BUCKET_ID, settings } = coordinator;
-    if (scopeBucketId !== undefined || isRemoteVantleId(settings?.vantleId) || !hasWorkerTrees(content))
-      return undefined;
-    const provided = await this.#services.workerScopes.providePlanScope(projectId, current, content.title);
+    if (isRemoteVantleId(settings?.vantleId) || !hasWorkerTrees(content)) return undefined;
+    const { workerScopes } = this.#services;
+    const provided = await workerScopes.providePlanScope(projectId, current, content.title, scopeBucketId);
     return provided === current ? undefined : provided;
   }
 
