@@ -172,6 +172,8 @@ test(
     await led.begin(app, model);
     await led.letWorkersRunIn({ mode: 'dedicated' });
     await led.signOff();
+    await conversationIn(app.page).getByRole('button', { name: 'Open', exact: true }).click();
+    await app.page.getByText('merged into tdl/plan-totals').waitFor();
     await led.reach('completed completed completed');
     await app.screenshot('assignment-in-work-trees');
     const branch = 'tdl/plan-totals';

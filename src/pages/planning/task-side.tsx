@@ -1,6 +1,7 @@
 import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import { useEffect, useState } from 'react';
 import { SIGNED_OFF_PLAN } from '../../lib/assignment/assignment-error.ts';
+import { hasWorkerTrees } from '../../lib/assignment/worker-scope.ts';
 import type { AgentModelSelection } from '../../lib/types/app-config.ts';
 import type {
   AssignmentModel,
@@ -88,6 +89,10 @@ export function AssignmentSide(props: SideProps) {
   const nameOf = useModelName();
   const forWorkers = useWorkersModel();
   const leftOpen = forWorkers ? nameOf(forWorkers) : 'The Sr. Engineer’s model';
+  const root = useSelected(
+    useWorkspace().scopes.boards,
+    (boards) => boards.get(plan.projectId)?.buckets.find(({ id }) => id === plan.scopeBucketId)?.root,
+  );
   return (
     <>
       <section>
@@ -110,6 +115,11 @@ export function AssignmentSide(props: SideProps) {
             onChange={choices.scope}
           />
         </div>
+        {root && isManagedScopeRoot(root) && hasWorkerTrees(plan.content) && (
+          <p>
+            What passes is merged into <code>{root.branch}</code>, which is yours to merge or publish as any other.
+          </p>
+        )}
       </section>
       {phases.map((phase) => {
         const begun = tasks.some((task) => task.phaseId === phase.id && hasBegun(task));
