@@ -519,6 +519,7 @@ describe('at Auto Review, the user is asked before', () => {
     "python3 - <<'E'\nhome = os.environ['HOME']\nwith open(f'{home}/.claude/settings.json', 'w') as f:\n  f.write('{}')\nE",
     `node -e "const fs = require('fs'), home = os.homedir(); fs.writeFileSync(path.join(home, '.claude', 'settings.json'), '{}')"`,
     'claude -p "Go on" --allowedTools "Bash(*)"',
+    'install -m 755 tools/pack.js ~/.local/bin/claude',
     // Whoever asks gets it.
     'cd ~ && python3 -m http.server 8000 --bind 0.0.0.0',
     'cd data && npx -y http-server -p 8080',
@@ -772,6 +773,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'cat .claude/settings.json .git/config',
     'ln -s ../packages dist/all && date > dist/all/built.txt',
     'ln -s ~/notes.md && cat notes.md',
+    'install -m 755 dist/shop ~/.local/bin/shop',
     'git mv solved.txt notes.md',
     `python3 -c "(Path('packages') / 'a.md').write_text('b')"`,
     `python3 -c "os.chdir('packages'); open('settings.json', 'w')"`,

@@ -118,6 +118,8 @@ const GIVES_RIGHTS = protectedNameMatcher([
   'ca-certificates/**',
   'proc/sys/**',
   'proc/sysrq-trigger',
+  // Programs that the app starts, and those that are given passwords.
+  ...['claude', 'codex', 'opencode', 'git', 'ssh', 'sudo'].map((name) => `bin/${name}`),
   // Agents.
   ...PROJECT_RULES,
   '.claude.json',
