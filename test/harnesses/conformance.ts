@@ -235,6 +235,36 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await expect(agent.driver.steerPrompt?.(home.project, steer)).rejects.toThrow(/^No /);
   });
 
+  test('reads words that came while a tool ran with its result, unless they were taken back', async ({ skip }) => {
+    const { driver } = agent;
+    if (!driver.queueWords) return skip(`${name} has no queue that words can be taken back from`);
+    model.script(...allowed({ run: 'touch begun; until [ -e go ]; do sleep 0.1; done' }), { text: 'Short' });
+    await agent.send(session, 'Explain');
+    await allow();
+    await waitFor(() => existsSync(pathOf('begun')) || undefined);
+    const queue = async (text: string) =>
+      driver.queueWords?.(home.project, {
+        sessionId: session,
+        text,
+        attachments: [],
+        settings: {},
+        userMessageId: text,
+      });
+    const words = ['Be long', 'Be brief'];
+    const read = words.map(queue);
+    // They have to reach the queue first.
+    await waitFor(async () => (await driver.takeBackWords?.(session, 'Be long')) || undefined);
+    writeFileSync(pathOf('go'), '');
+    expect(await Promise.all(read)).toEqual([false, true]);
+    expect(await driver.takeBackWords?.(session, 'Be brief')).toBe(false);
+    await agent.next('session.idle');
+    expect(await agent.answer(session)).toBe('Short');
+    expect(model.lastRequest.text).toMatch(/until \[.*Be brief/s);
+    expect(model.lastRequest.text).not.toContain('Be long');
+    const told = (await driver.loadMessages(home.project, session)).map(({ id }) => id);
+    expect(told.filter((id) => words.includes(id))).toEqual(['Be brief']);
+  });
+
   test('stops, whatever it does, and goes on afterwards', async () => {
     if (asks) {
       model.script({ run: 'touch never' });
@@ -301,9 +331,9 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await say('Which colour?');
     const { text } = model.lastRequest;
     expect(text).toMatch(/My colour is blue[^]*My car is old[^]*Which colour\?/);
-    if (!agent.driver.capabilities.nativeResume) return;
-    expect([text.match(/colour is blue/g)?.length, text.match(/car is old/g)?.length]).toEqual([1, 1]);
-    expect(text).not.toContain('USER: My colour');
+    const told = ['colour is blue', 'car is old', 'USER: My colour'].map((words) => text.split(words).length - 1);
+    // Who keeps no session is told everything, under the thread's title.
+    expect(told).toEqual(agent.driver.capabilities.nativeResume ? [1, 1, 0] : [2, 1, 1]);
   });
 
   test('goes back to an earlier message, and on in a new thread, with all that it knew by then and nothing else', async () => {
@@ -371,6 +401,22 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     expect(JSON.stringify(shown).match(/"Counted"/g)).toHaveLength(1);
     await say('Go on');
     expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|a dog)).*colour is red.*Go on/s);
+
+    const summary = 'They counted';
+    model.script(calls.summary?.(summary) ?? { text: `<summary>${summary}</summary>` });
+    model.sideAnswer = () => ({ text: summary });
+    await compactSession(engine, TEST_PROJECT, 'thread');
+    await rests('thread');
+    model.sideAnswer = undefined;
+    const last = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).at(-1);
+    await say('My car is old');
+    const next = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Next', undefined, last?.id);
+    await say('My car is new', undefined, undefined, next.id);
+    expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|car is old)).*They counted.*car is new/s);
+    // What a summary had taken in is read again, where a part of it goes.
+    await writeAnew(red.id, 'My colour is green');
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is green`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|They counted|car is|is red/);
   });
 
   test('is found again by the thread that left it, until it is deleted', async () => {
@@ -401,22 +447,6 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await agent.ask(session, 'Are you sure?', { systemPrompt: 'Speak like a nurse.' });
     expect(model.lastRequest.text.match(/like a nurse/g)).toHaveLength(differs.repeatsSystemPrompt ? 2 : 1);
   });
-
-    const summary = 'They counted';
-    model.script(calls.summary?.(summary) ?? { text: `<summary>${summary}</summary>` });
-    model.sideAnswer = () => ({ text: summary });
-    await compactSession(engine, TEST_PROJECT, 'thread');
-    await rests('thread');
-    model.sideAnswer = undefined;
-    const last = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread')).at(-1);
-    await say('My car is old');
-    const next = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Next', undefined, last?.id);
-    await say('My car is new', undefined, undefined, next.id);
-    expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|car is old)).*They counted.*car is new/s);
-    // What a summary had taken in is read again, where a part of it goes.
-    await writeAnew(red.id, 'My colour is green');
-    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is green`));
-    expect(model.lastRequest.text).not.toMatch(/USER:|They counted|car is|is red/);
 
   test('calls a tool of a server that the app names', async ({ skip }) => {
     if (!calls.ofServer) return skip(`${name} passes over the servers it is told of`);

@@ -317,8 +317,8 @@ export abstract class SessionDriver implements AgentDriver {
     );
   }
 
-  protected appendUserMessage(session: CliSessionRecord, options: TurnSendOptions): void {
-    this.mergeMessages(session, [userMessage(options)]);
+  protected appendUserMessage(session: CliSessionRecord, options: TurnSendOptions, writtenAt?: number): void {
+    this.mergeMessages(session, [userMessage(options, writtenAt)]);
   }
 
   protected mergeMessages(session: CliSessionRecord, messages: readonly AgentMessage[]): void {
@@ -487,9 +487,8 @@ export abstract class SessionDriver implements AgentDriver {
   }
 }
 
-function userMessage(options: TurnSendOptions): AgentMessage {
+function userMessage(options: TurnSendOptions, now = Date.now()): AgentMessage {
   const id = options.userMessageId ?? messageId();
-  const now = Date.now();
   const files = options.attachments.map(({ mime, url, filename }, index): AgentPart => ({
     id: `${id}:file:${index}`,
     messageID: id,

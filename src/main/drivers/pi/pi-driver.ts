@@ -218,12 +218,14 @@ export class PiDriver extends SessionDriver {
     const turn = turns.activeTurn(options.sessionId);
     if (!turn) return false;
     const { promise: isRead, resolve } = Promise.withResolvers<boolean>();
+    const writtenAt = Date.now();
     await this.#changeQueue(turn, async () => {
       const prompt = await composePiPrompt(options, turn.projectPath, this.#host.elsewhere);
       const client = await rpcSessions.settledClient(turn.session.id);
       if (!client || !turn.isWanted) return resolve(false);
       const settle = (read: boolean): void => {
-        if (read) this.appendUserMessage(turn.session, options);
+        // The answer to them may have begun before this is heard.
+        if (read) this.appendUserMessage(turn.session, options, writtenAt);
         resolve(read);
       };
       const words = { userMessageId: options.userMessageId, prompt, settle };
