@@ -173,11 +173,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 
   /** Whether the end of a turn is not that of the thread's work: the next one is on its way, or begins by itself. */
-  goesOn(threadId: string): boolean {
+  goesOn(threadId: string, hasEndedWell = true): boolean {
     return (
       this.isStarting(threadId) ||
       [...this.#unheard.values()].includes(threadId) ||
-      this.host.units['turns-steer'].isOpening(threadId)
+      this.host.units['turns-steer'].isOpening(threadId, hasEndedWell)
     );
   }
 

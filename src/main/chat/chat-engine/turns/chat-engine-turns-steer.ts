@@ -183,10 +183,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     return this.#waiting(threadId, 'step').length > 0;
   }
 
-  /** Whether words that waited begin the next turn, now or at the end of this one. */
-  isOpening(threadId: string): boolean {
+  /** Whether words that waited begin the next turn, now or at the end of this one. Behind a failure they wait for the user. */
+  isOpening(threadId: string, hasEndedWell = true): boolean {
     const { transcripts } = this.host.threadManager;
-    return this.#opening.has(threadId) || this.isHolding(threadId) || transcripts.unread(threadId, 'turn').length > 0;
+    const isNext = hasEndedWell && transcripts.unread(threadId, 'turn').length > 0;
+    return isNext || this.#opening.has(threadId) || this.isHolding(threadId);
   }
 
   /** Whether the turn that begins right now is told this message as its own words. */

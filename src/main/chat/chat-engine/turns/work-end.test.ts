@@ -104,3 +104,21 @@ test('an agent in the background goes on when another instance ends, and breaks 
   await reviewWorkLeftBehind(engine);
   expect(brokeOff(engine.threadManager.findThread('lead')!)).toBe(true);
 });
+
+test('a failure is the end of the work, also for words that were left for the next turn', async () => {
+  const driver = new ScriptedDriver();
+  await using it = await testEngine([driver]);
+  const { engine } = it;
+  const { settings = {} } = await it.createThread('lead');
+  const done: (string | undefined)[] = [];
+  engine.workDone.add(async ({ status }) => void done.push(status));
+  driver.play(async (turn) => {
+    turn.accept();
+    await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'lead', 'Then ship it', { userMessageId: 'next' });
+    turn.fail('Invalid tool schema');
+    turn.idle();
+  });
+  await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'Build it');
+  await expect.poll(() => done).toEqual(['failed']);
+  expect(engine.threadManager.findThread('lead')?.waitsFor).toBeUndefined();
+});

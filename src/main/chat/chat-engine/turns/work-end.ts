@@ -4,7 +4,7 @@ import type { Thread, WorkLeft } from '../../../../lib/types/thread.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { brokeOff, worksOn } from '../../../../lib/workspace/thread-needs.ts';
 import { isCoordinatorThread, isKeptSideChat, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
-import { isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import { hasEndedWell, isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
 import { HAS_WORK_LEFT } from '../../../database/repositories/thread-repo-queries.ts';
@@ -21,7 +21,7 @@ async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | un
   const { projectId, id, status, settings, auditState } = thread;
   // Who worked for it is stopped, too, and words for its next turn wait until the user lets them go.
   if (settings?.stoppedByUserAt !== undefined) return undefined;
-  if (host.units['turns-send-prompt'].goesOn(id)) return 'words';
+  if (host.units['turns-send-prompt'].goesOn(id, hasEndedWell(status))) return 'words';
   if (hasHelperAtWork(host, thread) || auditState === 'running') return 'agents';
   if (status !== 'completed') return undefined;
   const agents = await host.units.subagents.backgroundAgents(projectId, id);
