@@ -172,3 +172,19 @@ test('old turns tell their files from where they worked, in a thread that was mo
   await files().toEqual(['ledger.ts', join(repo, 'ledger.ts')]);
   await app.screenshot('copied-thread');
 });
+
+test('a new thread with files of its own leaves those of the project alone', async () => {
+  await using model = await ModelServer.start();
+  using home = new TestHome();
+  const repo = makeRepository(home);
+  await using app = await RunningApp.start(home, { dialogAnswers: [[repo]], environment: model.claudeEnvironment });
+  const { page } = app;
+  await page.getByRole('button', { name: /^Open a folder/ }).click();
+  await choose(page, 'Agent', 'Claude Code');
+  await choose(page, 'Files', 'Own files');
+  model.script({ tool: 'Bash', input: { command: 'touch second.ts' } }, { text: 'It is begun.' });
+  await say(page, 'Begin a second ledger');
+  await conversationIn(page).getByText('It is begun.').waitFor();
+  expect(globSync('projects/*/scope/*/second.ts', { cwd: home.configRoot })).toHaveLength(1);
+  expect(existsSync(join(repo, 'second.ts'))).toBe(false);
+});
