@@ -13,6 +13,9 @@ export interface VisionSelection {
   modelId: string;
 }
 
+/** Words that begin with the name of a command. */
+export const CALL = /^\/([^\s/]+)(?:\s+([^]*))?$/;
+
 /** One of the harness's own commands, with what is said to it. */
 export interface CalledCommand {
   known: HarnessCommand;
@@ -49,7 +52,7 @@ export class ChatEngineRuntimeAgents extends EngineUnit {
 
   /** What words to the thread's harness call, where they begin with one of its commands. One that it finds by itself is none. */
   async calledCommand(thread: Thread, settings: ThreadSettings, text: string): Promise<CalledCommand | undefined> {
-    const [, name, args = ''] = /^\/([^\s/]+)(?:\s+([^]*))?$/.exec(text) ?? [];
+    const [, name, args = ''] = CALL.exec(text) ?? [];
     const { harnessId = DEFAULT_AGENT_ID } = settings;
     // A harness that has yet to hear of the conversation would take it for a part of the command.
     if (!name || !thread.sessionId || (thread.sessionHarnessId ?? harnessId) !== harnessId) return undefined;

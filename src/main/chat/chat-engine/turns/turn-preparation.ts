@@ -52,6 +52,7 @@ import { refuseIfStopped, takeOverSession, type OnItsWay } from './stops.ts';
 import { getBehaviorPrompt } from '../prompts/behavior-prompt.ts';
 import { promptOfSession, wholePrompt, type ToldPrompt, type TurnPrompt } from '../prompts/told-prompt.ts';
 import { describePromptAttachments } from '../media/image-evidence.ts';
+import { CALL } from '../processes/chat-engine-runtime-agents.ts';
 
 const LABEL_LENGTH = 120;
 const RECENT_MESSAGES = 20;
@@ -309,8 +310,8 @@ async function composePrompt(
     driverText: sent.driverText,
     hiddenText: sent.hiddenText,
     systemPrompt,
-    // A command hears nothing but what belongs to it.
-    ...(!request.command && { news, knows }),
+    // A command hears nothing but what belongs to it. Some agents find theirs by themselves, where the words begin.
+    ...(!request.command && !CALL.test(request.text) && { news, knows }),
     historyRecap: sent.recapText,
   };
 }
