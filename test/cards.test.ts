@@ -188,7 +188,7 @@ test('a card waits for whoever is there, and nobody says yes for somebody who is
   expect(await conversationIn(page).innerText()).toMatch(/Unanswered\s+The tests need .* Nobody answered/);
   await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toContain('Yes, delete it');
 
-  const call = page.getByRole('button', { name: /needs? you/i }).first();
+  const call = page.getByTitle(/^Next one that needs you/);
   await expect.poll(() => call.innerText()).toMatch(/^1\s+needs you/);
   await app.screenshot('question-ran-out');
   await conversationIn(page).getByRole('group', { name: 'Ran out' }).getByRole('button', { name: 'Dismiss' }).click();
