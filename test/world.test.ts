@@ -939,6 +939,11 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 100],
     ['turns to another window of the app', 0, 100],
   ],
+  'a message for the next turn, behind one that fails': [
+    ['begins a thread', 0, 0],
+    ['sends a message', 0.104, 200],
+    ['leaves a message for the next turn', 0.02, 0],
+  ],
   'a pawn at work, and a quit': [
     ['begins a thread', 0, 0],
     ['has an agent spawn a pawn', 0, 4_000],

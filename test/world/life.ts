@@ -1,6 +1,6 @@
 // An app from its start to its end, as `computer.ts` runs it. `world.ts` is the app with its page and agent, `people.ts` lists what
-// happens, `agent.ts` what agents do, `journal.ts` what all of them remember, and `truths.ts` what must hold. What is called
-// played stands in for the machine.
+// happens, `agent.ts` what agents do, `journal.ts` what all of them remember, and `truths.ts` what must hold. What people
+// have, as notes or assistants, is a module of its own, with its deeds and truths. What is called played stands in for the machine.
 import type { News } from './computer.ts';
 import { DEEDS, type Step } from './people.ts';
 import { KEPT, TRUTHS } from './truths.ts';

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import { isManagedScopeRoot, type ScopeBucket } from '../../src/lib/types/scope.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
+import type { CloseRequest } from '../../src/lib/types/work.ts';
 import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { bootDataGate } from '../../src/main/bootstrap/boot-gate.ts';
@@ -153,10 +154,11 @@ export class World {
       if (thread) workspace.drafts.of(thread);
     });
     line.on('window:beforeQuit', () => void workspace.drafts.flush());
-    line.on('window:confirmClose', async (request) => {
+    const leave = async (request: CloseRequest): Promise<void> => {
       await workspace.drafts.flush();
       await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#atWorkThen));
-    });
+    };
+    line.on('window:confirmClose', (request) => void leave(request));
     await this.during(this.workspace.load());
     const loading = this.workspace.loading.get();
     if (loading.state === 'failed') throw new Error(`The window shows nothing: ${loading.message}`);
