@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import type { AssignmentApiCapability, AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import { testDatabase } from '../test-database.ts';
@@ -59,6 +60,12 @@ test('an operation is claimed once, and answers only when it is complete', async
   repo.completeOperation(...key, { done: 1 });
   repo.releaseOperation(...key);
   expect(repo.getOperation(...key)).toEqual({ done: 1 });
+
+  // A process that ended left the other half done.
+  const review = ['operation', 'plan', 'review_task'] as const;
+  const { pid = 0 } = spawnSync('true');
+  database.run("UPDATE assignment_operations SET result = ? WHERE tool_name = 'review_task'", String(pid));
+  expect([repo.getOperation(...review), repo.claimOperation(...review)]).toEqual([undefined, true]);
 });
 
 test('the interface finds its port and its keys again', async () => {

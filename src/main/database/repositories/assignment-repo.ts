@@ -1,9 +1,10 @@
 import type { AssignmentApiCapability, AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
+import { mayStillRun } from '../../base/process-exists.ts';
 import type { Database } from '../database.ts';
 
 const PORT_KEY = 'assignment_api_port';
-/** The result of an operation that is still under way. */
-const CLAIMED = 'null';
+/** Stands for the result of an operation that is still under way: the process that carries it out. */
+const CLAIMED = String(process.pid);
 
 export type AssignmentOperationName = 'assign_task' | 'report_task' | 'submit_test_evidence' | 'review_task';
 
@@ -124,11 +125,19 @@ export class AssignmentRepo {
       assignmentId,
       name,
     );
-    return row && row.result !== CLAIMED ? (JSON.parse(row.result) as Result) : undefined;
+    return row?.result.startsWith('{') ? (JSON.parse(row.result) as Result) : undefined;
   }
 
-  /** Whether it is the caller's to carry out. */
+  /** Whether it is the caller's to carry out. What a process left half done when it ended is begun anew. */
   claimOperation(key: string, assignmentId: string, name: AssignmentOperationName): boolean {
+    const left = this.#database.get<{ result: string; created_at: number }>(
+      "SELECT result, created_at FROM assignment_operations WHERE operation_id = ? AND assignment_id = ? AND tool_name = ? AND result NOT LIKE '{%'",
+      key,
+      assignmentId,
+      name,
+    );
+    if (left && !mayStillRun(Number(left.result), left.created_at))
+      this.releaseOperation(key, assignmentId, name, left.result);
     return this.#inserts(
       'INSERT OR IGNORE INTO assignment_operations (operation_id, assignment_id, tool_name, result, created_at) VALUES (?, ?, ?, ?, ?)',
       key,
@@ -150,13 +159,13 @@ export class AssignmentRepo {
   }
 
   /** A completed operation stays. */
-  releaseOperation(key: string, assignmentId: string, name: AssignmentOperationName): void {
+  releaseOperation(key: string, assignmentId: string, name: AssignmentOperationName, claim = CLAIMED): void {
     this.#database.run(
       'DELETE FROM assignment_operations WHERE operation_id = ? AND assignment_id = ? AND tool_name = ? AND result = ?',
       key,
       assignmentId,
       name,
-      CLAIMED,
+      claim,
     );
   }
 
