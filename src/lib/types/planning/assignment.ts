@@ -99,6 +99,8 @@ export interface AssignmentTask extends AssignmentTaskDefinition {
   threadId?: string;
   /** Where the task's worker was sent, so that its successor finds the same checkout. */
   workerScopeBucketId?: string;
+  /** That scope was made for the task, whatever was chosen for later workers since. */
+  ownsScope?: true;
   report?: AssignmentTaskReport;
   review?: AssignmentTaskReview;
   /** When the current run began; older evidence does not count. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type {
   AssignmentPlan,
+  AssignmentTask,
   AssignmentTaskReport,
   AssignmentTaskReview,
 } from '../../../lib/types/planning/assignment.ts';
@@ -209,12 +210,13 @@ test('the narrowest choice of a scope decides where a worker runs', async () => 
   const provisionWorkerScope = vi.fn(async () => 'chosen');
   await using it = await testAssignments({ workerScopes: { ...ONE_SCOPE, provisionWorkerScope } });
   const plan = await draft(it);
+  let earlier: Partial<AssignmentTask> = { workerScopeBucketId: 'earlier' };
   const at = (task: string, phase?: string, whole?: string): Promise<string> => {
     const scope = (bucketId?: string) =>
       bucketId === undefined
         ? {}
         : { workerScope: bucketId === 'inherit' ? { mode: 'inherit' as const } : { mode: 'scope' as const, bucketId } };
-    const tasks = [testTask('a', { ...scope(task), workerScopeBucketId: 'earlier' })] as const;
+    const tasks = [testTask('a', { ...scope(task), ...earlier })] as const;
     const content = { ...testContent(...tasks), ...scope(whole) };
     const phases = content.phases.map((each) => ({ ...each, ...scope(phase) }));
     const scoped: AssignmentPlan = { ...plan, scopeBucketId: 'own', content: { ...content, phases } };
@@ -229,9 +231,15 @@ test('the narrowest choice of a scope decides where a worker runs', async () => 
     const [task, phase, whole] = levels;
     expect(await at(task, phase, whole)).toBe('chosen');
     expect(provisionWorkerScope).toHaveBeenLastCalledWith(
-      expect.objectContaining({ choice: { mode: 'scope', bucketId }, existingBucketId: 'earlier' }),
+      expect.objectContaining({ choice: { mode: 'scope', bucketId } }),
     );
   }
+  // What was done in a checkout of the task's own is there alone.
+  earlier = { ...earlier, ownsScope: true };
+  await at('task');
+  expect(provisionWorkerScope).toHaveBeenLastCalledWith(
+    expect.objectContaining({ choice: { mode: 'dedicated' }, existingBucketId: 'earlier' }),
+  );
 });
 
 test('a task has passed once its files are merged, and only then others begin', async () => {
@@ -240,8 +248,8 @@ test('a task has passed once its files are merged, and only then others begin', 
     workerScopes: { ...ONE_SCOPE, branchOf: () => 'plan', bringTogether },
   });
   const { engine } = it;
-  const own = { workerScope: { mode: 'dedicated' } } as const;
-  const { id } = await draft(it, testContent(testTask('a', own), testTask('b', { ...own, dependsOn: ['a'] })));
+  const content = testContent(testTask('a'), testTask('b', { dependsOn: ['a'] }));
+  const { id } = await draft(it, { ...content, workerScope: { mode: 'dedicated' } });
   await engine.activate(...HERE);
   const { thread } = await engine.tasks.assignTask(id, 'a', '1');
   await engine.tasks.reportTask(id, 'a', thread?.id ?? '', { ...REPORT, status: 'blocked' }, '2');
@@ -254,6 +262,8 @@ test('a task has passed once its files are merged, and only then others begin', 
       '3',
     );
   const statuses = () => engine.getActive(...HERE)?.content.tasks.map(({ status }) => status);
+  // It holds for later workers alone.
+  await engine.updateWorkerScope(...HERE, { mode: 'scope', bucketId: 'elsewhere' });
   bringTogether.mockRejectedValueOnce(new Error('a.txt'));
   await expect(pass()).rejects.toThrow('a.txt');
   expect(statuses()).toEqual(['attention', 'blocked']);

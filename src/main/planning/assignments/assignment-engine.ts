@@ -341,7 +341,7 @@ export class AssignmentEngine {
       this.#plans.requireActive(projectId, coordinatorThreadId),
       'Worker scopes can only be updated on an active signed-off Assignment',
     );
-    const { workerScopeBucketId: _earlier, ...task } = requireTask(plan, taskId);
+    const { workerScopeBucketId: _earlier, ownsScope: _ownsScope, ...task } = requireTask(plan, taskId);
     if (task.owner !== 'worker') throw invalidTransition('Only worker tasks have a scope of their own');
     if (task.threadId) throw invalidTransition('The worker has already been assigned; its thread owns its scope now');
     this.#requirePlaceFor(plan, workerScope);

@@ -288,7 +288,7 @@ export class AssignmentTasks {
       workerName,
       assignmentScopeBucketId,
       choice,
-      ...(task.workerScopeBucketId !== undefined && { existingBucketId: task.workerScopeBucketId }),
+      ...(task.ownsScope && task.workerScopeBucketId !== undefined && { existingBucketId: task.workerScopeBucketId }),
     });
   }
 
@@ -311,7 +311,9 @@ export class AssignmentTasks {
 
   /** Into which a pass brings the task's files. Workers in a scope that the user chose leave them there. */
   branchFor(plan: AssignmentPlan, task: AssignmentTask): string | undefined {
-    return workerScopeOf(plan.content, task).mode === 'scope' ? undefined : this.branchOf(plan);
+    const { owner, ownsScope, workerScopeBucketId } = task;
+    const isBroughtIn = owner === 'senior' || ownsScope || workerScopeBucketId === plan.scopeBucketId;
+    return isBroughtIn ? this.branchOf(plan) : undefined;
   }
 
   async #bringTogether(
@@ -401,7 +403,8 @@ export class AssignmentTasks {
         coordinatorThreadId: coordinator.id,
       }),
     );
-    return { thread, workerName, workerScopeBucketId };
+    const isOwn = workerScopeOf(plan.content, task).mode === 'dedicated';
+    return { thread, workerName, workerScopeBucketId, ...(isOwn && { ownsScope: true as const }) };
   }
 
   /** A worker that is replaced can neither report nor go on. */

@@ -196,7 +196,7 @@ function reworkPass(reworkCycle: number, version: number) {
 
 function liveState(task: AssignmentTask): Partial<AssignmentTask> {
   const { status, workKind, reworkCycle, workAssignmentVersion, workerName, threadId, report, review } = task;
-  const { workerScopeBucketId, startedAt, completedAt } = task;
+  const { workerScopeBucketId, ownsScope, startedAt, completedAt } = task;
   return withoutAbsent({
     status,
     workKind,
@@ -205,6 +205,7 @@ function liveState(task: AssignmentTask): Partial<AssignmentTask> {
     workerName,
     threadId,
     workerScopeBucketId,
+    ownsScope,
     report,
     review,
     startedAt,
