@@ -39,6 +39,7 @@ test.each([
   // Codex may keep nothing of an answer that was stopped.
   ['AaB', 'AaBb', 'Aa', 'Aa', 'AaBb'],
   ['AaB', 'AaBb', 'AaBb', 'AaB', 'AaBb'],
+  ['ABb', 'AaBb', 'Bb', undefined, 'AaBb'],
   // Whose words are in an entry without a name can't be told.
   ['Aa?+', 'AaBb', 'Aa', undefined, 'AaBb'],
   ['AaCc', 'AaBCc', 'AaCc', 'AaCc', 'AaBCc'],

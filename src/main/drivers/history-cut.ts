@@ -60,14 +60,15 @@ export function canBeCut(
   { heard = new Set(), hasNamelessPrompts = false }: { heard?: ReadonlySet<string>; hasNamelessPrompts?: boolean } = {},
 ): boolean {
   let retoldIn = '';
+  const isToldOf = (id: string) => !kept.has(id) && kept.has(retoldIn);
   for (const message of messages.toReversed()) {
     const { id, role } = message;
     if (found.has(id)) {
       if (role === 'user') retoldIn = id;
     } else if (!heard.has(id)) {
       if (wasSaid(message) && !(kept.has(id) && kept.has(retoldIn))) return false;
-      // The harness may keep nothing of an answer that was cut off, nor of a prompt that came to nothing.
-    } else if (role === 'user' && wasSaid(message) && (hasNamelessPrompts || kept.has(id))) return false;
+      // The harness may keep nothing of a prompt that came to nothing, nor of an answer that was cut off, which the next prompt tells.
+    } else if (wasSaid(message) && (role === 'user' ? hasNamelessPrompts || kept.has(id) : isToldOf(id))) return false;
   }
   return true;
 }
