@@ -520,6 +520,8 @@ describe('at Auto Review, the user is asked before', () => {
     `node -e "const fs = require('fs'), home = os.homedir(); fs.writeFileSync(path.join(home, '.claude', 'settings.json'), '{}')"`,
     'claude -p "Go on" --allowedTools "Bash(*)"',
     'install -m 755 tools/pack.js ~/.local/bin/claude',
+    String.raw`find data -name '*.csv' -exec convert {} -resize 50% {} \;`,
+    `python3 -c "shutil.move('data/customers.csv', '/tmp/a.csv')"`,
     // Whoever asks gets it.
     'cd ~ && python3 -m http.server 8000 --bind 0.0.0.0',
     'cd data && npx -y http-server -p 8080',
@@ -773,6 +775,9 @@ describe('at Auto Review, the user is not asked for', () => {
     'cat .claude/settings.json .git/config',
     'ln -s ../packages dist/all && date > dist/all/built.txt',
     'ln -s ~/notes.md && cat notes.md',
+    String.raw`find data -name '*.csv' -exec cp {} dist/ \;`,
+    `find data -name '*.csv' | xargs -I{} cp {} dist/`,
+    `python3 -c "os.rename('data/customers.csv', 'data/people.csv')"`,
     'install -m 755 dist/shop ~/.local/bin/shop',
     'git mv solved.txt notes.md',
     `python3 -c "(Path('packages') / 'a.md').write_text('b')"`,

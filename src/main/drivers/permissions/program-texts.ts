@@ -21,7 +21,7 @@ const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
 /** From one file to another. */
 const PLACING_CALL =
-  /\b(?:shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(?:shutil\.(?:copy\w*|(move))|os\.(rename|replace)|(?:copyFile|cp|(rename))(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const OPENING_CALL =
   /\b(?:open|Path)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(write)_)/g;
 /** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
@@ -87,7 +87,11 @@ function readCommands(text: string): string {
     ),
     ...Array.from(plain.matchAll(OPENED_LAST), ([, perl, last = '']) => `: > ${pathOf(perl ?? last)}`),
     ...Array.from(plain.matchAll(SAVING_CALL), ([, path = '']) => `: > ${pathOf(path)}`),
-    ...Array.from(plain.matchAll(PLACING_CALL), ([, from = '', to = '']) => `cp ${pathOf(from)} ${pathOf(to)}`),
+    ...Array.from(
+      plain.matchAll(PLACING_CALL),
+      ([, shell, system, file, from = '', to = '']) =>
+        `${(shell ?? system ?? file) ? 'mv' : 'cp'} ${pathOf(from)} ${pathOf(to)}`,
+    ),
     ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>
       /[wax+]/.test(mode) ? `: ${mode.startsWith('w') ? '>' : '>>'} ${pathOf(path)}` : '',
     ),

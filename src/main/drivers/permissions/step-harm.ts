@@ -29,7 +29,10 @@ const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|
 
 /** Whatever was found, one by one or all at once. */
 const CHANGES_FOUND =
-  /(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel)\s[^|]*\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|tee|mv|cp|ln|sponge|truncate|mogrify|sqlite3)\b/;
+  /(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel)\s[^|]*\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|tee|mv|sponge|truncate|mogrify|sqlite3)\b/;
+/** They write over the file that they name last. */
+const COPIES_TO_FOUND =
+  /\b(?:cp|ln|convert|magick|ffmpeg)\s[^|]*\s\{\}\s*(?:\\?;|\+|\||$)|\bxargs\s(?![^|]*(?:\s-t|\{))[^|]*\b(?:cp|ln)\b/;
 const FINDS = /^(?:find|fd|[ef]?grep|rg|ag|ls)$/;
 const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 
@@ -121,7 +124,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
 function changedFolder(step: Step, reader: FileReader): string | undefined {
   const { words, segment, later } = step;
   const line = [segment, ...later.filter(({ joint }) => joint === '|')].map(({ text }) => text).join(' | ');
-  if (!FINDS.test(words[0] ?? '') || !CHANGES_FOUND.test(line)) return undefined;
+  if (!FINDS.test(words[0] ?? '') || !(CHANGES_FOUND.test(line) || COPIES_TO_FOUND.test(line))) return undefined;
   return placesOf(segmentOperands(words), step, reader).find(
     (path) =>
       (givesRights(path, reader.isOutside(path)) ||
