@@ -79,7 +79,14 @@ test('a new thread gets files of its own as it begins, and its message waits whe
   await page.keyboard.press('Control+n');
   await page.getByRole('combobox', { name: 'Files' }).click();
   await page.getByRole('option', { name: 'Own files' }).click();
-  await page.evaluate(() => standIn.failing.set('scope:worktree:create', 'The disk is full.'));
+  // What is chosen holds while nobody knows the project's branch, as after a start.
+  const reads = (await callsOf(page, 'project:listBranches')).length;
+  await page.evaluate(() => {
+    standIn.failing.set('project:listBranches', 'Git does not answer.');
+    standIn.failing.set('scope:worktree:create', 'The disk is full.');
+    dispatchEvent(new Event('focus'));
+  });
+  await soon(async () => (await callsOf(page, 'project:listBranches')).length).toBeGreaterThan(reads);
   await message(page).fill('Try another queue');
   await page.keyboard.press('Enter');
   await page.getByText('The disk is full.').waitFor();

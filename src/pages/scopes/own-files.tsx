@@ -17,24 +17,21 @@ const CHOICES = [
 
 const keyOf = ({ id }: Thread): string => `own files ${id}`;
 
-/** A thread that has not begun can still work anywhere. Its branch starts from the one that the project's folder is on. */
-const canHaveOwn = (
-  { status, settings, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, userInputLocked }: Thread,
-  branch: string | undefined,
-): boolean =>
+/** A thread that has not begun can still work anywhere. */
+const canMove = ({ status, settings, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID, userInputLocked }: Thread): boolean =>
   status === 'created' &&
   scopeBucketId === DEFAULT_SCOPE_BUCKET_ID &&
   !userInputLocked &&
-  !isRemoteVantleId(settings?.vantleId) &&
-  branch !== undefined &&
-  branch !== DETACHED_HEAD;
+  !isRemoteVantleId(settings?.vantleId);
 
 /** Whether a new thread works beside the others or among them. */
 export function OwnFilesPick({ thread }: { thread: Thread }) {
   const { projects } = useWorkspace();
   const branch = useSelected(projects.branches, (branches) => branches.get(thread.projectId));
   const { content, change } = useUnsaved<true>(keyOf(thread));
-  if (!canHaveOwn(thread, branch)) return null;
+  // Its branch starts from the one that the project's folder is on. Once chosen, it holds while that isn't known, as after a start.
+  const isOffered = content !== null || (branch !== undefined && branch !== DETACHED_HEAD);
+  if (!canMove(thread) || !isOffered) return null;
   return (
     <Pick
       label="Files"
@@ -52,8 +49,7 @@ const makingOf = perWorkspace(() => new Map<string, Promise<boolean>>());
 
 /** Gives the thread the files that its reader wants for it. Answers whether its first message has to wait, as they could not be made. */
 export function makeOwnFiles(workspace: Workspace, thread: Thread, text: string): false | Promise<boolean> {
-  const branch = workspace.projects.branches.get().get(thread.projectId);
-  if (!unsavedWorkOf(workspace).all.get().has(keyOf(thread)) || !canHaveOwn(thread, branch)) return false;
+  if (!unsavedWorkOf(workspace).all.get().has(keyOf(thread)) || !canMove(thread)) return false;
   const making = makingOf(workspace);
   const isHeld = making.get(thread.id) ?? make(workspace, thread, text).finally(() => making.delete(thread.id));
   making.set(thread.id, isHeld);
