@@ -50,8 +50,9 @@ test('the threads of projects out of view come later, without those that went me
     on: (channel: string, listener: typeof tell) => {
       if (channel === 'archive:changed') tell = listener;
     },
-    invoke: async (channel: string, projectIds?: string[]) =>
+    invoke: vi.fn(async (channel: string, projectIds?: string[]) =>
       channel !== 'thread:listRecentPerProject' ? [] : projectIds?.includes('near') ? [near] : answers.shift(),
+    ),
   };
   const notices = new Notices();
   const threads = new Threads(api as unknown as PageApi, notices);
@@ -59,6 +60,8 @@ test('the threads of projects out of view come later, without those that went me
   expect(['near', 'p'].map((id) => threads.isListed(id))).toEqual([true, false]);
   rest[0]?.reject(new Error('The database is busy.'));
   await threads.loadBehind(['p', 'q']);
+  // What calls for the reader came with the first ones.
+  expect(api.invoke.mock.calls.filter(([channel]) => channel === 'thread:listAlwaysVisible')).toHaveLength(1);
   const [notice] = notices.list.get();
   expect([notice?.message, threads.isListed('p')]).toEqual([
     'Some threads are not listed yet. The database is busy.',

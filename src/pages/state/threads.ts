@@ -112,10 +112,12 @@ export class Threads {
   async load(projectIds?: readonly string[]): Promise<void> {
     const takenAway: ((thread: Thread) => boolean)[] = [];
     this.#takenAway.add(takenAway);
+    // What calls for the reader is here once some projects are, and can be thousands of threads.
+    const isMore = projectIds !== undefined && this.listed.get()?.size !== 0;
     try {
       const [left, ...lists] = await Promise.all([
-        this.#api.invoke('thread:listLeftBehind').catch(() => []),
-        this.#api.invoke('thread:listAlwaysVisible'),
+        isMore ? [] : this.#api.invoke('thread:listLeftBehind').catch(() => []),
+        isMore ? [] : this.#api.invoke('thread:listAlwaysVisible'),
         // So many of each project that a busy one takes no place from the others.
         this.#api.invoke('thread:listRecentPerProject', projectIds),
       ]);

@@ -34,6 +34,7 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
   );
   const deletes = Boolean(agents?.length) && !keeps;
   const save = async () => {
+    await threads.whole();
     await folders.saveOf([...threads.all.get().values()].filter(({ settings }) => settings?.vantleId === id));
     setSaves((count) => count + 1);
   };
