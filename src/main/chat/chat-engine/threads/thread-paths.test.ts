@@ -26,11 +26,11 @@ test.each([
   const warmed = vi.fn(async () => {});
   const driver = Object.assign(new ScriptedDriver({ capabilities }), { warmSession: warmed });
   await using running = await testEngine([driver]);
-  const { engine } = running;
+  const { engine, checkpoints } = running;
   await running.createThread('thread');
   engine.state.readPower = () => ({ source, thermalState: 'unknown' });
   expect(await warmThreadSession(engine, TEST_PROJECT, 'thread', true)).toBe(starts);
-  expect(warmed).toHaveBeenCalledTimes(starts ? 1 : 0);
+  expect([warmed.mock.calls.length, checkpoints.prepared]).toEqual([starts ? 1 : 0, []]);
   expect(await warmThreadSession(engine, TEST_PROJECT, 'thread')).toBe(true);
 });
 

@@ -148,7 +148,8 @@ export async function warmThreadSession(
       return true;
     }
     const { harnessId = DEFAULT_AGENT_ID } = thread.settings ?? {};
-    void readFilesAhead(host, thread);
+    // Before a guess, the turn that has just ended has read them.
+    if (!isGuess) void readFilesAhead(host, thread);
     if (harnessId === OPENCODE_HARNESS_ID && host.state.openCodeDriverIsV2) return false;
     const accountId = await threadAccountId(host, thread, thread.settings ?? {});
     const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
