@@ -58,6 +58,8 @@ test('the system prompt of a session stays, and what has changed goes with the n
   expect(first.sent).toContain('.tdl/work/thread/');
   expect(await say('Two')).toEqual({ ...first, sent: 'Two' });
   memory = 'Likes coffee.';
+  // An agent finds its command only where the words begin.
+  expect(await say('/ship it')).toEqual({ ...first, sent: '/ship it' });
   const { systemPrompt, sent } = await say('Three');
   expect(systemPrompt).toBe(first.systemPrompt);
   expect(sent).toMatch(/in place of all .*Likes coffee\..*Three$/s);
@@ -160,8 +162,9 @@ test('news about moved folders goes in front of the words, and the stored messag
     await delivery.recordTransport(`Moved. ${delivery.text}`);
     await delivery.deliver(`Moved. ${delivery.text}`);
   };
+  await deliverWorkPrompt(engine, TEST_PROJECT, 't', message, '/ship it', deliver);
   await deliverWorkPrompt(engine, TEST_PROJECT, 't', message, 'Hi', deliver);
-  expect(sent).toEqual(['Hi', 'Moved. Hi']);
+  expect(sent).toEqual(['Hi', '/ship it', 'Moved. Hi']);
   const [stored] = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 't');
   expect([stored?.parts, stored?.transportParts, stored?.transportOrigin]).toMatchObject([
     [{ text: 'Hi' }],

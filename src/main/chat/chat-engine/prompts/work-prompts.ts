@@ -3,6 +3,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { UndoNews } from '../../../checkpoints/turn-checkpoints.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { CALL } from '../processes/chat-engine-runtime-agents.ts';
 import { readHarnessAccountUsage } from '../providers/account-usage-chain.ts';
 
 /**
@@ -17,6 +18,8 @@ export async function deliverWorkPrompt(
   text: string,
   deliver: (text: string) => Promise<void>,
 ): Promise<void> {
+  // An agent finds its command only where the words begin. The news waits for other words.
+  if (CALL.test(text)) return deliver(text);
   const recordTransport = async (sent: string): Promise<void> => {
     const part = message.transportParts?.find(({ type }) => type === 'text');
     if (part?.type !== 'text') throw new Error('Outbound message has no transport text');

@@ -38,6 +38,7 @@ import { ForeignTurnError } from './foreign-turns.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, writtenAt } from './stops.ts';
 import { describesImages } from '../media/image-evidence.ts';
+import { CALL } from '../processes/chat-engine-runtime-agents.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayError } from './turn-preparation.ts';
@@ -509,8 +510,7 @@ function noteOutbound({ state }: ChatEngine, sessionId: string, { id }: AgentMes
 const joined = (texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
 
 /** It may call a command of the agent's, which takes all that follows for its own. */
-export const isCall = (message: AgentMessage | undefined): boolean =>
-  /^\/[^\s/]+(\s|$)/.test(textOfParts(message?.parts ?? []));
+export const isCall = (message: AgentMessage | undefined): boolean => CALL.test(textOfParts(message?.parts ?? []));
 
 const sentText = ({ parts, transportParts }: AgentMessage): string => textOfParts(transportParts ?? parts);
 
