@@ -91,7 +91,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
     'scope:worktree:sourceInfo': (projectId) => ({
       currentBranch: projectId === 'atlas-web' ? 'release/8.2' : 'main',
       headCommit: 'c0ffee',
-      dirtyFiles: ['README.md'],
+      dirtyFiles: ['untracked: .gitignore', 'untracked: README.md'],
     }),
     'scope:worktree:hasSubmodules': (_project, branch) => branch === 'with-submodules',
     'project:preflightRepository': (path) => ({ status: 'git', projectPath: path, repositoryRoot: path }),

@@ -256,13 +256,9 @@ export class PlanWork {
     // A plan that was signed off before goes on where it was.
     if (buckets.some(({ id, root }) => id === scopeBucketId || (id === current && isManagedScopeRoot(root)))) return [];
     await scopes.readSource(projectId);
-    // The app itself adds a line to the list of ignored files.
-    return (
-      scopes.sources
-        .get()
-        .get(projectId)
-        ?.dirtyFiles.filter((file) => file !== '.gitignore') ?? []
-    );
+    const files = scopes.sources.get().get(projectId)?.dirtyFiles ?? [];
+    // The app itself adds a line to the list of ignored files, and makes it where there is none.
+    return files.map((file) => file.replace(/^untracked: /, '')).filter((file) => file !== '.gitignore');
   }
 
   stopAssignment(plan: AssignmentPlan): void {
