@@ -33,10 +33,10 @@ export class Journal {
   heard: { word: string; message: string; by: number }[] = [];
   /** Pieces of work for which an agent spawned pawns, and whether it was told how each ended, or need not be. */
   pawns: { threadId: string; part: string; isKept?: boolean }[] = [];
-  /** By thread, how often its agent was told something, the app that did so last, and after how many of them its work was done. */
+  /** By thread, how often its agent was told something, the app that did so last, and after how many of them, and of those of its helpers, its work was done. */
   readonly turns: Record<string, number> = {};
   readonly heardBy: Record<string, number> = {};
-  readonly ends: Record<string, number> = {};
+  readonly ends: Record<string, { own: number; all: number }> = {};
   /** What agents left running, and the app in which they did. */
   readonly servers: { pid: number; command: string; threadId: string; app: number }[] = [];
   /** What ended with the app and no question had named, or the other way round. */

@@ -19,13 +19,15 @@ export function followEndsOfWork({ services: { chatEngine } }: World): void {
     // An app that ended over such an end hears it again.
     if (isRemoteVantleId(settings?.vantleId)) return;
     const { journal } = computer;
-    const turns = journal.turns[id] ?? 0;
-    if (journal.ends[id] === turns) journal.saidWrongly ??= `The work of ${id} was done twice`;
-    journal.ends[id] = turns;
-    const helper = database
+    const helpers = database
       .all<{ id: string }>('SELECT id FROM threads WHERE coordinator_thread_id = ?', id)
-      .map((each) => threadManager.findThread(each.id))
-      .find((each) => each && isUnderWay(each.status));
+      .flatMap((each) => threadManager.findThread(each.id) ?? []);
+    const own = journal.turns[id] ?? 0;
+    // A helper that is given more to do has its lead's work go on.
+    const all = helpers.reduce((sum, each) => sum + (journal.turns[each.id] ?? 0), own);
+    if (journal.ends[id]?.all === all) journal.saidWrongly ??= `The work of ${id} was done twice`;
+    journal.ends[id] = { own, all };
+    const helper = helpers.find(({ status }) => isUnderWay(status));
     // Who works for a thread that is stopped is about to be stopped, too.
     if (helper && settings?.stoppedByUserAt === undefined)
       journal.saidWrongly ??= `The work of ${id} was done while ${helper.title} was at it`;
@@ -41,7 +43,7 @@ export const PAWN_TRUTHS = {
         status === 'completed' &&
         !waitsFor &&
         journal.heardBy[id] === computer.pid &&
-        journal.ends[id] !== journal.turns[id]
+        journal.ends[id]?.own !== journal.turns[id]
       )
         yield `Nobody was told that the work of ${id} is done`;
   },
