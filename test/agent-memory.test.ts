@@ -27,8 +27,6 @@ interface Agent {
   program: RegExp;
   /** What is said while a tool runs reaches it after its next answer. */
   isLate?: boolean;
-  /** In a copy of its session they stand behind what was said. */
-  rulesMove?: boolean;
   /** What it offers the model depends on the permission level. */
   levelsHaveTools?: boolean;
   /** Each turn takes seconds. */
@@ -43,7 +41,6 @@ const AGENTS: Agent[] = [
     settings: { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5' },
     other: PI,
     program: /codex/,
-    rulesMove: true,
     levelsHaveTools: true,
     install(home, model) {
       configureCodex(join(home.folder, '.codex'), model.url);
@@ -82,7 +79,7 @@ const commandOf = (pid: number): string => {
 
 describe.each(AGENTS)(
   '$name',
-  ({ settings, other, install, program, isLate = true, rulesMove, levelsHaveTools, startsServers }) => {
+  ({ settings, other, install, program, isLate = true, levelsHaveTools, startsServers }) => {
     const held = new AsyncDisposableStack();
     let model: ModelServer;
     let home: TestHome;
@@ -259,8 +256,8 @@ describe.each(AGENTS)(
           figures.push(`${name} ${paidAnew}`);
           const known = marksIn(request.text).filter((mark) => marksIn(before.text).includes(mark));
           const anew = known.length - marksIn(kept).length;
-          // What was cut off is told with the message after it, which may be the one that goes.
-          if (GOING_BACK.includes(name)) expect(anew).toBeLessThanOrEqual(compacted > 0 || rulesMove ? Infinity : 1);
+          // What was cut off is told with the message after it, which may be the one that goes. A summary may name its session.
+          if (GOING_BACK.includes(name)) expect(anew).toBeLessThanOrEqual(compacted > 0 ? Infinity : 1);
           else if (name !== 'compact') expect(anew, 'Paid again').toBe(0);
           before = request;
         } catch (error) {
