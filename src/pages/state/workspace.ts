@@ -348,7 +348,7 @@ export class Workspace {
 
   async #freshThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
     // It goes on as the last one did.
-    if (!this.threads.isListed(projectId)) await this.threads.whole();
+    if (!this.threads.isListed(projectId)) await this.notices.attempt(() => this.threads.load([projectId]));
     const untouched = this.threads
       .ofProject(projectId)
       .find(
