@@ -245,10 +245,15 @@ test('the narrowest choice of a scope decides where a worker runs', async () => 
 test('a task has passed once its files are merged, and only then others begin', async () => {
   const bringTogether = vi.fn(async () => {});
   await using it = await testAssignments({
-    workerScopes: { ...ONE_SCOPE, branchOf: () => 'plan', bringTogether },
+    workerScopes: {
+      ...ONE_SCOPE,
+      provisionWorkerScope: async () => 'own tree',
+      branchOf: () => 'plan',
+      bringTogether,
+    },
   });
   const { engine } = it;
-  const content = testContent(testTask('a'), testTask('b', { dependsOn: ['a'] }));
+  const content = testContent(testTask('a', { expectedFiles: ['a.ts'] }), testTask('b', { dependsOn: ['a'] }));
   const { id } = await draft(it, { ...content, workerScope: { mode: 'dedicated' } });
   await engine.activate(...HERE);
   const { thread } = await engine.tasks.assignTask(id, 'a', '1');
@@ -267,8 +272,10 @@ test('a task has passed once its files are merged, and only then others begin', 
   bringTogether.mockRejectedValueOnce(new Error('a.txt'));
   await expect(pass()).rejects.toThrow('a.txt');
   expect(statuses()).toEqual(['attention', 'blocked']);
+  await it.threads.deleteThread(PROJECT, thread?.id ?? '');
   await pass();
   expect(statuses()).toEqual(['completed', 'ready']);
+  expect(bringTogether).toHaveBeenLastCalledWith(expect.objectContaining({ from: 'own tree', paths: ['a.ts'] }));
 });
 
 test('the plan can be read in the project', async () => {

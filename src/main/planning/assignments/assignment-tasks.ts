@@ -321,15 +321,18 @@ export class AssignmentTasks {
     task: AssignmentTask,
   ): Promise<void> {
     const { threads, partners, workerScopes } = this.#services;
-    const thread = task.threadId && (await threads.getThread(projectId, task.threadId));
-    if (!thread) return;
-    const from = thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID;
+    const thread = task.threadId ? await threads.getThread(projectId, task.threadId) : undefined;
+    const { scopeBucketId: from = DEFAULT_SCOPE_BUCKET_ID } = thread ?? { scopeBucketId: task.workerScopeBucketId };
     // A worker goes on with the files of those that it replaced.
     const workers = (await threads.listThreads(projectId)).filter(
       (each) => each.coordinatorThreadId === coordinatorThreadId && each.assignmentTaskId === task.id,
     );
-    const paths = await Promise.all([thread, ...workers].map((each) => partners.workers.changedFiles(each)));
-    await workerScopes.bringTogether({ projectId, from, into, paths: paths.flat(), title: task.title });
+    const changed = await Promise.all(
+      [...(thread ? [thread] : []), ...workers].map((each) => partners.workers.changedFiles(each)),
+    );
+    // Of a worker that was deleted after its report nobody knows what it changed.
+    const paths = [...changed.flat(), ...(thread ? [] : task.expectedFiles)];
+    await workerScopes.bringTogether({ projectId, from, into, paths, title: task.title });
   }
 
   /** Whether a worker's access key still belongs to the thread that does the task. */
