@@ -63,7 +63,7 @@ test('an operation is claimed once, and answers only when it is complete', async
 
   // A process that ended left the other half done.
   const review = ['operation', 'plan', 'review_task'] as const;
-  const { pid = 0 } = spawnSync('true');
+  const { pid } = spawnSync('true');
   database.run("UPDATE assignment_operations SET result = ? WHERE tool_name = 'review_task'", String(pid));
   expect([repo.getOperation(...review), repo.claimOperation(...review)]).toEqual([undefined, true]);
 });
