@@ -24,11 +24,18 @@ test('opening the folder of a known project brings the project back', async () =
   expect(await projects.open('/shop')).toBe(project);
   expect(projects.list.get()).toEqual([project]);
 
-  // On a machine that was removed meanwhile and added again, it has the new one.
+  // On a machine that was removed meanwhile and added again, it has the new one, and so have the threads that worked there.
   const update = vi.fn();
+  const select = vi.fn();
+  const worksOn = (id: string, vantleId: string) => ({ id, settings: { vantleId, vantlePath: '/shop' } });
   answers['project:update'] = update;
-  expect(await projects.open('/shop', { vantleId: 'attic', host: 'box' })).toBe(project);
+  answers['project:findByPath'] = () => ({ ...project, vantleId: 'removed' });
+  answers['vantle:getState'] = () => ({ vantles: [{ id: 'attic' }, { id: 'cellar' }] });
+  answers['thread:list'] = () => [worksOn('left', 'removed'), worksOn('elsewhere', 'cellar'), worksOn('here', 'local')];
+  answers['vantle:selectThread'] = select;
+  expect(await projects.open('/shop', { vantleId: 'attic', host: 'box' })).toMatchObject(project);
   expect(update).toHaveBeenCalledWith('p', { vantleId: 'attic' });
+  expect(select.mock.calls).toEqual([['p', 'left', 'attic', '/shop']]);
 });
 
 test('the branch is read anew when an agent has worked in a project', async () => {

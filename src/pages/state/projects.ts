@@ -81,8 +81,10 @@ export class Projects {
         (await this.#api.invoke('project:findByPath', path, machine?.host)) ??
         (await this.#api.invoke('project:create', { name: folderName(path), ...place }));
       // The machine may have been removed meanwhile, and added again.
-      if (machine && project.vantleId !== machine.vantleId)
+      if (machine && project.vantleId !== machine.vantleId) {
         await this.#api.invoke('project:update', project.id, { vantleId: machine.vantleId });
+        await this.#followMachine(project, machine.vantleId);
+      }
       await this.load();
       if (!this.get(project.id)) {
         // Only the archive keeps a folder's project out of the list.
@@ -91,6 +93,18 @@ export class Projects {
       }
       return project;
     });
+  }
+
+  /** The threads that worked on a machine which was removed go on where their project is found again. */
+  async #followMachine({ id: projectId, vantleId: former }: Project, vantleId: string): Promise<void> {
+    const { vantles } = await this.#api.invoke('vantle:getState');
+    if (!former || vantles.some(({ id }) => id === former)) return;
+    for (const { id, settings } of await this.#api.invoke('thread:list', projectId)) {
+      if (settings?.vantleId !== former) continue;
+      await this.#notices.attempt(() =>
+        this.#api.invoke('vantle:selectThread', projectId, id, vantleId, settings.vantlePath),
+      );
+    }
   }
 
   /** The projects among which this one can change its place. */
