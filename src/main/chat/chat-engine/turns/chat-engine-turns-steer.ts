@@ -2,8 +2,8 @@
 //
 // 1. It is stored in the conversation with a mark that says what it waits for: the end of the agent's `step`, or of its `turn`
 //    if that takes no messages, or the user wants it left alone.
-// 2. The agent gets it between two steps. A step is a call of a tool, or of an agent below it. A question to the user is none:
-//    the message takes the place of the answer.
+// 2. The agent gets it between two steps, or has it in a queue of its own and reads it with the step's result. A step is a call
+//    of a tool, or of an agent below it. A question to the user is none: the message takes the place of the answer.
 // 3. If the turn ends first, the message begins the next one, together with all that wait; only a command of the agent's has a
 //    turn to itself. What waits for the end of a turn needs that to have ended well.
 // 4. Once an agent has the message, the mark goes.
