@@ -1,10 +1,11 @@
 import './capabilities.css';
+import { Plus } from 'lucide-react';
 import type { CapabilityEntry } from '../../lib/types/tools/capability.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
-import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { utilitiesOf } from '../utilities/utilities.ts';
 import { utilityName } from '../utilities/utility-names.ts';
@@ -78,25 +79,22 @@ export function ContextUtilities({ thread }: { thread: Thread }) {
       {mcp.length + skill.length === 0 && (
         <div className="label">
           <h2>Utilities</h2>
+          {answer?.value && <span className="fact">0</span>}
+          <span className="push" />
+          <button
+            type="button"
+            className="quiet small"
+            onClick={() => navigation.openSettings('utilities', 'Add a utility')}
+          >
+            <Plus className="i" />
+            Add
+          </button>
         </div>
       )}
       {!answer && <WorkingLine>Looking for servers and skills</WorkingLine>}
       {answer?.failure !== undefined && <FailedAnswer of={answer} />}
       {answer?.value && mcp.length + skill.length === 0 && (
-        <StateLine
-          mark="todo"
-          action={
-            <button
-              type="button"
-              className="plain"
-              onClick={() => navigation.openSettings('utilities', 'Add a utility')}
-            >
-              Add one
-            </button>
-          }
-        >
-          This thread has no utilities yet: tools and skills that its agent can use.
-        </StateLine>
+        <p>Nothing yet. The tools and skills that this thread’s agent can use stand here.</p>
       )}
       {group('MCP servers', loaded, lookOf)}
       {group('Not loaded here', notLoaded, () => ({ mark: 'stop', label: 'Not loaded', fact: harnessName }))}

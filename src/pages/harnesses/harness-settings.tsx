@@ -25,6 +25,8 @@ import './harnesses.css';
 
 /** The limits that the columns are named after. */
 const USUAL = new Set(['5 hours', 'week']);
+const SHORT = '5-hour limit';
+const LONG = 'Weekly limit';
 
 export function HarnessSettings() {
   const { harnesses, quotas } = useWorkspace();
@@ -43,8 +45,8 @@ export function HarnessSettings() {
         <div className="heads">
           <span>Account</span>
           <span>Provider</span>
-          <span>5-hour limit</span>
-          <span>Weekly limit</span>
+          <span>{SHORT}</span>
+          <span>{LONG}</span>
         </div>
       )}
       {rows.map((row) => (
@@ -216,7 +218,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
         <span className="expired fact">The sign-in has expired</span>
       ) : (
         <>
-          <Limits windows={short} now={now}>
+          <Limits name={SHORT} windows={short} now={now}>
             {!quota?.rateLimits.length && quota?.credits?.balance !== undefined && (
               <span className="limit">
                 <b>{money(quota.credits.balance)}</b>
@@ -224,7 +226,7 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
               </span>
             )}
           </Limits>
-          <Limits windows={long} now={now} />
+          <Limits name={LONG} windows={long} now={now} />
         </>
       )}
       <More name={account.label} entries={entries} />
@@ -235,16 +237,18 @@ function Account({ account, isOnly }: { account: HarnessAccount; isOnly: boolean
 
 /** A limit for one model alone names it. */
 function Limits({
+  name,
   windows,
   now,
   children,
 }: {
+  name: string;
   windows: readonly RateLimitWindow[];
   now: number;
   children?: ReactNode;
 }) {
   return (
-    <span className="limits-of">
+    <span className="limits-of" data-name={name}>
       {windows.map((window) => (
         <Limit key={window.id} window={window} now={now} isNamed={!USUAL.has(spanOf(window))} />
       ))}

@@ -27,9 +27,6 @@ export function LessonsTab() {
   return (
     <>
       <h2>Learned from your corrections</h2>
-      <p className="why fact">
-        The provider of the thread’s model finds them out: it gets what was dictated, and what you made of it.
-      </p>
       {answer.value.map((lesson) => (
         <Setting key={lesson.id} name={lesson.instruction} note={aboutLesson(lesson, workspace)}>
           <span className="do">
@@ -58,6 +55,9 @@ export function LessonsTab() {
           keeps to it.
         </StateLine>
       )}
+      <p className="why fact">
+        The provider of the thread’s model finds them out: it gets what was dictated, and what you made of it.
+      </p>
     </>
   );
 }
