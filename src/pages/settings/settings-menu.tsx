@@ -65,7 +65,7 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
           type="button"
           className="item"
           title={name}
-          {...(plainly && { 'aria-label': name, 'aria-description': plainly })}
+          aria-description={plainly}
           autoFocus={id === open}
           tabIndex={id === open ? 0 : -1}
           aria-current={id === open ? 'page' : undefined}
@@ -73,7 +73,11 @@ function Group({ name: title, pages, open }: { name: string; pages: readonly Set
         >
           <Icon className="i" />
           <span className="name">{name}</span>
-          {plainly && <span className="fact">{plainly}</span>}
+          {plainly && (
+            <span className="fact" aria-hidden="true">
+              {plainly}
+            </span>
+          )}
           {Fact && <Fact />}
         </button>
       ))}

@@ -62,17 +62,16 @@ export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
       ) : entry.entries ? (
         <Submenu label={entry.label} entries={entry.entries} />
       ) : (
-        <BaseMenu.Item
-          className="entry"
-          disabled={entry.disabled}
-          onClick={entry.run}
-          {...(entry.note && { 'aria-label': nameOf(entry), 'aria-description': entry.note })}
-        >
+        <BaseMenu.Item className="entry" disabled={entry.disabled} onClick={entry.run} aria-description={entry.note}>
           {hasTicks && <span className="ticked">{entry.checked && <Mark name="done" label="Chosen" />}</span>}
           {entry.icon && <img className="m" src={entry.icon} alt="" />}
           <span className="cut">
             {entry.label}
-            {entry.note && <span className="note">{entry.note}</span>}
+            {entry.note && (
+              <span className="note" aria-hidden="true">
+                {entry.note}
+              </span>
+            )}
           </span>
           {entry.keys && <kbd>{entry.keys}</kbd>}
         </BaseMenu.Item>
@@ -80,10 +79,6 @@ export function Entries({ entries: given }: { entries: EntryList }): ReactNode {
     </div>
   ));
 }
-
-/** Without its note. */
-const nameOf = ({ checked, label, keys }: MenuEntry): string =>
-  [checked && 'Chosen', label, keys].filter(Boolean).join(' ');
 
 function Submenu({ label, entries }: { label: string; entries: readonly MenuEntry[] }) {
   return (
