@@ -8,7 +8,7 @@ const SOURCES: Readonly<Record<DisplaySourceKind, DisplaySource[]>> = {
       kind: 'android',
       sourceId: 'R58N30',
       label: 'SM G991B · R58N30',
-      detail: 'unauthorized: allow this computer on the device',
+      detail: 'Allow this computer on the device',
     },
   ],
   ios: [],

@@ -87,8 +87,8 @@ function describe({ serial, state, model, usb }: AdbTarget): DisplaySource {
   };
 }
 
-/** What is to be done at the device, behind adb's own word for it. */
+/** What is to be done at the device. */
 const STATES: Readonly<Record<string, string>> = {
-  unauthorized: 'unauthorized: allow this computer on the device',
-  offline: 'offline: connect the device again',
+  unauthorized: 'Allow this computer on the device',
+  offline: 'Connect the device again',
 };
