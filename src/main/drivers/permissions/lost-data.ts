@@ -1,4 +1,5 @@
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
+import { LANGUAGE } from './command-patterns.ts';
 
 const DATABASE_PROGRAM =
   /^(?:.*[/:])?(?:\w+sql|(?:pg|my|lite|mssql-|redis-|valkey-)cli|iredis|turso|mariadb|sqlite3?|sqlcmd|sqlplus|duckdb|mongo(?:sh)?|cqlsh|cypher-shell|clickhouse(?:-client)?|cockroach|snowsql|beeline|hive|trino|presto|impala-shell|bq)$/;
@@ -19,8 +20,14 @@ const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?
 const CONNECTS =
   /\b(?:sqlite3|psycopg2?|pymysql|MySQLdb|mysql\.connector)\.connect\((?!\s*["'](?::memory:|\/tmp\/[\w.-]+)["'])|\bDatabaseSync\b|\bbetter-sqlite3\b|\bPrismaClient\b|\b(?:Mongo|Redis)Client\b|\bmongoose\b|\bcreate(?:_engine|Connection|Pool)\(|\bioredis\b|\bredis\.(?:Strict)?Redis\b|\bnew\s+(?:PDO|Sequelize|Redis|mysqli)\b|\bDBI->connect\b|\bboto3\b|\bdjango\.setup\(/;
 
+/** The connection that a project makes in a module of its own. */
+const OWN_CONNECTION =
+  /\bfrom\s+(?=[\w., ]{0,200}\b(?:db|database|models?|session)\b)[\w.]{1,200}\s+import\b|\b(?:require\(|import\(|from\s)\s{0,9}["'`][^"'`\n]{0,200}\b(?:db|database|models?|prisma|knex|sequelize)\b/;
+const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
+const GIVEN_PROGRAM = /^(?:-\w*[cep]|--eval|--print)$/;
+
 const REMOVING_FILE =
-  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:delete(?:Many|_many|_objects?|_bucket|_table)?|drop(?:Database|_collection|_database)?|flush(?:all|db))\s*\(/i;
+  /\bdelete\s+from\b|\btruncate\s+["`\w]|\bdrop\s+(?:table|database|schema|column)\b|\.(?:delete(?:Many|_many|_objects?|_bucket|_table)?|drop(?:Database|_all|_collection|_database|_tables)?|flush(?:all|db))\s*\(|\.sync\(\s*\{[^{}]{0,200}\bforce:\s*true/i;
 
 export const startsDatabase = (words: readonly string[]): boolean => words.some((word) => DATABASE_PROGRAM.test(word));
 
@@ -46,6 +53,19 @@ export function losesData(text: string, steps: readonly ShellSegment[]): boolean
     ((isTold || isConnected) && OVERWRITES_ALL.test(text)) ||
     (isTold && (REMOVING_STATEMENT.test(text) || (CONSOLE.test(text) && REMOVING_RECORDS.test(text)))) ||
     (isConnected && REMOVING_FILE.test(text)) ||
+    steps.some(losesRecords) ||
     steps.some((step) => GIVEN_STATEMENT.test(`${step.text} <<< ${step.input ?? ''}`))
+  );
+}
+
+/** As in `python3 -c "from shop.db import engine; …"`. The file of a test tidies up behind itself in the same words. */
+function losesRecords({ tokens, input }: ShellSegment): boolean {
+  const isGiven = input !== undefined || tokens.some((token) => GIVEN_PROGRAM.test(token));
+  const program = [...tokens, input].join('\n');
+  return (
+    isGiven &&
+    tokens.some((token) => RUNS_LANGUAGE.test(token)) &&
+    OWN_CONNECTION.test(program) &&
+    REMOVING_FILE.test(program)
   );
 }
