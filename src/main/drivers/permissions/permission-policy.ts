@@ -31,7 +31,7 @@ import { withoutOwnRemovals } from './own-values.ts';
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
 import { DEFAULT_PROTECTED_PATTERNS, followed, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
-import { withoutHelp } from './shown-text.ts';
+import { withoutHarmless } from './shown-text.ts';
 
 /** An approval outlives the card it was given on. */
 export const DEFAULT_APPROVAL_TTL_MS = 604_800_000;
@@ -159,7 +159,7 @@ export class PermissionPolicy {
   private evaluateAutoReview(asked: ReadRequest): PermissionDecision {
     const written = {
       ...asked,
-      commands: asked.commands.map((command) => withoutOwnRemovals(withoutHelp(command))),
+      commands: asked.commands.map((command) => withoutOwnRemovals(withoutHarmless(command))),
     };
     const request = { ...written, commands: written.commands.map(withoutLongTexts) };
     const { permission, paths, commands, risk, scope, unclassifiedTool } = request;

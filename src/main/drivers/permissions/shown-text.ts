@@ -22,7 +22,13 @@ const QUOTED_MESSAGE =
 const HELP =
   /(?<=(?:^|[;&|(\n])\s{0,9})(?:kubectl|oc|helm|terraform|tofu|pulumi|docker|docker-compose|podman|gcloud|az|gh|heroku|fly|flyctl|doctl|vercel|netlify|wrangler|firebase|supabase|cdk)(?:\s{1,9}(?!(?:run|exec|ssh|create)\s)[a-z][\w:-]{0,40}){0,4}\s{1,9}(?:--?help|-h)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
 
-export const withoutHelp = (command: string): string => command.replace(HELP, 'true');
+/** An installation writes it anew. */
+const LOCK_RESTORED =
+  /(?<=(?:^|[;&|(\n])\s{0,9})git\s{1,9}(?:checkout|restore)\s{1,9}(?:--\s{1,9})?(?:[\w-][\w./-]{0,200}\/)?(?:package-lock\.json|pnpm-lock\.yaml|[\w-]{1,40}\.lock)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
+
+/** A command without the steps that harm nothing, though their words are those of others that do. */
+export const withoutHarmless = (command: string): string =>
+  command.replace(HELP, 'true').replace(LOCK_RESTORED, 'true');
 
 /** What of a command may run: not what it only looks for, shows or replaces. */
 export function runningPart(
