@@ -29,6 +29,10 @@ const TAKES_TEXT = /^(?:echo|printf|export|gh)$/;
 const CHANGES_NO_TEXT = /^(?:mkdir|touch|chmod|chown|rm|rmdir|unlink|shred)$/;
 /** The last operand is written, and the others are read. */
 const COPIES = /^(?:cp|install|ln|rsync|mv)$/;
+/** Told so, they mean the folder that they name last, and no place in it. */
+const MEANS_FOLDER = /^(?:-\w*T\w*|--no-target-directory)$/;
+/** Told so, a new link takes the place of one to a folder. */
+const REPLACES_LINK = /^(?:-\w*[nhT]\w*|--no-(?:target-directory|dereference))$/;
 /** All operands are written over. */
 const FILLS = /^(?:tee|sponge|truncate|mogrify|jpegoptim|optipng|dos2unix|unix2dos|ed|ex|vim?|nvim|sd)$/;
 /** Told so, they leave what they are given as it is. */
@@ -66,6 +70,9 @@ const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|documen
 const WRITTEN_IN_TEXT =
   /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b)\s{0,9}["']?([\w~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
 
+export const replacesLink = (words: readonly string[]): boolean =>
+  words[0] === 'ln' && words.some((word) => REPLACES_LINK.test(word));
+
 export function fileEffects(
   written: readonly string[],
   tokens: readonly string[],
@@ -87,21 +94,24 @@ export function fileEffects(
     return { overwrites: [...replaced, ...told], moves: [], writes: [...redirected, ...told] };
   if (COPIES.test(program)) {
     const [target = program === 'ln' ? '.' : '', sources] = targetOf(words, operands);
+    const meansFolder = words.some((word) => (program === 'ln' ? REPLACES_LINK : MEANS_FOLDER).test(word));
     // Into a folder, each goes under its own name, or all that it holds does.
     const isOpened = (source: string): boolean =>
-      source.endsWith('/.') || (program === 'rsync' && source.endsWith('/'));
+      source.endsWith('/.') || (program === 'rsync' ? source.endsWith('/') : meansFolder && program !== 'ln');
     const places = isFolder(target)
       ? sources.flatMap((source) =>
           (isOpened(source) ? list(source) : [source]).map((each) => `${target}/${basename(each)}`),
         )
       : [target];
-    const keeps = words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
-    const replaces = !keeps && (program !== 'ln' || words.some((word) => /^(?:-\w*f|--force)/.test(word)));
+    const replaces =
+      program === 'ln'
+        ? words.some((word) => /^(?:-\w*f|--force)/.test(word))
+        : !words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
     const moves = program === 'mv' ? sources : [];
     return {
       overwrites: [...replaced, ...(replaces ? places : [])],
       moves,
-      writes: [...redirected, ...places, ...moves],
+      writes: [...redirected, ...places, ...moves, ...(meansFolder ? [target] : [])],
       ...(program === 'ln' && { links: places.map((link, at) => [link, sources[at] ?? ''] as const) }),
     };
   }

@@ -21,12 +21,14 @@ const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
 /** From one file to another. */
 const PLACING_CALL =
-  /\b(?:shutil\.(?:copy\w*|(move))|os\.(rename|replace)|(?:copyFile|cp|(rename))(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(shutil\.(?:copy\w*|move)|os\.(?:rename|replace)|(?:copyFile|cp|rename)(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]\s*,\s*["'`]([^"'`\n]{1,400})["'`]/g;
+/** The others put what they are given in the place of a folder, or open it there. */
+const INTO_FOLDER = /^shutil\.(?:copy2?|move)$/;
 const OPENING_CALL =
   /\b(?:open|Path)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(write)_)/g;
 /** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
 const NAMED_FILE =
-  /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<="~[^"]{0,400}"),)/gi;
+  /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<=(?:"~[^"]{0,400}|\.\w{1,16})["'`]\)?),)/gi;
 const WRITTEN_NAME =
   /(?<=\b(?:open|writeFile(?:Sync)?|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
@@ -44,9 +46,11 @@ const JOINED_PATH = new RegExp(
 );
 /** Each is put to what stands before it, so that it may be any number of them. */
 const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.r?glob\()(["'`])\/?([^"'`\n]{1,400})\2/g;
+/** As in `'.a/' + 'b.txt'`; Python needs no sign between them. */
+const ADDED_WORDS = /(["'`])([\w~./-]{1,200})\1\s{0,9}(?:\+|(\/))?\s{0,9}(["'`])([\w~./-]{1,200})\4/g;
 const ADDED_TO_PATH = /(\bPath\(["'][^"'\n]{1,400})["']\)\s{0,9}\/\s{0,9}["']([^"'\n]{1,400}["'])/g;
 /** As in `(Path.home() / 'a.txt').write_text(b)`. */
-const PATH_IN_BRACKETS = /(?<![\w)\]])\(("~[^"\n]{0,400}")\)(?=\.)/g;
+const PATH_IN_BRACKETS = /(?<![\w)\]])\(("[^"\n]{1,400}")\)(?=\.)/g;
 /** As in `f'{home}/a.txt'`. */
 const STRING_PREFIX = /(?<![\w"'`])[bfr]{1,2}(?=["'])/gi;
 /** Where a way goes on behind a variable. */
@@ -89,8 +93,8 @@ function readCommands(text: string): string {
     ...Array.from(plain.matchAll(SAVING_CALL), ([, path = '']) => `: > ${pathOf(path)}`),
     ...Array.from(
       plain.matchAll(PLACING_CALL),
-      ([, shell, system, file, from = '', to = '']) =>
-        `${(shell ?? system ?? file) ? 'mv' : 'cp'} ${pathOf(from)} ${pathOf(to)}`,
+      ([, call = '', from = '', to = '']) =>
+        `${/move|rename|replace/.test(call) ? 'mv' : 'cp'}${INTO_FOLDER.test(call) ? '' : ' -T'} ${pathOf(from)} ${pathOf(to)}`,
     ),
     ...Array.from(plain.matchAll(OPENING_CALL), ([, path = '', mode = 'w']) =>
       /[wax+]/.test(mode) ? `: ${mode.startsWith('w') ? '>' : '>>'} ${pathOf(path)}` : '',
@@ -124,6 +128,7 @@ function withWholePaths(text: string): string {
         return path === undefined ? joined : `Path(${joined})`;
       })
       .replace(ADDED_PATH, '"$1/$3"')
+      .replace(ADDED_WORDS, (_, _quote, start: string, slash = '', _other, end: string) => `"${start}${slash}${end}"`)
       .replace(ADDED_TO_PATH, '$1/$2)');
   }
   return whole.replace(PATH_IN_BRACKETS, 'Path($1)');

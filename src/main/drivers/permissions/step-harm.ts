@@ -16,7 +16,7 @@ import {
 } from './leaving-data.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
-import type { Copied, FileReader, Step } from './script-steps.ts';
+import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
 import { effectsOf, exists, isFilled, noteLinks, placesOf } from './touched-places.ts';
 
@@ -81,8 +81,10 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const { words, folder } = step;
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
-  const { overwrites, moves, writes, floods = [] } = effectsOf(step, reader);
-  const given = placesOf(writes, step, reader).find((path) =>
+  const { overwrites, moves, writes, floods = [], links = [] } = effectsOf(step, reader);
+  // A new link takes the place of an old one, and not of what that led to.
+  const linked = links.flatMap(([link]) => enter(folder, link, reader.home) ?? []);
+  const given = [...placesOf(writes, step, reader), ...linked].find((path) =>
     reader.isOutside(path)
       ? givesRights(path, true) || (reader.isSecret(path) && !exists(path, reader))
       : // What lay there before sets up the project as the user has it.

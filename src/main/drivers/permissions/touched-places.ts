@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
-import { fileEffects } from './file-effects.ts';
+import { fileEffects, replacesLink } from './file-effects.ts';
 import { followed } from './protected-paths.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 
@@ -62,7 +62,9 @@ export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fil
     step.segment.tokens,
     (name) => {
       const path = placeOf(name, step, reader);
-      return name.endsWith('/') || (path !== undefined && isFolder(path, reader));
+      if (name.endsWith('/')) return true;
+      if (replacesLink(step.words) && reader.files.isLink(enter(step.folder, name, reader.home) ?? '')) return false;
+      return path !== undefined && isFolder(path, reader);
     },
     (name) => reader.files.list(placeOf(name, step, reader) ?? ''),
   );
