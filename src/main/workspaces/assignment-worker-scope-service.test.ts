@@ -102,6 +102,11 @@ test("the work of all comes together in the plan's own checkout, and waits there
     code: 'merge_conflict',
     message: expect.stringContaining(`${plan.path}, because both sides changed these files: new [1].txt`),
   });
+  // Its worker is to solve it, or another one.
+  await workers.leaveOut({ projectId: 'p', from: second.scopeBucketId, into });
+  expect(git(plan.path, 'status', '--porcelain')).toBe('');
+  await expect(pass(second.scopeBucketId)).rejects.toThrow('new [1].txt');
+  await workers.leaveOut({ projectId: 'p', from: third.scopeBucketId, into });
   write(third.path, 'third.txt', 'third');
   write(third.path, '.gitignore', 'built.txt\nof the user');
   await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('new [1].txt');

@@ -15,7 +15,7 @@ import { stagePaths } from '../git/engine/git-service-changes.ts';
 import { areProgramsHeld } from '../git/held-programs.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
-import { finishMerge } from './scope-worktree/worktree-merge.ts';
+import { abandonMerge, finishMerge } from './scope-worktree/worktree-merge.ts';
 
 /** Leaves room for a number within the 120 characters that pages allow. */
 const WORKER_SCOPE_NAME_LIMIT = 110;
@@ -122,6 +122,14 @@ export class AssignmentWorkerScopeService {
         `The work on “${title}” could not be brought into yours: ${errorText(error)}`,
       );
     }
+  }
+
+  /** The work did not pass after all: a merge of it that waits would come in with the next one. */
+  async leaveOut({ projectId, from, into }: Pick<FinishedWork, 'projectId' | 'from' | 'into'>): Promise<void> {
+    const source = this.checkoutOf(projectId, from);
+    const target = this.checkoutOf(projectId, into);
+    if (source && target && from !== into)
+      await abandonMerge(target.folder, source.branch, await mayRunPrograms(target));
   }
 
   /** Of a scope that works beside the project's own folder. */

@@ -52,7 +52,7 @@ export interface TaskServices {
   keys: AssignmentApiKeys;
   workerScopes: Pick<
     AssignmentWorkerScopeService,
-    'provisionWorkerScope' | 'providePlanScope' | 'branchOf' | 'bringTogether'
+    'provisionWorkerScope' | 'providePlanScope' | 'branchOf' | 'bringTogether' | 'leaveOut'
   >;
   announceThread: (thread: Thread) => void;
   partners: Pick<AssignmentPartners, 'workers'>;
@@ -205,8 +205,8 @@ export class AssignmentTasks {
     const reported = requireReported(waiting, taskId);
     return operation.run(async () => {
       // First: the tasks that wait for this one begin with its files.
-      if (review.decision === 'pass' && this.branchFor(waiting, reported) !== undefined)
-        await this.#bringTogether(waiting, reported);
+      if (this.branchFor(waiting, reported) !== undefined)
+        await this.#bringTogether(waiting, reported, review.decision === 'pass');
       // The user may have stopped or changed the plan meanwhile.
       const plan = this.#requireSigned(assignmentId);
       const task = requireReported(plan, taskId);
@@ -319,10 +319,12 @@ export class AssignmentTasks {
   async #bringTogether(
     { projectId, coordinatorThreadId, scopeBucketId: into = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan,
     task: AssignmentTask,
+    hasPassed: boolean,
   ): Promise<void> {
     const { threads, partners, workerScopes } = this.#services;
     const thread = task.threadId ? await threads.getThread(projectId, task.threadId) : undefined;
     const { scopeBucketId: from = DEFAULT_SCOPE_BUCKET_ID } = thread ?? { scopeBucketId: task.workerScopeBucketId };
+    if (!hasPassed) return workerScopes.leaveOut({ projectId, from, into });
     // A worker goes on with the files of those that it replaced.
     const workers = (await threads.listThreads(projectId)).filter(
       (each) => each.coordinatorThreadId === coordinatorThreadId && each.assignmentTaskId === task.id,

@@ -31,6 +31,7 @@ export const ONE_SCOPE: TaskServices['workerScopes'] = {
   providePlanScope: async (_projectId, currentBucketId) => currentBucketId,
   branchOf: () => undefined,
   bringTogether: async () => {},
+  leaveOut: async () => {},
 };
 
 export interface TestAssignments extends AsyncDisposable {

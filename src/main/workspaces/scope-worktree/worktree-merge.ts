@@ -216,7 +216,7 @@ async function mergeBranch(options: GitOptions, branch: string): Promise<string[
     const conflicted = await unmergedFiles(folder);
     if (conflicted.length > 0) return conflicted;
     // A hook may have refused a merge that was all but done.
-    if (await isMerging(folder)) await runGitChecked(['merge', '--abort'], { cwd: folder });
+    if (await isMerging(folder)) await runGitChecked(['merge', '--abort'], options);
     const inTheWay = filesInTheWay(errorText(cause));
     throw new Error(
       `The merge into the target scope could not start: ${
@@ -247,6 +247,12 @@ export async function finishMerge(folder: string, runsPrograms: boolean): Promis
       runsPrograms,
     });
   return conflicted;
+}
+
+/** Takes a merge of the branch back that waits in the folder for somebody to resolve it. */
+export async function abandonMerge(folder: string, branch: string, runsPrograms: boolean): Promise<void> {
+  if (await succeeds(runGit(['merge-base', '--is-ancestor', 'MERGE_HEAD', refOf(branch)], { cwd: folder })))
+    await runGitChecked(['merge', '--abort'], { cwd: folder, runsPrograms });
 }
 
 function isMerging(folder: string): Promise<boolean> {
