@@ -64,6 +64,7 @@ const OUTPUT: Readonly<Record<string, RegExp>> = {
   openssl: /^-out$/,
   pg_dump: /^(?:-f|--file)$/,
 };
+const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 /** As most programs call it. */
 const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
 /** What a query or a small program in another language is told to write, as in `COPY a TO 'a.csv'`. */
@@ -126,6 +127,7 @@ export function fileEffects(
     const found = option?.exec(word);
     return found ? (found[1] ?? words[at + 1] ?? []) : [];
   });
+  const fetched = fetchedBy(program, words, operands);
   // From a file into itself.
   const twice = isReader ? [] : operands.filter((operand, at) => operands.indexOf(operand) < at);
   const appends = program === 'tee' && words.some((word) => /^(?:-\w*a|--append)/.test(word));
@@ -135,15 +137,28 @@ export function fileEffects(
       ? operands
       : [];
   return {
-    overwrites: [...replaced, ...output, ...filled, ...twice, ...told],
+    // `wget` gives it another name where there is one.
+    overwrites: [...replaced, ...output, ...(program === 'curl' ? fetched : []), ...filled, ...twice, ...told],
     moves: [],
     writes: [
       ...redirected,
       ...output,
+      ...fetched,
       ...((isReader && !isEdit) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
     ],
     floods: [...floodedBy(program, words), ...filled],
   };
+}
+
+/** Files that are named as in their addresses: `curl` does so with the option by which `wget` is given a name. */
+function fetchedBy(program: string, words: readonly string[], operands: readonly string[]): string[] {
+  const hasOption = words.some((word) => /^(?:-\w*O|--(?:remote-name|output-document))/.test(word));
+  if (program !== (hasOption ? 'curl' : 'wget')) return [];
+  const at = words.findIndex((word) => FETCHED_INTO.test(word)) + 1;
+  const place = at > 0 ? words[at] : '.';
+  return operands
+    .filter((operand) => operand.includes('/'))
+    .map((address) => `${place}/${basename(address.replace(/[?#].*/s, ''))}`);
 }
 
 function floodedBy(program: string, words: readonly string[]): string[] {

@@ -16,7 +16,7 @@ const ADDRESS = /^[\w.-]+@[\w.-]+:|^(?:s?ftp|ssh|rsync|s3|gs|davs?|smb|https?):\
 const RECEIVES = /^(?:(?:-+)?download\S*|get|pull|receive|fetch|clone|install|restore|extract|ls|list|search)$/;
 /** They are named for what they do with code, data of their own or tests. */
 const NO_SENDER =
-  /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|aria2c|axel|yt-dlp|youtube-dl|gallery-dl|ffmpeg|lighthouse|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
+  /^(?:git|gh|docker|docker-compose|podman|npm|pnpm|yarn|bun|npx|cargo|make|just|task|node|deno|python[\d.]*|ruby|php|perl|go|mvn|gradle|dotnet|pytest|vitest|jest|terraform|kubectl|helm|redis-cli|adb|wget|aria2c|axel|yt-dlp|youtube-dl|gallery-dl|ffmpeg|lighthouse|cat|sed|.*grep|rg|ls|find|.*\/.*|.*\.(?:py|[jt]s|rb))$/;
 /** The project itself is brought there to run, or to be had. */
 const DEPLOYS = /^(?:vercel|now|surge) |(?:^| )(?:deploy|publish)(?: |$)/;
 /** Whoever asks gets the files of a folder. */
