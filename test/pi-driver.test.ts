@@ -362,6 +362,12 @@ describe('workers', () => {
     expect(model.lastRequest.text).toContain('I made it');
     expect((await read()).map(({ id }) => id)).toEqual(expect.arrayContaining(live.map(({ id }) => id)));
     expect(await read()).toHaveLength(live.length + 2);
+    const all = await messages();
+    const copied = new Map(all.map(({ id }) => [id, `copy-${id}`]));
+    const copy = await agent.driver.copySession(home.project, session, copied, all);
+    expect(copy).toBeDefined();
+    await agent.driver.deleteSession(home.project, copy ?? '');
+    expect(await read()).toHaveLength(live.length + 2);
     await agent.driver.deleteSession(home.project, session);
     expect(readdirSync(join(home.agentDirectory, 'sessions'), { recursive: true }).join()).not.toContain('.jsonl');
   });

@@ -2,7 +2,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { QuestionRequest } from '../../../lib/types/agent-event.ts';
-import type { AgentMessage, SubagentPart } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart, SubagentPart } from '../../../lib/types/agent-message.ts';
 import type {
   CommandTurnOptions,
   CompactionContext,
@@ -449,7 +449,7 @@ export class PiDriver extends SessionDriver {
       const id = copied.get(message.id);
       return id === undefined
         ? []
-        : [{ ...message, id, parts: message.parts.map((part) => ({ ...part, messageID: id })) }];
+        : [{ ...message, id, parts: message.parts.map((part) => ({ ...withoutSession(part), messageID: id })) }];
     });
     await this.persistSession(own);
     return own.id;
@@ -573,6 +573,11 @@ export class PiDriver extends SessionDriver {
 
 function noTurnToSteer(sessionId: string): Error {
   return new Error(`No active Pi turn is available to steer for session ${sessionId}`);
+}
+
+/** A worker's own conversation stays with the thread that it works for, and goes with no other. */
+function withoutSession(part: AgentPart): AgentPart {
+  return part.type === 'subagent' ? { ...part, activity: { ...part.activity, childSessionId: undefined } } : part;
 }
 
 function lastAnswerOf({ messages }: CliSessionRecord): AgentMessage | undefined {
