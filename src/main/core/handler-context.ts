@@ -55,6 +55,7 @@ export function createHandlerFunctions(services: HandlerFunctionServices): Handl
       }
       const project = await services.projectManager.getProject(projectId);
       if (!project?.path) throw new Error(`Project not found: ${projectId}`);
+      if (project.source === 'ssh') throw new Error(`${project.name} lies on another machine`);
       return project.path;
     },
 

@@ -9,7 +9,8 @@ import { createPathScopes, grantOpenedPaths } from './path-scopes.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-const project = (id: string, path = `/home/maria/${id}`) => ({ id, path }) as Project;
+const project = (id: string, path = `/home/maria/${id}`) => ({ id, path, source: 'local' }) as Project;
+const elsewhere = { ...project('elsewhere', '/home'), name: 'Shed', source: 'ssh' as const };
 
 it('waits for a new thread, finds folders and says what is missing', async () => {
   const created = Promise.withResolvers<void>();
@@ -20,7 +21,7 @@ it('waits for a new thread, finds folders and says what is missing', async () =>
   const { waitForThreadReady, resolveProjectPath, attachmentStorageDirectory } = createHandlerFunctions({
     projectManager: {
       getProject: async (id) =>
-        ({ p: project('p'), empty: project('empty', ''), assistant: project('assistant', '') })[id],
+        ({ p: project('p'), empty: project('empty', ''), assistant: project('assistant', ''), elsewhere })[id],
     },
     threadManager: { getThread: (_projectId, id) => ({ id, assistantId: 'helper' }) as Thread },
     threadCreation,
@@ -47,6 +48,7 @@ it('waits for a new thread, finds folders and says what is missing', async () =>
   expect([await resolveProjectPath('p'), await resolveProjectPath('p', 's')]).toEqual(['/home/maria/p', '/scopes/p/s']);
   await expect(resolveProjectPath('p', 'lost')).rejects.toThrow('Scope root unavailable: p:lost');
   await expect(resolveProjectPath('empty')).rejects.toThrow('Project not found: empty');
+  await expect(resolveProjectPath('elsewhere')).rejects.toThrow('Shed lies on another machine');
 
   expect(await attachmentStorageDirectory({ kind: 'project', projectId: 'p', threadId: 't' })).toBe('p/undefined/t');
   expect(await attachmentStorageDirectory({ kind: 'chat', projectId: 'assistant', threadId: 't' })).toBe(
@@ -59,7 +61,7 @@ it('opens projects and their healthy worktrees, whatever one damaged board holds
   const worktree = (id: string) => ({ id, root: { kind: 'worktree', directoryName: `dir-${id}` } });
   const scopes = createPathScopes({
     configRoot: '/config',
-    projectManager: { listProjects: () => [project('damaged'), project('inbox', ''), project('p')] },
+    projectManager: { listProjects: () => [project('damaged'), project('inbox', ''), elsewhere, project('p')] },
     scopeManager: {
       getBoardSnapshot: async (id) => {
         if (id === 'damaged') throw new Error('Could not read scope board');

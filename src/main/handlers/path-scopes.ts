@@ -47,7 +47,8 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
   return {
     async projectRoots() {
       const projects = await services.projectManager.listProjects();
-      const roots = projects.map((project) => project.path).filter((path) => path !== '');
+      // What lies on another machine opens no folder here that happens to have its name.
+      const roots = projects.flatMap(({ source, path }) => (source === 'local' && path !== '' ? [path] : []));
       for (const project of projects) roots.push(...(await healthyWorktrees(project.id)));
       return roots;
     },

@@ -35,8 +35,8 @@ export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskMa
   const projects = await state.projectManager.listProjects();
   const folders = (
     await Promise.all(
-      projects.map(async ({ id, path }): Promise<ProjectFolder[]> =>
-        path
+      projects.map(async ({ id, path, source }): Promise<ProjectFolder[]> =>
+        path && source === 'local'
           ? canonicalPath(path).then(
               (canonical) => [{ id, path: canonical }],
               () => [],
