@@ -63,7 +63,8 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
               </button>
             }
           >
-            The files that change on another machine are listed in Git. There is no undo for them.
+            Git lists the files that change on another machine, if their folder is a repository. There is no undo for
+            them.
           </StateLine>
         )}
         {(hasBegun || !isElsewhere) && (
