@@ -5,6 +5,7 @@ import { releaseThreadForTransfer } from '../../chat/chat-engine/threads/thread-
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { COORDINATOR } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
+import { restOptions } from '../../chat/chat-engine/turns/work-end.ts';
 import { joinWorkers } from './start-workers.ts';
 import { resumeRecoveredThreads } from '../../chat/chat-engine/threads/thread-resume.ts';
 
@@ -85,6 +86,9 @@ test('a pawn works beside its spawner, which hears of its end once and may give 
   await app.spawn({ task: 'And forwards', pawn_id: id });
   await soon(async () => expect((await threads.getThread(TEST_PROJECT, id))?.status).toBe('completed'));
   expect([(await app.cards())[0]?.status, driver.steers.length]).toEqual(['running', 2]);
+  await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
+  const spawner = threads.findThread(COORDINATOR)!;
+  expect(await restOptions(host, spawner, 'completed'), 'there, too').toEqual({ waitsFor: 'agents' });
   isElsewhere = false;
   await soon(() => expect(driver.steers).toHaveLength(3));
 });

@@ -11,7 +11,7 @@ import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { isPawnAtRest, pawnThreadsOf } from '../../chat/chat-engine/subagents/pawn-threads.ts';
+import { isPawnAtRest, pawnCardId, pawnThreadsOf } from '../../chat/chat-engine/subagents/pawn-threads.ts';
 import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
@@ -143,10 +143,16 @@ export class PawnThreads {
 
   /** Its spawner is at work in another window, and takes no word from here until it rests. */
   #settleLater(id: string): void {
-    setTimeout(() => {
-      const pawn = this.#host.threadManager.findThread(id);
-      if (pawn && isPawnAtRest(pawn) && !this.#host.state.isClosing) void this.settle(pawn);
-    }, ELSEWHERE_MS).unref();
+    const { threadManager, state, log } = this.#host;
+    const settle = async (): Promise<void> => {
+      const pawn = threadManager.findThread(id);
+      if (!pawn || !isPawnAtRest(pawn) || state.isClosing) return;
+      await this.settle(pawn).catch((error: unknown) => {
+        log.error('The end of a pawn could not be told', { threadId: id, error: errorText(error) });
+      });
+      await reviewWork(this.#host, pawn.coordinatorThreadId ?? '');
+    };
+    setTimeout(() => void settle(), ELSEWHERE_MS).unref();
   }
 
   /** Those of earlier processes whose end nobody has told. */
@@ -174,7 +180,7 @@ export class PawnThreads {
   async #publishPawnActivity(pawn: Thread, activity: SubagentActivity): Promise<void> {
     const { projectId, coordinatorThreadId = '' } = pawn;
     const { threadManager, sessionRegistry, log } = this.#host;
-    const id = `pawn:${projectId}:${activity.childSessionId ?? coordinatorThreadId}`;
+    const id = pawnCardId(projectId, activity.childSessionId ?? coordinatorThreadId);
     const part: SubagentPart = { type: 'subagent', id, messageID: id, callID: id, activity: withoutAbsent(activity) };
     const { start: createdAt = Date.now(), end: completedAt } = activity.time ?? {};
     const message = { id, role: 'assistant', origin: 'subagent', visibility: 'working_trace', createdAt } as const;
@@ -274,7 +280,7 @@ export class PawnThreads {
   async #cardOf({ id, projectId, sessionId, coordinatorThreadId = '' }: Thread): Promise<SubagentPart | undefined> {
     const { threadManager } = this.#host;
     const isOwn = (part: AgentPart): part is SubagentPart => part.type === 'subagent' && part.activity.agentId === id;
-    const cardId = `pawn:${projectId}:${sessionId}`;
+    const cardId = pawnCardId(projectId, sessionId ?? '');
     const message = await threadManager.transcripts.loadMessageRecord(coordinatorThreadId, cardId);
     if (message) return message.parts.find(isOwn);
     // It was given another session meanwhile.

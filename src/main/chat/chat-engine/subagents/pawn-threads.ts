@@ -19,6 +19,9 @@ export function pawnThreadsOf(
     .filter(isPawnThread);
 }
 
+/** The message on its spawner's thread that shows how a pawn is getting on. */
+export const pawnCardId = (projectId: string, sessionId: string): string => `pawn:${projectId}:${sessionId}`;
+
 /** Whether its run has come to rest. One whose first turn never began has none. */
 export function isPawnAtRest({ status }: Thread): boolean {
   return status === 'created' || SETTLED_THREAD_STATUSES.includes(status);

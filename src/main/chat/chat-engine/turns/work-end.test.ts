@@ -3,7 +3,7 @@ import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
-import { reviewWorkLeftBehind } from './work-end.ts';
+import { lostHelperNote, reviewWork, reviewWorkLeftBehind } from './work-end.ts';
 
 test('work is done once nobody works for the thread any more, also when the app was closed meanwhile', async () => {
   const driver = new ScriptedDriver();
@@ -77,6 +77,12 @@ test('work is done once nobody works for the thread any more, also when the app 
   expect(done.splice(2)).toEqual(['lead']);
   expect(lead()).toEqual({ status: 'interrupted', read: false, waitsFor: undefined });
   expect(brokeOff(threadManager.findThread('lead')!)).toBe(true);
+  // The user has the helper go on, so that it reports after all, and stops it again.
+  for (const status of ['executing', 'interrupted'] as const) {
+    await threadManager.setStatus(TEST_PROJECT, 'helper', status);
+    await reviewWork(engine, 'lead');
+    expect(lostHelperNote(threadManager.findThread('lead')!) === '').toBe(status === 'executing');
+  }
   await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'And?');
   expect(driver.prompts.at(-1)?.text).toContain('no report of theirs will come');
 });

@@ -11,6 +11,7 @@ import { HAS_WORK_LEFT } from '../../../database/repositories/thread-repo-querie
 import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { INTERRUPTED_SUBAGENT_ERROR, settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
+import { pawnCardId } from '../subagents/pawn-threads.ts';
 import { isDue } from './foreign-turns.ts';
 
 const WAKE_MS = 60_000;
@@ -55,13 +56,21 @@ function helpersOf({ database, threadManager }: ChatEngine, { projectId, id }: T
 
 function hasHelperAtWork(host: ChatEngine, thread: Thread): boolean {
   return helpersOf(host, thread).some(
-    ({ id, projectId, status, waitsFor }) =>
-      isUnderWay(status) ||
-      waitsFor !== undefined ||
-      host.state.endsBeingTold.has(id) ||
-      (status === 'interrupted' && isDue(host, projectId, id)),
+    (helper) =>
+      isUnderWay(helper.status) ||
+      helper.waitsFor !== undefined ||
+      host.state.endsBeingTold.has(helper.id) ||
+      (helper.status === 'interrupted' ? isDue(host, helper.projectId, helper.id) : hasReportDue(host, helper)),
   );
 }
+
+/** A pawn's card is open until its end is told, which waits while its agent works in another window. */
+const hasReportDue = ({ database }: ChatEngine, { projectId, sessionId }: Thread): boolean =>
+  sessionId !== undefined &&
+  database.get(
+    'SELECT id FROM agent_messages WHERE id = ? AND completed_at IS NULL',
+    pawnCardId(projectId, sessionId),
+  ) !== undefined;
 
 /** An agent that it waited for ended with the app, so that no report will come. */
 async function hasLostHelper(host: ChatEngine, thread: Thread): Promise<boolean> {
@@ -74,9 +83,9 @@ async function hasLostHelper(host: ChatEngine, thread: Thread): Promise<boolean>
   );
 }
 
-/** For the agent of a thread that broke off so: it would go on waiting. */
+/** For the agent of a thread that broke off so: it would go on waiting. A helper that the user had go on reports after all. */
 export const lostHelperNote = (thread: Thread): string =>
-  brokeOff(thread) && thread.lastError === LOST_HELPER_MESSAGE
+  brokeOff(thread) && thread.lastError === LOST_HELPER_MESSAGE && thread.waitsFor === undefined
     ? 'The app ended while agents worked for you in the background. Their work has stopped, and no report of theirs will come. Look at what they have changed before you have it finished.'
     : '';
 
