@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { glob, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { globMatcher } from '../../lib/glob-matcher.ts';
+import { globMatcher, withoutBraces } from '../../lib/glob-matcher.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
@@ -63,7 +63,7 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
 /** As `glob` has them, but also in hidden and linked folders: harnesses look there, too. */
 async function filesMatching(pattern: string, cwd: string): Promise<string[]> {
   if (!pattern.includes('**')) return (await Array.fromAsync(glob(pattern, { cwd }))).sort();
-  const parts = alternatives(pattern).map((each) => /^(.+)\/\*\*\/([^/]+)$/.exec(each) ?? [each, each]);
+  const parts = withoutBraces(pattern).map((each) => /^(.+)\/\*\*\/([^/]+)$/.exec(each) ?? [each, each]);
   const found = Array.from(
     Map.groupBy(parts, ([, , name]) => name),
     async ([name, places]) => {
@@ -78,14 +78,6 @@ async function filesMatching(pattern: string, cwd: string): Promise<string[]> {
     },
   );
   return (await Promise.all(found)).flat().sort();
-}
-
-/** The pattern without its braces. */
-function alternatives(pattern: string): string[] {
-  const [braces, inner = ''] = /\{([^{}]*)\}/.exec(pattern) ?? [];
-  return braces === undefined
-    ? [pattern]
-    : inner.split(',').flatMap((each) => alternatives(pattern.replace(braces, () => each)));
 }
 
 async function filesBelow(cwd: string, top: string): Promise<string[]> {

@@ -11,7 +11,7 @@ export interface Script {
 const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir|Remove(?:All)?)|(?:std::)?fs::remove_\w+|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
-  /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+  /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.(?:bin)?write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const ENTERING_CALL = /\bchdir\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Perl names the way first, and R the file last. */
 const OPENED_LAST =
@@ -25,7 +25,7 @@ const PLACING_CALL =
 /** The others put what they are given in the place of a folder, or open it there. */
 const INTO_FOLDER = /^shutil\.(?:copy2?|move)$/;
 const OPENING_CALL =
-  /\b(?:open|Path)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(write)_)/g;
+  /\b(?:open|Path(?:name(?:\.new)?)?)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]\s*\)?(?:\s*,\s*(?:mode\s*=\s*)?["']([waxrbt+]{1,4})["']|\)?(?:\.expanduser\(\))?\.(?:bin)?(write)[_(])/g;
 /** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
 const NAMED_FILE =
   /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<=(?:"~[^"]{0,400}|\.\w{1,16})["'`]\)?),)/gi;
@@ -60,6 +60,11 @@ const MAX_ADDED = 8;
 /** To the end of its line: what is said further down can't be told apart from the rest. */
 const SENDING_CALL =
   /\b(?:fetch|urlopen|Request|(?:requests|httpx|axios|got|https?)(?:\.\w{1,20})?)\([^\n]{0,100}?(https?:\/\/[^\s"'`$]{1,200})([^\n]{0,600})/g;
+/** And not what it prints. */
+const CHANGES_FILES =
+  /(?<!\bstd(?:out|err)\.)write|rename|symlink|\b(?:dump|save|mv|move|cp|copy)(?:_\w{1,20}|file\w{0,9}|tree)?[\s(](?!\))|["']w[bt+]{0,2}["']/i;
+/** And not a folder such as `.claude`. */
+const NAMES_FILE = /[^/]\.\w+$|\/\w[^/]*$/;
 const READ_FILE = /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const VARIABLE = /\b(?:process\.env\.|process\.env\[["']|environ\[["']|environ\.get\(["']|getenv\(["'])(\w{1,64})/g;
 const WHOLE_ENVIRONMENT = /\b(?:process\.env|os\.environ)(?![\w.[])/;
@@ -109,6 +114,10 @@ function readCommands(text: string): string {
     ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./*-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');
 }
+
+/** The files that a program names which changes some: which of them, only running it tells. */
+export const filesBesideChanges = (text: string): string[] =>
+  CHANGES_FILES.test(text) ? literalsIn(withWholePaths(text)).filter((name) => NAMES_FILE.test(name)) : [];
 
 /** A program's text with the ways to files in one piece, which it puts together of words and its own variables. */
 function withWholePaths(text: string): string {

@@ -1,7 +1,9 @@
 import { basename } from 'node:path';
-import { globMatcher } from '../../../lib/glob-matcher.ts';
+import { globMatcher, withoutBraces } from '../../../lib/glob-matcher.ts';
 import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { LANGUAGE } from './command-patterns.ts';
 import { fileEffects, replacesLink } from './file-effects.ts';
+import { filesBesideChanges } from './program-texts.ts';
 import { followed } from './protected-paths.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 
@@ -9,6 +11,7 @@ import { enter, type FileReader, type Step } from './script-steps.ts';
 const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
 const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
 const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
+const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|rails (?:r|runner)|php artisan tinker) `);
 const MAX_MATCHES = 500;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 
@@ -49,7 +52,9 @@ export function filesNamed(folder: string | undefined, operand: string, { files,
     const isMeant = (each: string): boolean => matches(each) && (!each.startsWith('.') || name.startsWith('.'));
     found = found
       .flatMap((place) =>
-        (/[*?]/.test(name) ? files.list(place).filter(isMeant) : [name]).map((each) => resolvePath(place, each)),
+        (/[*?]/.test(name) ? files.list(place).filter(isMeant) : [name])
+          .map((each) => resolvePath(place, each))
+          .concat(name === '**' ? place : []),
       )
       .slice(0, MAX_MATCHES);
   }
@@ -68,7 +73,7 @@ export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fil
     },
     (name) => reader.files.list(placeOf(name, step, reader) ?? ''),
   );
-  return { ...effects, writes: [...effects.writes, ...patchedBy(step, reader)] };
+  return { ...effects, writes: [...effects.writes, ...patchedBy(step, reader), ...namedByProgram(step)] };
 }
 
 /** Notes where the links lead that a step makes, for those behind it. */
@@ -93,9 +98,18 @@ function patchedBy(step: Step, reader: FileReader): string[] {
   return texts.flatMap((text = '') => Array.from(text.matchAll(PATCHED), ([, name = '']) => name));
 }
 
+/** As in `python3 -c "for f in ['a.json']: open(f, 'w')"`. Longer programs mostly change texts that name files, too. */
+const namedByProgram = ({ words }: Step): string[] =>
+  RUNS_PROGRAM.test(words.join(' '))
+    ? words
+        .slice(1)
+        .filter((word) => /[\s(]/.test(word))
+        .flatMap(filesBesideChanges)
+    : [];
+
 /** Where names lead, also through links. A pattern that matches nothing may stand for a new file. */
 export const placesOf = (names: readonly string[], step: Step, reader: FileReader): string[] =>
-  names.flatMap((name) => {
+  names.flatMap(withoutBraces).flatMap((name) => {
     const found = name === '' || name.startsWith('/dev/') ? [] : filesNamed(step.folder, name, reader);
     return found.length > 0
       ? found.map((path) => followed(path, reader.files))
