@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import type { Project } from '../../lib/types/project.ts';
 import { Notices } from './notices.ts';
 import { Projects } from './projects.ts';
 
@@ -34,8 +35,14 @@ test('opening the folder of a known project brings the project back', async () =
   answers['thread:list'] = () => [worksOn('left', 'removed'), worksOn('elsewhere', 'cellar'), worksOn('here', 'local')];
   answers['vantle:selectThread'] = select;
   expect(await projects.open('/shop', { vantleId: 'attic', host: 'box' })).toMatchObject(project);
-  expect(update).toHaveBeenCalledWith('p', { vantleId: 'attic' });
+  expect(update).toHaveBeenCalledWith('p', { vantleId: 'attic', host: 'box' });
   expect(select.mock.calls).toEqual([['p', 'left', 'attic', '/shop']]);
+
+  // Its address has changed.
+  projects.list.set([{ ...project, vantleId: 'attic', host: 'box' } as Project]);
+  answers['project:findByPath'] = () => null;
+  expect(await projects.open('/shop', { vantleId: 'attic', host: 'new-box' })).toMatchObject(project);
+  expect(update).toHaveBeenLastCalledWith('p', { vantleId: 'attic', host: 'new-box' });
 });
 
 test('the branch is read anew when an agent has worked in a project', async () => {

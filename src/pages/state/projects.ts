@@ -78,12 +78,14 @@ export class Projects {
     return this.#notices.attempt(async () => {
       const place = { path, ...(machine && { source: 'ssh' as const, ...machine }) };
       const project =
+        (machine && this.list.get()?.find((each) => each.vantleId === machine.vantleId && each.path === path)) ??
         (await this.#api.invoke('project:findByPath', path, machine?.host)) ??
         (await this.#api.invoke('project:create', { name: folderName(path), ...place }));
-      // The machine may have been removed meanwhile, and added again.
-      if (machine && project.vantleId !== machine.vantleId) {
-        await this.#api.invoke('project:update', project.id, { vantleId: machine.vantleId });
+      // The machine may have another address by now, or was removed and added again.
+      if (machine && (project.vantleId !== machine.vantleId || project.host !== machine.host)) {
+        // First, so that opening it once more goes on where this was cut short.
         await this.#followMachine(project, machine.vantleId);
+        await this.#api.invoke('project:update', project.id, machine);
       }
       await this.load();
       if (!this.get(project.id)) {
