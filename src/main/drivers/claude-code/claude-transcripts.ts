@@ -1,6 +1,7 @@
-import { cp, open, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, open, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { atomicWriteDurable } from '../../base/stored-files.ts';
 
 const SAFE_ID = /^[\w-]+$/;
 /** Its first message stands near the beginning. */
@@ -37,7 +38,7 @@ export class ClaudeTranscripts {
     for (const file of await readdir(folder, { recursive: true }).catch(() => []))
       if (file.includes('.') && text.includes(basename(file).replace(/^agent-|\..*/g, '')))
         await cp(join(folder, file), join(own, file), { recursive: true });
-    await writeFile(`${own}.jsonl`, `${text.replaceAll(former, id)}\n`, { mode: 0o600 });
+    await atomicWriteDurable(`${own}.jsonl`, `${text.replaceAll(former, id)}\n`);
   }
 
   async #pathOf(id: string): Promise<string | undefined> {

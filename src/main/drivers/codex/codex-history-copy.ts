@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf, textsIn } from '../../../lib/wire-readers.ts';
+import { atomicWriteDurable } from '../../base/stored-files.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { cutEntries, type HistoryCut, type NativeEntry } from '../history-cut.ts';
 import type { NativeCopy } from '../session-driver.ts';
@@ -41,7 +42,7 @@ export async function copyCodexHistory(
     .join('');
   // Codex takes no other kind of id, and finds the record by it.
   const copyId = `${nativeSessionId.slice(0, 14)}7${randomUUID().slice(15)}`;
-  await writeFile(path.replace(nativeSessionId, copyId), text.replaceAll(nativeSessionId, copyId), { mode: 0o600 });
+  await atomicWriteDurable(path.replace(nativeSessionId, copyId), text.replaceAll(nativeSessionId, copyId));
   const names = [...kept].flatMap(({ name, messageId }) =>
     messageId === undefined ? [] : [[name, messageId] as const],
   );
