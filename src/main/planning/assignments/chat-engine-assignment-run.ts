@@ -137,6 +137,8 @@ export class ChatEngineAssignmentRun extends EngineUnit {
       // First: where no checkout can be made, the plan stays a draft.
       const scopeBucketId = await this.#engine.tasks.provideOwnCheckout(plan, thread);
       await this.#retirePlanningSession(projectId, coordinatorThreadId);
+      // Those that the plan took are over with it.
+      await threadManager.noteTries(projectId, coordinatorThreadId);
       if (scopeBucketId !== undefined) {
         const moved = await threadManager.updateThread(
           projectId,

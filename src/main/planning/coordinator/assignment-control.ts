@@ -32,7 +32,7 @@ export class AssignmentControl {
   async resumeAttention(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     touchUserActivity(this.#host);
     const assignment = this.#require(projectId, coordinatorThreadId);
-    await this.#clearStops(assignment, threadsOf(assignment, false));
+    await this.#forgetStopsAndTries(assignment, threadsOf(assignment, false));
     await this.allowFurtherTries(projectId, coordinatorThreadId);
     // A worker that the user had stopped can be handed its task again.
     await this.#host.units['assignment-workers']?.reconcileUnavailableAssignmentWorkers(assignment);
@@ -132,7 +132,7 @@ export class AssignmentControl {
       loopMode: assignment.loopModeBeforeStop === true,
     };
     await threadManager.updateSettings(projectId, coordinatorThreadId, settings);
-    await this.#clearStops(assignment, threadsOf(assignment));
+    await this.#forgetStopsAndTries(assignment, threadsOf(assignment));
     await assignmentRun.ensureAssignmentApi();
 
     const cycle = assignment.auditCycle?.status;
@@ -202,12 +202,13 @@ export class AssignmentControl {
     return Math.max(prompt ? prompt.createdAt : 0, steeredAt);
   }
 
-  async #clearStops({ projectId }: AssignmentPlan, threadIds: readonly string[]): Promise<void> {
+  async #forgetStopsAndTries({ projectId }: AssignmentPlan, threadIds: readonly string[]): Promise<void> {
     const { threadManager } = this.#host;
     await Promise.all(
       threadIds.map(async (threadId) => {
-        if (await threadManager.getThread(projectId, threadId))
-          await threadManager.clearStoppedByUser(projectId, threadId);
+        if (!(await threadManager.getThread(projectId, threadId))) return;
+        await threadManager.clearStoppedByUser(projectId, threadId);
+        await threadManager.noteTries(projectId, threadId);
       }),
     );
   }

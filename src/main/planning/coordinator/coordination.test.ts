@@ -160,6 +160,26 @@ test('a report that came in while the coordinator waited for its provider is not
   expect((await unit.handoffs.read(...HERE)).items).toEqual([]);
 });
 
+test('a report begins no turn of a coordinator that has failed too often, until the user has it go on', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, assignments, threads } = started;
+  await started.draft(testTask('a'));
+  const plan = await assignments.activate(...HERE);
+  const { thread } = await assignments.tasks.assignTask(plan.id, 'a', '1');
+  const failed = { error: 'The connection was lost.', tries: { lostTurns: 7 } };
+  await threads.setStatus(...HERE, 'failed', failed);
+  const report: AssignmentTaskReport = { status: 'blocked', summary: 'No key', evidence: [], reportedAt: Date.now() };
+  await unit.reportTask(plan.id, 'a', thread!.id, report, '2');
+  expect(await unit.turns.send(plan, SETTINGS, 'News of a')).toBe(true);
+  expect(driver.prompts).toEqual([]);
+
+  driver.play((turn) => turn.accept());
+  await unit.control.resumeAttention(...HERE);
+  expect(driver.prompts).toMatchObject([{ text: expect.stringContaining('No key') }]);
+  expect(threads.findThread(COORDINATOR)?.lostTurns).toBeUndefined();
+});
+
 test('reports break off no step of an agent that keeps them until it is over', async () => {
   const driver = new ScriptedDriver({ capabilities: { patientWords: true } });
   await using started = await testCoordinator(driver);

@@ -1,6 +1,7 @@
 import type { UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
@@ -35,7 +36,7 @@ export class CoordinatorTurns {
     const { assignments } = this.#services;
     const { id, projectId, coordinatorThreadId: threadId } = assignment;
     // It may have seen to this by itself when its turn is over. What is left then wakes it.
-    if (!force && this.#waitsForProvider(threadId)) return true;
+    if (!force && this.#goesOnLater(threadId)) return true;
     // What is forced counts as seen, too.
     const claimed = await assignments.claimCoordinatorSnapshot(id);
     if (claimed === null && !force) return false;
@@ -95,10 +96,11 @@ export class CoordinatorTurns {
     });
   }
 
-  /** Its turn goes on by itself when the provider answers again, and must not be begun anew before. */
-  #waitsForProvider(threadId: string): boolean {
-    const sessionId = this.#host.threadManager.findThread(threadId)?.sessionId;
-    return sessionId !== undefined && this.#host.sessionStatuses.get(sessionId)?.state === 'waiting';
+  /** Its turn goes on when the provider answers again, or the user says so, and must not be begun anew before. */
+  #goesOnLater(threadId: string): boolean {
+    const thread = this.#host.threadManager.findThread(threadId);
+    if (!thread) return false;
+    return hasUsedUpTries(thread) || this.#host.sessionStatuses.get(thread.sessionId ?? '')?.state === 'waiting';
   }
 
   async #holdsBrief({ projectId, coordinatorThreadId: threadId }: AssignmentPlan): Promise<boolean> {

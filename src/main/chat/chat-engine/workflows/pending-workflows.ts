@@ -1,8 +1,8 @@
 import { isAssignmentUnderWay, isGivenUp } from '../../../../lib/assignment/assignment-status.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
-import { nextTry } from '../../../../lib/workspace/thread-tries.ts';
-import { hasEndedWell, isUnderWay } from '../../../../lib/workspace/thread-status.ts';
+import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
+import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { DRIVES_WORKFLOW } from '../../../database/repositories/thread-repo-queries.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { atMostAStart } from '../threads/thread-resume.ts';
@@ -60,7 +60,7 @@ export async function leaveWorkflowsToUser(host: ChatEngine): Promise<void> {
 /** One that cannot go on holds up none of the others. */
 async function resumeOrLog(host: ChatEngine, thread: Thread): Promise<void> {
   // Its turns brought the app down again and again.
-  if (!hasEndedWell(thread.status) && !nextTry(thread)) return;
+  if (hasUsedUpTries(thread)) return;
   try {
     await resumePendingWorkflow(host, thread);
   } catch (error) {
