@@ -19,6 +19,10 @@ export function isUntrustedCertificate(text: string): boolean {
 export function explainConnection(text: string): string | undefined {
   if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
   if (text === PAGE_ANSWERED || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
+  if (/wrong version number/i.test(text)) return 'What answers there speaks no https. Check the address and its port.';
+  const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
+  if (refusal === '407') return "This network's proxy wants a name and a password. Whoever runs the network has them.";
+  if (refusal) return `This network's proxy lets nobody through to there (${refusal}). Check the address.`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host) return `${host} was not found. Check the address and your connection.`;
   const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];

@@ -1,6 +1,9 @@
-/** A pasted key without the blanks around it. What has more inside was copied with something else. */
+/** A pasted key without what surrounds or hides in it. What has more inside was copied with something else. */
 export function readApiKey(pasted: string): string {
-  const key = pasted.trim();
+  // Chats and documents put characters into a text that nobody sees.
+  const key = pasted.replace(/\p{Cf}/gu, '').trim();
   if (/\s/.test(key)) throw new Error('This key has a blank or a line break inside. Copy the key alone.');
+  const strange = /[^!-~]/u.exec(key)?.[0];
+  if (strange) throw new Error(`No key has a “${strange}”. Copy the whole key from where it was made.`);
   return key;
 }

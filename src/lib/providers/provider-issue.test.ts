@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
+import { PAGE_ANSWERED, UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
+import { readApiKey } from './api-key.ts';
 import {
   classifyProviderIssue,
   harnessFailureIssue,
@@ -27,6 +28,7 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['fetch failed', undefined, 'network'],
   ['Managed scope root unavailable (network drive)', undefined, 'unknown'],
   ['Pi model is unavailable: removed/large', undefined, 'unknown'],
+  [PAGE_ANSWERED, undefined, 'unknown'],
   ['', 429, 'rate_limit'],
   ['', 403, 'authentication'],
   ['', 503, 'provider_unavailable'],
@@ -101,6 +103,7 @@ test('a bare failure becomes an issue a person can read', () => {
   for (const [words, message] of [
     ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
     ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
+    ['Connection error.: Proxy response (407) !== 200 when HTTP Tunneling', 'proxy wants a name and a password'],
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({
       kind: 'network',
@@ -150,4 +153,9 @@ test('failures that can be cured are known', () => {
       'bad request',
     ].map(isOversizedRequestError),
   ).toEqual([true, true, true, false]);
+});
+
+test('a pasted key is taken without what nobody sees, and refused with what no request can carry', () => {
+  expect(readApiKey(' \u200Bsk-a_B/c+=\uFEFF\n')).toBe('sk-a_B/c+=');
+  for (const key of ['two keys', 'sk-••••', '“sk-a”']) expect(() => readApiKey(key)).toThrow(/Copy the/);
 });

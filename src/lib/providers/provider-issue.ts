@@ -96,6 +96,8 @@ const QUOTED_NAMES = /(?<!\w|["']\s*:\s*)(["'`])(?:[^\s"'`]+|[/~][^"'`]*)\1(?!\w
 
 /** The kind of a failure by its HTTP status, and by its words where that leaves it open. The order decides where a text speaks of several. */
 export function classifyProviderIssue(text: string, statusCode?: number): AgentProviderIssueKind {
+  // It is the network that wants a sign-in.
+  if (explainConnection(text) === PAGE_ANSWERED) return 'unknown';
   const { message, type, code } = extractProviderErrorEnvelope(text);
   const words = plainWords([type, code, message.replace(QUOTED_NAMES, '')].join(' '));
   const says = (...those: string[]) => those.some((each) => words.includes(each));
@@ -213,7 +215,7 @@ export function harnessFailureIssue(
   if (connection && isUntrustedCertificate(raw))
     return { kind: 'unknown', message: connection, rawError: raw.trim(), harnessId, retryable: false };
   const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
-  const kind = known.kind ?? (connection === PAGE_ANSWERED ? 'unknown' : classifyProviderIssue(raw, statusCode));
+  const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
   const { message, rawError } = connection ? { message: connection, rawError: raw.trim() } : presentProviderError(raw);
   const resets = isUsageResetWaitIssue({ kind });
   /** What a new limit or a sign-in cures is worth another try, though its agent alone has none left. */

@@ -43,7 +43,8 @@ export async function fetchBounded(url: string, options: FetchBoundedOptions): P
 /** What went wrong stands only in the cause of a failed fetch. */
 export function explainFetchFailure(error: unknown): unknown {
   if (!(error instanceof TypeError && error.cause instanceof Error) || error.cause.message === '') return error;
-  const { cause } = error;
+  let { cause } = error;
+  while (cause.cause instanceof Error && cause.cause.message !== '') cause = cause.cause;
   return new Error(explainConnection(cause.message) ?? cause.message, { cause: error });
 }
 

@@ -205,7 +205,7 @@ export class PiStreamFold {
   #retry(record: UnknownRecord): CliParseResult {
     this.providerRetry = true;
     const issue = withoutAbsent({
-      ...piIssue(textOf(record, 'errorMessage') ?? ''),
+      ...piIssue(this.failure ?? textOf(record, 'errorMessage') ?? ''),
       attempt: numberOf(record, 'attempt'),
       retryAt: Date.now() + (numberOf(record, 'delayMs') ?? 0),
     });

@@ -140,3 +140,10 @@ test('a key follows no redirect to another host, and stands in no error', async 
     /could not be reached: The key or a header holds characters that a request cannot carry\.$/,
   );
 });
+
+test('an address that speaks no https says so', async () => {
+  const { url } = await serve((response) => response.end());
+  await expect(new ModelDiscovery().discoverBaseUrlModels(url.replace('http:', 'https:'))).rejects.toThrow(
+    /\/models could not be reached: What answers there speaks no https/,
+  );
+});
