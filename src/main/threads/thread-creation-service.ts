@@ -58,7 +58,10 @@ export class ThreadCreationService {
 }
 
 /** What lies on another machine alone is worked on there, unless somebody named a folder elsewhere. */
-function settingsIn(project: Project | undefined, settings?: ThreadSettings): ThreadSettings | undefined {
+export function settingsIn<Given extends ThreadSettings | undefined>(
+  project: Project | undefined,
+  settings: Given,
+): Given | ThreadSettings {
   if (project?.source !== 'ssh' || !project.vantleId || settings?.vantlePath) return settings;
   return { ...settings, vantleId: project.vantleId, vantlePath: project.path };
 }

@@ -344,6 +344,8 @@ test('threads of a project on another machine work there in its folder, and a co
   expect((await create('plain', { projectId: 'q' })).settings).toEqual(there);
   const placed = await create('placed', { projectId: 'q', settings: { modelId: 'm', vantleId: 'cellar' } });
   expect(placed.settings).toEqual({ modelId: 'm', ...there });
+  const moved = await manager.updateSettings('q', 'placed', { modelId: 'm', vantleId: 'local' });
+  expect(moved.settings, 'nothing of it is here').toEqual({ modelId: 'm', ...there });
   const own = { vantleId: 'cellar', vantlePath: '/own' };
   expect((await create('own', { projectId: 'q', settings: own })).settings).toEqual(own);
 

@@ -37,7 +37,7 @@ import { Logger } from '../base/logger.ts';
 import type { Log } from '../base/logger.ts';
 import { EngineeringLifecycleEngine } from './engineering-lifecycle-engine.ts';
 import { ScopeManager } from './scope-manager.ts';
-import { ThreadCreationService } from './thread-creation-service.ts';
+import { settingsIn, ThreadCreationService } from './thread-creation-service.ts';
 import type { PreparedThread, PrepareThreadOptions } from './thread-creation-service.ts';
 import { buildThreadCapacity, putAwayStatements, scopedBucketIdsFromBoard } from './thread-manager-capacity.ts';
 import { ThreadForkService } from './thread-manager-fork.ts';
@@ -363,7 +363,8 @@ export class ThreadManager {
     });
   }
 
-  updateSettings(projectId: string, threadId: string, settings: ThreadSettings): Promise<Thread> {
+  updateSettings(projectId: string, threadId: string, given: ThreadSettings): Promise<Thread> {
+    const settings = settingsIn(this.#projects.get(projectId), given);
     return this.#changeSettings(
       projectId,
       threadId,

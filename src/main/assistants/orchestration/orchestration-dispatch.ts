@@ -51,7 +51,8 @@ export async function dispatchThread(
     },
     ...(assistant && { assistantId: assistant.id }),
   });
-  const vantle = await vantleNamed(services.listVantles, place.vantleId);
+  // The project may lie on another machine.
+  const vantle = await vantleNamed(services.listVantles, thread.settings?.vantleId);
   const { harnessId, providerId, modelId, thinkingLevel } = model;
   await ledger.record({
     childProjectId: projectId,
