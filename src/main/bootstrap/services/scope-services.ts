@@ -109,7 +109,7 @@ export function createScopeServices({
   const projectPrograms = new ProjectPrograms(storage);
   hooks.projectDeleting.add(async (projectId) => {
     const project = await projectManager.getProject(projectId);
-    if (project) await projectPrograms.forgetProject(project.path);
+    if (project?.source === 'local') await projectPrograms.forgetProject(project.path);
   });
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),
