@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Project } from '../../lib/types/project.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { ProjectTab } from '../feature.ts';
 import type { ProjectTabId } from '../state/places.ts';
 import { useSelected } from '../state/store.ts';
@@ -26,7 +27,9 @@ export function ProjectPage({ project, tab, subject }: Props) {
   // A tab that somebody was led to says itself why it has nothing to show.
   const tabs = features.projectTabs.filter((each) => !each.when || each.id === tab || applying.has(each));
   const open = tabs.find(({ id }) => id === tab) ?? tabs[0];
-  if (!open || machine)
+  // A thread's checkout on another machine has a page of its own, for its history and its conflicts.
+  const isOfThread = parseRemoteScopeKey(new URLSearchParams(subject).get('scope')) !== undefined;
+  if (!open || (machine && !isOfThread))
     return (
       <Page title={project.name} back>
         <Frame>
@@ -43,15 +46,17 @@ export function ProjectPage({ project, tab, subject }: Props) {
       title={project.name}
       back
       tabs={
-        <Tabs
-          label="Project"
-          tabs={tabs.map(({ id, name, Fact }) => ({ id, name, fact: Fact && <Fact project={project} /> }))}
-          value={open.id}
-          onChange={(id) => {
-            leftAt.set(open.id, subject);
-            navigation.openProject(project.id, id, leftAt.get(id));
-          }}
-        />
+        !machine && (
+          <Tabs
+            label="Project"
+            tabs={tabs.map(({ id, name, Fact }) => ({ id, name, fact: Fact && <Fact project={project} /> }))}
+            value={open.id}
+            onChange={(id) => {
+              leftAt.set(open.id, subject);
+              navigation.openProject(project.id, id, leftAt.get(id));
+            }}
+          />
+        )
       }
     >
       {isMissing ? (
