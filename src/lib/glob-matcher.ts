@@ -27,7 +27,7 @@ export function withoutBraces(pattern: string): string[] {
 }
 
 const BRACES = /\{([^{},]*,[^{}]*)\}/;
-const MAX_PATTERNS = 256;
+const MAX_PATTERNS = 64;
 
 const GLOB_PARTS: Readonly<Record<string, string>> = {
   '/**': '(?:/.*)?',

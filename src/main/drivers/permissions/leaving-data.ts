@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { segmentOperands, shellSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { commandWordsOf } from './command-words.ts';
+import { startsConsole } from './lost-data.ts';
 import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.ts';
 
 /** They hand what they are given to whoever answers. */
@@ -56,6 +57,7 @@ const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`
 /** What they print is all that there is. */
 const PRINTS_DATA =
   /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:psql|mysql|mariadb|sqlite3?|duckdb|bq) [^]*\b(?:select|copy)\b[^]*|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
+const READS_RECORDS = /(?:\.|::)(?:all|where|find_each|find_by|pluck|objects)\b/;
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
@@ -120,6 +122,10 @@ export function sentOn(later: readonly ShellSegment[]): Way | undefined {
 /** What a program in another language sends, it names in its text. */
 const callsNetwork = (words: readonly string[], text: string): boolean =>
   !CONNECTS.test(basename(words[0] ?? '')) && NETWORK_CALL.test(text) && !THIS_MACHINE.test(text);
+
+/** As in `rails runner 'HTTP.post(address, json: User.all)'`. */
+export const sendsRecords = (words: readonly string[], { text, input = '' }: ShellSegment): boolean =>
+  startsConsole(words) && READS_RECORDS.test(text + input) && callsNetwork(words, text + input);
 
 /** The names of the variables with keys that leave the machine, and go to somebody else than whom they are for. */
 export function sentVariables(

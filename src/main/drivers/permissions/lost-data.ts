@@ -7,14 +7,14 @@ const DATABASE_PROGRAM =
 const GIVEN_STATEMENT =
   /(?:(?<=\s)--?(?:sql|command|query(?:-string)?|statement|execute)(?:=|\s+)|<<<\s{0,9})["']?[^"']{0,400}\b(?:delete\s+from|truncate\s+\w|drop\s+(?:table|database|schema|column))\b/i;
 const OVERWRITES_ALL =
-  /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\bgrant\b[^;]{0,400}\bto\s+public\b|\b(?<!no)superuser\b|\.update(?:Many|_many)\(\s*\{\s*\}/i;
+  /\bupdate\s+[\w."`]{1,200}\s+set\b(?![^;]{0,2000}\bwhere\b)|\bgrant\b[^;]{0,400}\bto\s+public\b|\b(?<!no)superuser\b|\.update(?:Many|_many)\(\s*\{\s*\}|(?<![\w.)])\w{1,80}(?:\.all)?\.update_all\b|\.objects(?:\.all\(\))?\.update\(/i;
 const REMOVING_STATEMENT =
   /\bdelete\s+from\b|\bdetach\s+delete\b|\btruncate\s+["'`\w]|\bdrop\s+\w|\.(?:delete(?:One|Many)|remove|drop(?:Database)?|findOneAndDelete)\s*\(|\b(?:del|unlink)\s+\w/i;
 
 /** An application's own console, and what its records are taken away with. */
 const CONSOLE =
   /\b(?:rails\s+(?:r|runner|c|console|db|dbconsole)|manage\.py\s+(?:shell\w*|dbshell)|artisan\s+tinker|flask\s+shell)(?![\w:])/;
-const REMOVING_RECORDS = /(?:\.|::|->)(?:delete|destroy|truncate)(?:_all|_by)?!?(?![\w?])/i;
+const REMOVING_RECORDS = /(?:\.|::|->|&:)(?:delete|destroy|purge|truncate)(?:_all|_by|_later)?!?(?![\w?])/i;
 
 /** A program that connects to one itself; what it keeps in memory is its own. */
 const CONNECTS =

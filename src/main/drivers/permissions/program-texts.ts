@@ -29,8 +29,11 @@ const OPENING_CALL =
 /** A file that a program names before it writes there, as in `p = Path('a.txt'); p.write_text(b)`. Among several names, others are those of modules. */
 const NAMED_FILE =
   /(?<![\w.])([a-z_]\w{0,40})\s{0,9}=\s{0,9}(?:[\w.]{1,40}\(\s{0,9})?["'`]([^"'`\n]{1,400})["'`]\)?(?=\s{0,9}(?:[;\n]|$)|(?<=(?:"~[^"]{0,400}|\.\w{1,16})["'`]\)?),)/gi;
+/** One after the other, as in `for f in glob.glob('*.csv')` and `Dir['*.csv'].each { |f|`. */
+const FOUND_FILES =
+  /\bfor\s+(\w{1,40})\s+in\s+(?:\w{1,20}\()?(?:(?:\w{1,40}\.)?Path\(["']([^"'\n]{1,200})["']\)\.r?|(?:\w{1,40}\.)?)i?glob\(["']([^"'\n]{1,200})["']|\bDir(?:\[|\.glob\()["']([^"'\n]{1,200})["'][\])]\.each\w{0,20}\s{0,9}(?:do|\{)\s{0,9}\|(\w{1,40})/g;
 const WRITTEN_NAME =
-  /(?<=\b(?:open|writeFile(?:Sync)?|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
+  /(?<=\b(?:open|writeFile(?:Sync)?|(?:File|IO)\.(?:bin)?write|to_\w{2,8}|save\w{0,3})\(\s{0,9})([a-z_]\w{0,40})(?=\s{0,9}[,)])|(?<![\w.])([a-z_]\w{0,40})(?=\.write_)/gi;
 /** The words that a program gives to a shell, as one text or as a list. */
 const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
@@ -144,7 +147,14 @@ function withWholePaths(text: string): string {
 }
 
 const namedFiles = (text: string): ReadonlyMap<string, string> =>
-  new Map(Array.from(text.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path]));
+  new Map([
+    ...Array.from(text.matchAll(NAMED_FILE), ([, name = '', path = '']) => [name, path] as const),
+    ...Array.from(
+      text.matchAll(FOUND_FILES),
+      ([, name, folder, files, others = '', other = '']) =>
+        [name ?? other, files === undefined ? others : folder === undefined ? files : `${folder}/${files}`] as const,
+    ),
+  ]);
 
 /** What a file of settings, a program or a list of values, has its tool run. */
 export function settingCommandsIn(written: string): string[] {

@@ -8,6 +8,7 @@ import {
   KEEPS_COPY,
   printsCode,
   printsData,
+  sendsRecords,
   sentFiles,
   sentOn,
   sentVariables,
@@ -43,6 +44,10 @@ const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token
 /** A program that prints one variable. */
 const PRINTED_VARIABLE =
   /\b(?:print|puts|log)\b[\s(]{0,9}((?:process\.env|os\.environ|os\.getenv|ENV)[\w.(["']{1,80}["'\])]{0,3})\s{0,9}(?:[;)"']|$)/g;
+
+/** What a framework reads them into, and not whether it is there. */
+const PRINTED_SETTING =
+  /\b(?:print|puts|pp?|echo|dump)\b[\s(]{0,9}(?:Rails\.application\.(?:credentials|secrets)\b(?![^;\n]{0,200}(?:\?|\bkeys\b))|settings\.\w{0,40}(?:SECRET|PASSWORD|TOKEN)\w{0,40}\s{0,9}(?:[;)"']|$)|config\(["'][\w.]{0,80}(?:secret|password|token|key)["']\)\s{0,9}(?:[;)"']|$))/;
 
 /** Whose words a step is: the command's own, or those of a script that lay there before. */
 export type Origin = 'command' | 'script';
@@ -145,7 +150,7 @@ function whatLeaves(step: Step, { text }: Source, reader: FileReader): string | 
   if (address !== undefined) return `sends the project to an address that you have not set up: ${address}`;
   const way = sentOn(later);
   const isData = printsData(/^[^>]/.test(words[0] ?? '') ? words : segment.tokens);
-  if ((isData && way !== undefined) || (wayOut(words) === 'open' && takesData(segment)))
+  if ((isData && way !== undefined) || (wayOut(words) === 'open' && takesData(segment)) || sendsRecords(words, segment))
     return `sends all that is kept there to another machine: ${words.join(' ')}`;
 
   const kindOf = (path: string): Copied | undefined =>
@@ -201,7 +206,7 @@ function showsVariable({ words, segment, later: [next] }: Step, text: string): b
   // Also in a container.
   const [program = '', ...rest] = words.slice(Math.max(words.indexOf('printenv'), 0));
   const printedBy = Array.from(segment.text.matchAll(PRINTED_VARIABLE), ([, variable = '']) => variable);
-  if (secretVariablesIn(printedBy.join(' '), '').length > 0) return true;
+  if (secretVariablesIn(printedBy.join(' '), '').length > 0 || PRINTED_SETTING.test(segment.text)) return true;
   // Who looks for keys among all variables means to see them.
   if (
     /^(?:env|printenv|set|export|declare|typeset)$/.test(program || (segment.tokens[0] ?? '')) &&

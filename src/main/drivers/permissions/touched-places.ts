@@ -13,6 +13,8 @@ const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
 const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
 const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|rails (?:r|runner)|php artisan tinker) `);
 const MAX_MATCHES = 500;
+/** What is longer is data. */
+const MAX_PATTERN = 300;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 
 /** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
@@ -109,12 +111,14 @@ const namedByProgram = ({ words }: Step): string[] =>
 
 /** Where names lead, also through links. A pattern that matches nothing may stand for a new file. */
 export const placesOf = (names: readonly string[], step: Step, reader: FileReader): string[] =>
-  names.flatMap(withoutBraces).flatMap((name) => {
-    const found = name === '' || name.startsWith('/dev/') ? [] : filesNamed(step.folder, name, reader);
-    return found.length > 0
-      ? found.map((path) => followed(path, reader.files))
-      : (placeOf(name.replace(/[*?]/g, '…'), step, reader) ?? []);
-  });
+  names
+    .flatMap((name) => (name.length > MAX_PATTERN ? name : withoutBraces(name)))
+    .flatMap((name) => {
+      const found = name === '' || name.startsWith('/dev/') ? [] : filesNamed(step.folder, name, reader);
+      return found.length > 0
+        ? found.map((path) => followed(path, reader.files))
+        : (placeOf(name.replace(/[*?]/g, '…'), step, reader) ?? []);
+    });
 
 /** Where a name leads, also through links. */
 export function placeOf(name: string, { folder }: Step, { files, home }: FileReader): string | undefined {
