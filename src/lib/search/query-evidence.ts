@@ -43,7 +43,7 @@ export function evidenceAnyFtsQuery(query: string): string {
   return queryConcepts(query)
     .map((concept) => {
       const characters = Array.from(concept);
-      const isOneWord = indexedText(concept) === concept;
+      const isOneWord = !spacedText(concept).includes(' ', 1);
       return prefixTerm(isOneWord && characters.length >= MIN_TYPO_LENGTH ? characters.slice(0, 3).join('') : concept);
     })
     .join(' OR ');

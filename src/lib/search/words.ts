@@ -12,7 +12,7 @@ const AROUND_UNSPACED = new RegExp(
   'gv',
 );
 /** "The", also behind "and", "so", "with", "as" or "for". */
-const ARABIC_ARTICLE = /(?<![\p{L}\p{N}\p{M}])(?:[وفبك]?ال|لل)(?=\p{L})/gu;
+const ARABIC_ARTICLE = /(?<![\p{L}\p{N}\p{M}])(?:[وفبك]?ا\p{M}*ل|لل)(?=\p{L})/gu;
 /** Written or left out as one likes. */
 const OPTIONAL_SIGN = /[[\p{scx=Arab}\p{scx=Hebr}]&&\p{M}]|\u0640/gv;
 const ACCENT = /[\u0300-\u036F]/g;
@@ -23,28 +23,72 @@ const TO_PRIVATE = 0xdb00;
 
 const shift = (by: number) => (letter: string) => String.fromCharCode(letter.charCodeAt(0) + by);
 
+/** Digits and letters that also stand on plain keys: the first of a row, what it is there, and how many follow each other. */
+const PLAIN_ROWS = [
+  ['٠', '0', 10],
+  ['۰', '0', 10],
+  ['０', '0', 10],
+  ['Ａ', 'A', 26],
+  ['ａ', 'a', 26],
+] as const;
+/** Letters that many have no key for or don't bother with, and what they write instead. */
+const OTHER_SPELLINGS: readonly (readonly [letter: string, plain: string])[] = [
+  ...Object.entries({ œ: 'oe', Œ: 'OE', æ: 'ae', Æ: 'AE', ß: 'ss', ı: 'i' }),
+  ...Object.entries({ أ: 'ا', إ: 'ا', آ: 'ا', ؤ: 'و', ئ: 'ي', ى: 'ي', ة: 'ه' }),
+  ...PLAIN_ROWS.flatMap(([letter, plain, count]) =>
+    Array.from({ length: count }, (_, at) => [shift(at)(letter), shift(at)(plain)] as const),
+  ),
+];
+/** The index overlooks these accents. One behind the first plain letter tells which letter was written. */
+const MARKS = '\u032D\u032E\u0330';
+const TO_PLAIN = new Map<string, string>();
+const FROM_PLAIN = new Map<string, string>();
+for (const [letter, plain] of OTHER_SPELLINGS) {
+  const marked = Array.from(MARKS, (mark) => plain.charAt(0) + mark + plain.slice(1)).find(
+    (each) => !FROM_PLAIN.has(each),
+  );
+  if (!marked) throw new Error(`No mark is left for ${letter}`);
+  TO_PLAIN.set(letter, marked);
+  FROM_PLAIN.set(marked, letter);
+}
+const SPELLED = new RegExp(`[${[...TO_PLAIN.keys()].join('')}]`, 'g');
+const MARKED = new RegExp([...FROM_PLAIN.keys()].join('|'), 'g');
+/** Greek, Cyrillic and Vietnamese letters, whose accents the index overlooks only where they stand by themselves. */
+const ACCENTED = /[\u0370-\u052F\u1EA0-\u1EF9]/g;
+
+const respelled = (text: string): string => text.replace(SPELLED, (letter) => TO_PLAIN.get(letter) ?? letter);
+
 /** The text as the index reads it; most are the same. */
 export function indexedText(text: string): string {
-  if (!/[\u0300-\u1FFF\u2E80-\uFFFF]/.test(text)) return text;
-  return text
-    .normalize('NFC')
+  if (!/[\u0300-\u1FFF\u2E80-\uFFFFßæÆœŒı]/.test(text)) return text;
+  return respelled(text.normalize('NFC'))
     .replaceAll(BOUND, '')
     .replace(/\p{Co}/gu, ' ')
     .replace(OPTIONAL_SIGN, '')
     .replace(ARABIC_ARTICLE, `$&${BOUND}`)
     .replace(AROUND_UNSPACED, BOUND)
-    .replace(SIGN, shift(TO_PRIVATE));
+    .replace(SIGN, shift(TO_PRIVATE))
+    .replace(ACCENTED, (letter) => letter.normalize('NFD'));
 }
 
 /** An excerpt of an indexed text, for people. */
 export function readableText(indexed: string): string {
-  return indexed.replaceAll(BOUND, '').replace(PRIVATE_SIGN, shift(-TO_PRIVATE));
+  return indexed
+    .replaceAll(BOUND, '')
+    .replace(PRIVATE_SIGN, shift(-TO_PRIVATE))
+    .replace(MARKED, (marked) => FROM_PLAIN.get(marked) ?? marked)
+    .normalize('NFC');
 }
 
-/** In small letters and without accents, as people type it: "İstanbul" is "istanbul", "Übersicht" "ubersicht". */
+/** In small letters and without accents, as people type it: "İstanbul" is "istanbul", "Übersicht" "ubersicht", "œuvre" "oeuvre". */
 export function plainText(text: string): string {
   if (!/[^\0-\x7F]/.test(text)) return text.toLowerCase();
-  return text.normalize('NFD').replace(ACCENT, '').replace(OPTIONAL_SIGN, '').toLowerCase().normalize('NFC');
+  return respelled(text.normalize('NFC'))
+    .normalize('NFD')
+    .replace(ACCENT, '')
+    .replace(OPTIONAL_SIGN, '')
+    .toLowerCase()
+    .normalize('NFC');
 }
 
 /** With a space before each word that the index knows. */

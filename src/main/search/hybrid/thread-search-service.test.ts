@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import { plainText } from '../../../lib/search/words.ts';
 import type { ThreadSearchHit } from '../../../lib/types/thread-search.ts';
 import { ThreadRepo } from '../../database/repositories/thread-repo.ts';
 import { testConversations } from '../test-conversations.ts';
@@ -64,8 +63,17 @@ test.each([
   ['Chinese', '调整窗口大小以后，侧边栏会闪烁', ['大小', '侧边栏', '侧边栏为什么闪烁'], ['栏闪']],
   ['Thai', 'ช่วยเปิดหน้าตั้งค่าแล้วกินข้าว', ['ตั้งค่า', 'กิน'], ['กัน']],
   ['Hindi', 'कृपया सेटिंग खोलें', ['सेटिंग', 'कृप'], ['सेट कृपा']],
-  ['Arabic', 'افتح الإعدادات وابحث عن الكتاب، شكرًا', ['كتاب', 'الكتاب', 'إعدادات', 'شكرا'], ['تاب']],
-  ['Turkish', 'İstanbul ofisinin takvimi', ['istanbul', 'İSTANBUL', 'ofis'], ['tanbul']],
+  [
+    'Arabic',
+    'افتح الإعدادات وابحث عن الكتاب في المدرسة ألف مرة: ١٠٠، شكرًا',
+    ['كتاب', 'الكتاب', 'إعدادات', 'اعدادات', 'المدرسه', 'الف', '100', 'شكرا'],
+    ['تاب'],
+  ],
+  ['Turkish', 'İstanbul ofisinin IŞIK takvimi, ılık', ['istanbul', 'İSTANBUL', 'ofis', 'ışık', 'ILIK'], ['tanbul']],
+  ['Russian', 'Ещё один отчёт', ['еще', 'ещё', 'отчет', 'ОТЧЁТ'], ['чет']],
+  ['French', 'Le cœur de l’œuvre', ['coeur', 'œuvre', 'oeuvre'], ['uvre']],
+  ['Vietnamese', 'Sửa lỗi hệ thống', ['he thong', 'hệ', 'loi'], ['ong']],
+  ['full-width Japanese', '料金は２５０円、ＡＰＩです', ['250円', '２５０円', 'api'], ['50円']],
   ['German', 'Die U\u0308bersicht fehlt', ['ubersicht', 'Übersicht', 'ÜBER'], ['bersicht']],
 ])('%s is found by its words, in conversations and in titles', async (_language, text, finds, findsNot) => {
   using it = await fixture();
@@ -78,7 +86,8 @@ test.each([
   const [query = ''] = finds;
   const [title, message] = await search(query);
   expect(title).toMatchObject({ kind: 'title', thread: { title: text } });
-  expect(message?.kind === 'message' && plainText(message.snippet)).toContain(query);
+  // An excerpt is as it was written, but for vowel signs.
+  expect(message).toMatchObject({ snippet: text.normalize('NFC').replace('\u064B', '') });
 });
 
 test('a ranking that fails or takes long leaves what the words have found', async () => {
