@@ -2,6 +2,7 @@ import { brokeOff, isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
 import { isRemoteVantleId } from '../../src/lib/vantles/vantle.ts';
 import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
+import { hasUsedUpTries } from '../../src/lib/workspace/thread-tries.ts';
 import { toldTo } from './sending.ts';
 import type { World } from './world.ts';
 
@@ -63,8 +64,8 @@ export const PAWN_TRUTHS = {
     for (const { threadId, part, isKept } of computer.journal.pawns) {
       const pawn = world.threads.find(({ title }) => title.endsWith(`: ${part}`));
       const spawner = world.workspace.threads.get(threadId);
-      // One that works in another window than the pawn did hears it once it rests.
-      const mayHear = spawner && (isAlone || !isUnderWay(spawner.status));
+      // One that works in another window than the pawn did hears it once it rests, and one that has failed too often once the person has it go on.
+      const mayHear = spawner && (isAlone || !isUnderWay(spawner.status)) && !hasUsedUpTries(spawner);
       if (!isKept && mayHear && pawn && (pawn.status === 'completed' || pawn.status === 'failed'))
         yield `Nobody told ${threadId} that ${pawn.title} is ${pawn.status}`;
     }

@@ -29,6 +29,7 @@ export class ChatEngineAssignmentWorkers
     this.pawns = new PawnThreads(host);
     // Who still works for one of them opens its next turn with a report.
     host.workDone.add((thread) => this.#settle(thread));
+    host.turnSettled.add((thread) => this.pawns.tellWaitingReports(thread));
   }
 
   routeTaggedAssignmentWorkers(

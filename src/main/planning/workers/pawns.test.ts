@@ -165,6 +165,31 @@ test('a pawn that fails or is stopped is told as that, and the stop of its spawn
   await soon(async () => expect((await threads.getThread(TEST_PROJECT, orphan))?.status).toBe('interrupted'));
 });
 
+test('a pawn wakes no spawner that has failed too often, which hears of it once the user has it go on', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await start(driver);
+  const { host, threads } = app;
+  let finish = (): void => {};
+  driver.play((turn) => {
+    turn.accept();
+    finish = () => {
+      turn.complete(turn.say('Sorted.'));
+      turn.idle();
+    };
+  });
+  const pawn = await app.spawn({ task: 'Sort the list' });
+  await soon(() => expect(driver.prompts).toHaveLength(1));
+  await threads.setStatus(...HERE, 'failed', { error: 'The connection was lost.', tries: { lostTurns: 7 } });
+  finish();
+  await soon(async () => expect((await threads.getThread(TEST_PROJECT, pawn))?.status).toBe('completed'));
+  await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
+  expect([driver.prompts.length, threads.findThread(HERE[1])?.waitsFor]).toEqual([1, undefined]);
+
+  await host.sendPrompt(...HERE, threads.findThread(HERE[1])!.settings!, 'Go on');
+  await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Sort the list finished/));
+  await soon(async () => expect((await app.cards()).at(-1)?.status).toBe('completed'));
+});
+
 test('a pawn moves with its spawner, and after a restart it goes on or its card ends', async () => {
   const driver = new ScriptedDriver();
   await using app = await start(driver);

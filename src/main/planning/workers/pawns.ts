@@ -8,6 +8,7 @@ import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { validateBoundedString } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
+import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -129,6 +130,8 @@ export class PawnThreads {
     // It goes on in another instance, or after the next start.
     if (status === 'interrupted' && !isStopped) return;
     if (await hasForeignTurn(this.#host, projectId, coordinatorThreadId)) return this.#settleLater(id);
+    const lead = threadManager.findThread(coordinatorThreadId);
+    if (lead && hasUsedUpTries(lead)) return;
     const outcome = OUTCOMES[isStopped ? 'aborted' : status === 'failed' ? 'error' : 'completed'];
     const output = await this.#pawnFinalMessage(projectId, id);
     const error = outcome.card === 'error' ? (lastError ?? 'The pawn failed.') : undefined;
@@ -139,6 +142,13 @@ export class PawnThreads {
     await this.#report(spawner, spawner.settings, pawn, purposeOf(card), output, outcome).catch((error: unknown) => {
       log.error('The report of a pawn could not be delivered', { threadId: id, error: errorText(error) });
     });
+  }
+
+  /** Of pawns that ended while their spawner had failed too often to be woken. */
+  async tellWaitingReports(spawner: Thread): Promise<void> {
+    if (hasUsedUpTries(spawner)) return;
+    for (const pawn of pawnThreadsOf(this.#host, spawner.projectId, spawner.id))
+      if (isPawnAtRest(pawn)) await this.settle(pawn);
   }
 
   /** Its spawner is at work in another window, and takes no word from here until it rests. */

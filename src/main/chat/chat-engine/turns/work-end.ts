@@ -5,6 +5,7 @@ import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { brokeOff, worksOn } from '../../../../lib/workspace/thread-needs.ts';
 import { isCoordinatorThread, isKeptSideChat, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { hasEndedWell, isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
 import { HAS_WORK_LEFT } from '../../../database/repositories/thread-repo-queries.ts';
@@ -60,11 +61,13 @@ function hasHelperAtWork(host: ChatEngine, thread: Thread): boolean {
       isUnderWay(helper.status) ||
       helper.waitsFor !== undefined ||
       host.state.endsBeingTold.has(helper.id) ||
-      (helper.status === 'interrupted' ? isDue(host, helper.projectId, helper.id) : hasReportDue(host, helper)),
+      (helper.status === 'interrupted'
+        ? isDue(host, helper.projectId, helper.id)
+        : !hasUsedUpTries(thread) && hasReportDue(host, helper)),
   );
 }
 
-/** A pawn's card is open until its end is told, which waits while its agent works in another window. */
+/** A pawn's card is open until its end is told, which waits while its spawner works in another window or has failed too often. */
 const hasReportDue = ({ database }: ChatEngine, { projectId, sessionId }: Thread): boolean =>
   sessionId !== undefined &&
   database.get(
