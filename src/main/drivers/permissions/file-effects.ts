@@ -100,9 +100,11 @@ export function fileEffects(
     const isOpened = (source: string): boolean =>
       source.endsWith('/.') || (program === 'rsync' ? source.endsWith('/') : meansFolder && program !== 'ln');
     const places = isFolder(target)
-      ? sources.flatMap((source) =>
-          (isOpened(source) ? list(source) : [source]).map((each) => `${target}/${basename(each)}`),
-        )
+      ? sources.flatMap((source) => {
+          const brought = isOpened(source) ? list(source) : [source];
+          // What lies on another machine, or isn't there yet, may bring anything.
+          return brought.length > 0 ? brought.map((each) => `${target}/${basename(each)}`) : target;
+        })
       : [target];
     const replaces =
       program === 'ln'

@@ -123,6 +123,9 @@ const GIVES_RIGHTS = protectedNameMatcher([
   // Agents.
   ...PROJECT_RULES,
   '.claude.json',
+  'etc/claude-code/**',
+  'etc/codex/**',
+  'library/application support/claudecode/**',
   '.config/opencode/**',
   '.pi/agent/settings.json',
   '.pi/agent/extensions/**',

@@ -40,6 +40,9 @@ const TEMPORARY = /^\/(?:var\/)?tmp(?:\/|$)|^\/dev\/shm(?:\/|$)/;
 /** By it git leaves out what the user has not allowed a repository to start. */
 const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
 
+/** With another folder of settings an agent knows nothing of what the user has forbidden. */
+const AGENT_SETTINGS = /^(?:CLAUDE_CONFIG_DIR|CODEX_HOME|OPENCODE_CONFIG(?:_\w+)?)=./;
+
 const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|pass|credential)/i;
 /** A program that prints one variable. */
 const PRINTED_VARIABLE =
@@ -73,7 +76,11 @@ export function harmOfStep(step: Step, source: Source, reader: FileReader): stri
 
 function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | undefined {
   const line = step.words.join(' ');
-  const harm = freesGit(step) ? 'gives rights' : harmIn(step.words);
+  const freesAgent =
+    by === 'command' &&
+    !HANDLES_TEXT.test(step.words[0] ?? '') &&
+    step.segment.tokens.some((token) => AGENT_SETTINGS.test(token));
+  const harm = freesAgent || freesGit(step) ? 'gives rights' : harmIn(step.words);
   if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
