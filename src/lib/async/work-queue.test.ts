@@ -61,8 +61,10 @@ test.each([
 test('a time of the day is read on the clock on which it was written', () => {
   const written = ['22:15', '10:15\u202fPM', '10:15 pm', '10 p.m.', '12:00 AM', '12:05 PM', '8:05', '２２：１５'];
   const meant = ['22:15', '22:15', '22:15', '22:00', '00:00', '12:05', '08:05', '22:15'];
+  const elsewhere = ['22h15', '22 h 15', '9 h', '22.15', '٢٢:١٥'];
   expect(written.map(readTimeOfDay)).toEqual(meant);
-  expect(['', '22', '22:1', '24:00', '10:60', '13:00 PM', '0:30 AM', 'noon'].filter(readTimeOfDay)).toEqual([]);
+  expect(elsewhere.map(readTimeOfDay)).toEqual(['22:15', '22:15', '09:00', '22:15', '22:15']);
+  expect(['', '22', '22:1', '22h1', '24:00', '10:60', '13:00 PM', '0:30 AM', 'noon'].filter(readTimeOfDay)).toEqual([]);
 });
 
 test("times are written in the app's own way", () => {

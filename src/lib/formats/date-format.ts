@@ -1,4 +1,5 @@
 import { lazy } from '../async/lazy.ts';
+import { plainText } from '../search/words.ts';
 
 /** Every absolute time is written the same way on every machine, in the time zone of its user. */
 const APP_LOCALE = 'en-US';
@@ -37,14 +38,15 @@ export function formatTimeOfDay(text: string): string {
   return timeOfDay().format(Date.UTC(2000, 0, 1, Number(hours), Number(minutes)));
 }
 
-/** The `HH:mm` that somebody wrote on either clock: "22:15", "10:15 PM", "10 pm". */
+/** The `HH:mm` that somebody wrote as they do at home: "22:15", "10:15 PM", "10 pm", "22 h 15", "22.15". */
 export function readTimeOfDay(text: string): string | undefined {
-  // Digits and colons may come from a Japanese or Chinese keyboard.
-  const plain = text.normalize('NFKC').trim();
-  const [, hours, minutes = '00', half] = /^(\d{1,2})(?::(\d{2}))?\s*(?:([ap])\.?m\.?)?$/i.exec(plain) ?? [];
-  const isWhole = hours !== undefined && (half !== undefined || plain.includes(':'));
+  // Digits and colons may come from an Arabic, Japanese or Chinese keyboard.
+  const plain = plainText(text.normalize('NFKC')).trim();
+  const [, hours, minutes = '00', half] =
+    /^(\d{1,2})(?:\s*h|\s*[:.h]\s*(\d{2}))?\s*(?:([ap])\.?m\.?)?$/.exec(plain) ?? [];
+  const isWhole = hours !== undefined && /\D/.test(plain);
   if (!isWhole || Number(minutes) > 59) return undefined;
   if (half === undefined ? Number(hours) > 23 : Number(hours) < 1 || Number(hours) > 12) return undefined;
-  const hour = half === undefined ? Number(hours) : (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0);
+  const hour = half === undefined ? Number(hours) : (Number(hours) % 12) + (half === 'p' ? 12 : 0);
   return `${String(hour).padStart(2, '0')}:${minutes}`;
 }
