@@ -10,6 +10,8 @@ export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority t
 export const PAGE_ANSWERED =
   "What came back is no model's answer. The network may want you to sign in first: open any website to see. Otherwise check the provider's address.";
 
+export const CONNECTION_LOST = 'The connection was lost.';
+
 /** Whether a request failed for want of trust, which no waiting cures. */
 export function isUntrustedCertificate(text: string): boolean {
   return UNTRUSTED.test(text);
@@ -25,6 +27,7 @@ export function explainConnection(text: string): string | undefined {
   if (refusal) return `This network's proxy lets nobody through to there (${refusal}). Check the address.`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host) return `${host} was not found. Check the address and your connection.`;
+  if (/other side closed|socket hang up|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;
   const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];
   return place && `Nobody answers at ${place}. Check the address with its port, and whether its server runs.`;
 }

@@ -103,6 +103,7 @@ test('a bare failure becomes an issue a person can read', () => {
   for (const [words, message] of [
     ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
     ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
+    ['terminated: other side closed (UND_ERR_SOCKET)', 'The connection was lost.'],
     ['Connection error.: Proxy response (407) !== 200 when HTTP Tunneling', 'proxy wants a name and a password'],
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({

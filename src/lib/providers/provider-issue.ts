@@ -84,6 +84,7 @@ const NETWORK_WORDS = [
   'econnrefused',
   'enotfound',
   'socket hang up',
+  'other side closed',
   'fetch failed',
   'dns',
   'offline',
