@@ -12,6 +12,9 @@ const DELETING_CALL =
   /\b(?:os\.(?:remove|unlink|rmdir|Remove(?:All)?)|(?:std::)?fs::remove_\w+|rm(?:dir)?Sync|unlinkSync|rmtree|removeSync|emptyDirSync|rm_rf|remove_tree)\(\s*(?:[\w.]{1,40}\(\s*)?["'`]([^"'`\n]{1,400})["'`]/g;
 const WRITING_CALL =
   /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.(?:bin)?write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
+/** Any file of the folder, as in `open('a/' + name, 'w')`. */
+const WRITING_SOMEWHERE =
+  /\b(?:open(?=[^\n]{0,200}["'][wax][bt+]{0,2}["'])|writeFile(?:Sync)?|(?:File|IO)\.write)\(\s{0,9}["'`]([\w~./-]{1,200}\/)(?:["'`]\s{0,9}\+|[$#]?\{)/g;
 const ENTERING_CALL = /\bchdir\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Perl names the way first, and R the file last. */
 const OPENED_LAST =
@@ -97,6 +100,7 @@ function readCommands(text: string): string {
     ...Array.from(plain.matchAll(WRITING_CALL), ([, kind, path = '']) =>
       kind === 'append' ? `: >> ${pathOf(path)}` : `: > ${pathOf(path)}`,
     ),
+    ...Array.from(plain.matchAll(WRITING_SOMEWHERE), ([, path = '']) => `: >> ${pathOf(path)}*`),
     ...Array.from(plain.matchAll(OPENED_LAST), ([, perl, last = '']) => `: > ${pathOf(perl ?? last)}`),
     ...Array.from(plain.matchAll(SAVING_CALL), ([, path = '']) => `: > ${pathOf(path)}`),
     ...Array.from(
