@@ -91,6 +91,13 @@ test('a pawn works beside its spawner, which hears of its end once and may give 
   expect(await restOptions(host, spawner, 'completed'), 'there, too').toEqual({ waitsFor: 'agents' });
   isElsewhere = false;
   await soon(() => expect(driver.steers).toHaveLength(3));
+
+  // One whose own helper is still at work has not finished.
+  driver.play((turn) => turn.accept());
+  await app.spawn({ task: 'And all of them', pawn_id: id });
+  await threads.setStatus(TEST_PROJECT, id, 'completed', { waitsFor: 'agents' });
+  await app.pawns.tellWaitingReports(spawner);
+  expect((await app.cards())[0]?.status).toBe('running');
 });
 
 test('an agent reaches no thread but its own pawns, and never who judges it', async () => {

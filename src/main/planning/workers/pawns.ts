@@ -9,6 +9,7 @@ import { validateBoundedString } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
+import { isWorkDone } from '../../../lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -17,7 +18,7 @@ import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/t
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
 import { hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
-import { reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
+import { hasReportDue, reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
 import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
 
@@ -148,7 +149,7 @@ export class PawnThreads {
   async tellWaitingReports(spawner: Thread): Promise<void> {
     if (hasUsedUpTries(spawner)) return;
     for (const pawn of pawnThreadsOf(this.#host, spawner.projectId, spawner.id))
-      if (isPawnAtRest(pawn)) await this.settle(pawn);
+      if (isWorkDone(pawn) && hasReportDue(this.#host, pawn)) await this.settle(pawn);
   }
 
   /** Its spawner is at work in another window, and takes no word from here until it rests. */
@@ -156,7 +157,7 @@ export class PawnThreads {
     const { threadManager, state, log } = this.#host;
     const settle = async (): Promise<void> => {
       const pawn = threadManager.findThread(id);
-      if (!pawn || !isPawnAtRest(pawn) || state.isClosing) return;
+      if (!pawn || !isWorkDone(pawn) || state.isClosing) return;
       await this.settle(pawn).catch((error: unknown) => {
         log.error('The end of a pawn could not be told', { threadId: id, error: errorText(error) });
       });
@@ -177,7 +178,8 @@ export class PawnThreads {
     for (const { id } of rows) {
       const pawn = threadManager.findThread(id);
       if (!pawn) continue;
-      if (pawn.status !== 'interrupted') await this.settle(pawn);
+      if (pawn.status !== 'interrupted' || (await threadManager.wasStoppedByUser(pawn.projectId, id)))
+        await this.settle(pawn);
       else
         await this.#closeCard(pawn, {
           status: 'error',
