@@ -12,9 +12,16 @@ export const PAGE_ANSWERED =
 
 export const CONNECTION_LOST = 'The connection was lost.';
 
-/** Whether a request failed for want of trust, which no waiting cures. */
+/** Whether a request failed for want of trust. */
 export function isUntrustedCertificate(text: string): boolean {
   return UNTRUSTED.test(text);
+}
+
+const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)/;
+
+/** No waiting cures what somebody has to set up in this system first. */
+export function isForSystemSettings(text: string): boolean {
+  return isUntrustedCertificate(text) || SIGNED_OUT_OF_PROXY.test(text);
 }
 
 /** What a program's own words about a connection come to, where that is known. */
@@ -22,8 +29,9 @@ export function explainConnection(text: string): string | undefined {
   if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
   if (text === PAGE_ANSWERED || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
   if (/wrong version number/i.test(text)) return 'What answers there speaks no https. Check the address and its port.';
+  if (SIGNED_OUT_OF_PROXY.test(text))
+    return `This network's proxy wants a name and a password. Put them into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
   const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
-  if (refusal === '407') return "This network's proxy wants a name and a password. Whoever runs the network has them.";
   if (refusal) return `This network's proxy lets nobody through to there (${refusal}). Check the address.`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host) return `${host} was not found. Check the address and your connection.`;

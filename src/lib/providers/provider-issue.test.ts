@@ -100,11 +100,16 @@ test('a bare failure becomes an issue a person can read', () => {
     'error sending request for url: invalid peer certificate: UnknownIssuer',
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({ message: UNTRUSTED_CERTIFICATE, retryable: false });
+  const proxy = 'Connection error.: Proxy response (407) !== 200 when HTTP Tunneling';
+  expect(harnessFailureIssue(proxy, 'pi')).toMatchObject({
+    message: expect.stringContaining('HTTPS_PROXY'),
+    retryable: false,
+  });
   for (const [words, message] of [
     ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
     ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
     ['terminated: other side closed (UND_ERR_SOCKET)', 'The connection was lost.'],
-    ['Connection error.: Proxy response (407) !== 200 when HTTP Tunneling', 'proxy wants a name and a password'],
+    ['Connection error.: Proxy response (502) !== 200 when HTTP Tunneling', 'proxy lets nobody through'],
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({
       kind: 'network',

@@ -1,4 +1,4 @@
-import { explainConnection, isUntrustedCertificate, PAGE_ANSWERED } from '../connection-failure.ts';
+import { explainConnection, isForSystemSettings, PAGE_ANSWERED } from '../connection-failure.ts';
 import { errorText } from '../error-text.ts';
 import { parseJson } from '../formats/parse-json.ts';
 import { cutText } from '../text-bounds.ts';
@@ -213,7 +213,7 @@ export function harnessFailureIssue(
 ): ProviderIssue {
   const raw = errorText(error);
   const connection = explainConnection(raw);
-  if (connection && isUntrustedCertificate(raw))
+  if (connection && isForSystemSettings(raw))
     return { kind: 'unknown', message: connection, rawError: raw.trim(), harnessId, retryable: false };
   const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
   const kind = known.kind ?? classifyProviderIssue(raw, statusCode);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type * as Pi from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
-import { isUntrustedCertificate } from '../../../../lib/connection-failure.ts';
+import { isForSystemSettings } from '../../../../lib/connection-failure.ts';
 import type { UnknownRecord } from '../../../../lib/validation.ts';
 import type { PiDialogAnswer } from '../pi-client.ts';
 import { toWireEvent } from '../pi-wire-event.ts';
@@ -308,7 +308,7 @@ export class PiSessionHost {
 function isLeftToApp(event: Pi.AgentSessionEvent): boolean {
   if (event.type !== 'message_end' || event.message.role !== 'assistant') return false;
   const { stopReason, content, errorMessage = '' } = event.message;
-  return stopReason === 'error' && (content.length > 0 || isUntrustedCertificate(errorMessage));
+  return stopReason === 'error' && (content.length > 0 || isForSystemSettings(errorMessage));
 }
 
 /** Pi puts a placeholder where a session has none. */
