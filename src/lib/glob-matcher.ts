@@ -12,22 +12,21 @@ export function globMatcher(...patterns: readonly string[]): (path: string) => b
   return (path) => expression.test(path);
 }
 
-/** What a pattern such as "a.{js,ts}" stands for. Few need many; a hostile one could have billions. */
-export function withoutBraces(pattern: string): string[] {
+/** What a pattern such as "a.{js,ts}" stands for. One from outside could have billions, and needs a limit. */
+export function withoutBraces(pattern: string, limit = Infinity): string[] {
   let patterns = [pattern];
   for (let at = 0; at < patterns.length;) {
     const [braces, inner = ''] = BRACES.exec(patterns[at] ?? '') ?? [];
     if (braces === undefined) at += 1;
     else {
       const parts = inner.split(',').map((part) => patterns[at]!.replace(braces, () => part));
-      patterns = patterns.toSpliced(at, 1, ...parts).slice(0, MAX_PATTERNS);
+      patterns = patterns.toSpliced(at, 1, ...parts).slice(0, limit);
     }
   }
   return patterns;
 }
 
 const BRACES = /\{([^{},]*,[^{}]*)\}/;
-const MAX_PATTERNS = 64;
 
 const GLOB_PARTS: Readonly<Record<string, string>> = {
   '/**': '(?:/.*)?',

@@ -15,6 +15,7 @@ const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|rails (?:r|runner)|ph
 const MAX_MATCHES = 500;
 /** What is longer is data. */
 const MAX_PATTERN = 300;
+const MAX_PATTERNS = 64;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 
 /** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
@@ -112,7 +113,7 @@ const namedByProgram = ({ words }: Step): string[] =>
 /** Where names lead, also through links. A pattern that matches nothing may stand for a new file. */
 export const placesOf = (names: readonly string[], step: Step, reader: FileReader): string[] =>
   names
-    .flatMap((name) => (name.length > MAX_PATTERN ? name : withoutBraces(name)))
+    .flatMap((name) => (name.length > MAX_PATTERN ? name : withoutBraces(name, MAX_PATTERNS)))
     .flatMap((name) => {
       const found = name === '' || name.startsWith('/dev/') ? [] : filesNamed(step.folder, name, reader);
       return found.length > 0
