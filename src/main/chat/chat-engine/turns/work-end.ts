@@ -68,7 +68,9 @@ function hasHelperAtWork(host: ChatEngine, thread: Thread): boolean {
 }
 
 /** A pawn's card is open until its end is told, which waits while its spawner works in another window or has failed too often. */
-export const hasReportDue = ({ database }: ChatEngine, { projectId, sessionId }: Thread): boolean =>
+export const hasReportDue = ({ database }: ChatEngine, { projectId, sessionId, status }: Thread): boolean =>
+  // One that never began has nothing to tell.
+  status !== 'created' &&
   sessionId !== undefined &&
   database.get(
     'SELECT id FROM agent_messages WHERE id = ? AND completed_at IS NULL',
