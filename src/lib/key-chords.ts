@@ -82,7 +82,8 @@ function meaningOf({ key, code, keyCode, shift }: Press): Pick<Press, 'key' | 's
   // A Latin letter, or a key with a name, such as F5.
   if (/^(?:[a-z ]|[A-Z][A-Za-z\d]*)$/.test(key)) return undefined;
   const own = String.fromCharCode(keyCode);
-  if (/[A-Z]/.test(own) || (/\d/.test(own) && key > '~')) return { key: own.toLowerCase(), shift };
+  // French keys write their digits only with Shift. One of them writes the minus that zooms out.
+  if (/[A-Z]/.test(own) || (/\d/.test(own) && !shift && !/[-+\d]/.test(key))) return { key: own.toLowerCase(), shift };
   if (/^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key))
     return { key: SIGNS[code] ?? code.replace(/^(?:Key|Digit)/, '').toLowerCase(), shift };
   // Plus and equals share a key on some layouts and not on others; both zoom in.
