@@ -371,20 +371,20 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     void engine.sendPrompt(TEST_PROJECT, 'thread', own, 'My password is swordfish', { userMessageId: second });
     await waitFor(() => events.some(({ type }) => type === 'message.part.delta') || undefined);
     await stopTurn(engine, TEST_PROJECT, 'thread');
-    model.script({ text: 'Blue it is' });
-    const third = await writeAnew(second, 'My colour is blue');
+    model.script({ text: 'Seven it is' });
+    const third = await writeAnew(second, 'My number is seven');
     const holdsAll = /Count for me[^]*Let me count[^]*1200[^]*1500[^]*1800[^]*Counted[^]*/.source;
-    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is blue`));
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My number is seven`));
     expect(model.lastRequest.text).not.toContain('swordfish');
     // The others are told the conversation anew.
     if (!differs.goesBack) return;
     expect(model.lastRequest.text).not.toContain('USER:');
-    model.script({ text: 'Red it is' });
-    const red = await writeAnew(third.id, 'My colour is red');
-    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is red`));
-    expect(model.lastRequest.text).not.toMatch(/USER:|colour is blue|Blue it is/);
-    expect(filesWith(home.folder, /colour is red/)).not.toEqual([]);
-    if (!differs.keepsRecords) expect(filesWith(home.folder, /swordfish|colour is blue/)).toEqual([]);
+    model.script({ text: 'Nine it is' });
+    const red = await writeAnew(third.id, 'My number is nine');
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My number is nine`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|number is seven|Seven it is/);
+    expect(filesWith(home.folder, /number is nine/)).not.toEqual([]);
+    if (!differs.keepsRecords) expect(filesWith(home.folder, /swordfish|number is seven/)).toEqual([]);
 
     const counted = (await engine.units['messages-load'].loadMessages(TEST_PROJECT, 'thread')).findLast(({ parts }) =>
       parts.some((part) => part.type === 'text' && part.text === 'Counted'),
@@ -393,14 +393,14 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     model.script({ text: 'A cat' }, { text: 'A dog' });
     const cat = await say('My pet is a cat', undefined, undefined, fork.id);
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My pet is a cat`));
-    expect(model.lastRequest.text).not.toMatch(/USER:|colour is/);
+    expect(model.lastRequest.text).not.toMatch(/USER:|number is/);
     await writeAnew(cat.id, 'My pet is a dog', fork.id);
     expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My pet is a dog`));
-    expect(model.lastRequest.text).not.toMatch(/USER:|colour is|a cat/);
+    expect(model.lastRequest.text).not.toMatch(/USER:|number is|a cat/);
     const shown = await engine.units['messages-load'].loadMessages(TEST_PROJECT, fork.id);
     expect(JSON.stringify(shown).match(/"Counted"/g)).toHaveLength(1);
     await say('Go on');
-    expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|a dog)).*colour is red.*Go on/s);
+    expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|a dog)).*number is nine.*Go on/s);
 
     const summary = 'They counted';
     model.script(calls.summary?.(summary) ?? { text: `<summary>${summary}</summary>` });
@@ -414,9 +414,9 @@ function testProgram(file: string, { name, open, settings, modelOf, calls, diffe
     await say('My car is new', undefined, undefined, next.id);
     expect(model.lastRequest.text).toMatch(/^(?!.*(?:USER:|car is old)).*They counted.*car is new/s);
     // What a summary had taken in is read again, where a part of it goes.
-    await writeAnew(red.id, 'My colour is green');
-    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My colour is green`));
-    expect(model.lastRequest.text).not.toMatch(/USER:|They counted|car is|is red/);
+    await writeAnew(red.id, 'My number is ten');
+    expect(model.lastRequest.text).toMatch(new RegExp(`${holdsAll}My number is ten`));
+    expect(model.lastRequest.text).not.toMatch(/USER:|They counted|car is|is nine/);
   });
 
   test('is found again by the thread that left it, until it is deleted', async () => {
