@@ -72,7 +72,6 @@ test('shortcuts and editing keys work on keyboards of other languages as on an A
     await browser.click(200, 200);
     known = await tour(page, new Keyboard(session, layout), IN_A_PAGE, known);
   }
-  await page.getByRole('tab', { name: 'Changes' }).click();
   known = undefined;
   for (const [name, layout] of Object.entries(LAYOUTS)) {
     const keyboard = new Keyboard(session, layout);
@@ -84,6 +83,8 @@ test('shortcuts and editing keys work on keyboards of other languages as on an A
       return `${name}: ${await field.inputValue()}`;
     };
     await page.locator('.item', { hasText: 'Look at the rates' }).click();
+    // The dock stays where the last tour has left it.
+    await page.getByRole('tab', { name: 'Changes' }).click();
     await field.click();
     await page.keyboard.insertText('so');
     expect(await written('a', 'x')).toBe(`${name}: `);
