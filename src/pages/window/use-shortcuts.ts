@@ -4,6 +4,7 @@ import { stepBack } from '../dock/dock-focus.ts';
 import { chordsOf, keysOf } from '../state/shortcuts.ts';
 import { once } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { isComposing } from '../ui/compositions.ts';
 import { TEXT_FIELDS } from '../ui/text-fields.ts';
 
 /**
@@ -23,7 +24,7 @@ function typeSomewhere({ composer }: Workspace, event: KeyboardEvent): void {
 export function useShortcuts(workspace: Workspace): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      if (event.defaultPrevented || isComposing(event)) return;
       if (event.target instanceof Element && event.target.closest('[data-shortcut-capture]')) return;
       if (event.key === 'Escape') {
         if (stepBack(workspace)) event.preventDefault();
