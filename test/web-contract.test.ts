@@ -1,6 +1,6 @@
 import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -488,8 +488,11 @@ describe('the web on Chromium', () =>
       });
 
       test('a download pauses, ends at its place, and its rest is fetched with the cookies', async () => {
-        const { session, open, folder } = bench();
-        const view = await open('/one');
+        // Another try finds no cookie and no file of the one before.
+        const folder = mkdtempSync(join(bench().folder, 'saved-'));
+        const session = bench().web.session(basename(folder));
+        const view = session.createView();
+        await view.navigation.load(at('/one'));
         const savePath = join(folder, 'saved.bin');
         const began = new Promise<Download>((resolve) => {
           const stop = session.onDownload((download, from) => {
