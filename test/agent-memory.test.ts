@@ -176,7 +176,8 @@ describe.each(AGENTS)(
       talk: () => say(),
       async steer() {
         const started = join(home.folder, `started-${count}`);
-        const answer = say({ steps: [{ run: `touch ${started}; sleep 1` }] });
+        // On a busy computer the words take a while to get there.
+        const answer = say({ steps: [{ run: `touch ${started}; sleep 4` }] });
         await waitFor(() => existsSync(started) || undefined);
         count += 1;
         if (isLate) late.add(`(ask${count})`);
