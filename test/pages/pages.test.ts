@@ -655,8 +655,8 @@ describe('cards', () => {
     // The second one stands there now.
     for (const [slip, gap] of [
       [0, 0],
-      [2, 600],
-      [0, 600],
+      [2, 400],
+      [0, 400],
     ] as const) {
       await page.waitForTimeout(gap);
       await page.mouse.click(x + 5 + slip, y + 5);
