@@ -23,6 +23,18 @@ test("a turn's files are its owner's alone, and only those of ended turns and in
   expect(existsSync(second.directory)).toBe(false);
 });
 
+test('the files of an earlier start serve another one only as long as they are there', async () => {
+  using place = new TestRegistry();
+  const service = new UtilityRuntimeService(place.storage);
+  const overlay = { configFiles: [file('claude/mcp.json')] };
+  const earlier = await service.prepare(REQUEST, overlay);
+  expect(await service.prepare(REQUEST, { ...overlay }, earlier)).toBe(earlier);
+  await earlier.cleanup();
+  const later = await service.prepare(REQUEST, overlay, earlier);
+  expect(existsSync(later.manifestPath)).toBe(true);
+  await service.dispose();
+});
+
 test.for([
   ...['../a', 'a/../b', 'a\\..\\b', '/a', 'c:\\a', ' '].map((path) => [[file(path, 'a')], /^Invalid/] as const),
   [[file('a/b'), file('a//b')], /^Duplicate utility runtime config path/] as const,

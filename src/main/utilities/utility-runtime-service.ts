@@ -14,7 +14,8 @@ type ConfigFile = NonNullable<UtilityRuntimeOverlay['configFiles']>[number];
 export class UtilityRuntimeService {
   readonly #storage: RuntimeStorage;
   readonly #owned = new Map<string, () => Promise<void>>();
-  readonly #overlays = new WeakMap<PreparedUtilityRuntime, UtilityRuntimeOverlay>();
+  /** Of those whose files are still there, by id. */
+  readonly #overlays = new Map<string, UtilityRuntimeOverlay>();
 
   constructor(storage: RuntimeStorage) {
     this.#storage = storage;
@@ -26,7 +27,7 @@ export class UtilityRuntimeService {
     overlay: UtilityRuntimeOverlay = {},
     earlier?: PreparedUtilityRuntime,
   ): Promise<PreparedUtilityRuntime> {
-    if (earlier && isDeepStrictEqual(this.#overlays.get(earlier), overlay)) return earlier;
+    if (earlier && isDeepStrictEqual(this.#overlays.get(earlier.id), overlay)) return earlier;
     const { env = {}, args = [], allowedTools: named = [], configFiles = [] } = overlay;
     const files = checkedFiles(configFiles);
     const id = randomUUID();
@@ -49,8 +50,10 @@ export class UtilityRuntimeService {
       createdAt: Date.now(),
     };
     let removal: Promise<void> | undefined;
-    const cleanup = (): Promise<void> =>
-      (removal ??= rm(directory, { recursive: true, force: true }).finally(() => this.#owned.delete(id)));
+    const cleanup = (): Promise<void> => {
+      this.#overlays.delete(id);
+      return (removal ??= rm(directory, { recursive: true, force: true }).finally(() => this.#owned.delete(id)));
+    };
     this.#owned.set(id, cleanup);
     const configPaths: Record<string, string> = {};
     try {
@@ -61,7 +64,8 @@ export class UtilityRuntimeService {
       await cleanup().catch(() => {});
       throw error;
     }
-    const runtime = {
+    this.#overlays.set(id, overlay);
+    return {
       id,
       directory,
       manifestPath,
@@ -71,8 +75,6 @@ export class UtilityRuntimeService {
       allowedTools,
       cleanup,
     };
-    this.#overlays.set(runtime, overlay);
-    return runtime;
   }
 
   /** What instances left that are gone. */
