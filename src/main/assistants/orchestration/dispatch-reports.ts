@@ -1,9 +1,11 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { brokeOff, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { JsonStore } from '../../storage/json-store.ts';
 import type { DelegationReports } from '../delegations/delegation-reports.ts';
@@ -56,6 +58,8 @@ export class OwedReports {
   readonly #settling = new KeyedQueue();
   /** Threads of teammates whose next answer the user asked for themselves. */
   readonly #directReplies = new Set<string>();
+  /** Threads whose end waits until the conversation that set them to work, which has failed too often, goes on. */
+  readonly #heldBack = new Map<string, string>();
 
   constructor(
     host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>,
@@ -131,11 +135,22 @@ export class OwedReports {
     );
   }
 
+  /** A turn of the conversation is over: it may hear of what ended while it was to begin none by itself. */
+  async tellHeldBack({ id }: Thread): Promise<void> {
+    const runThreadIds = [...this.#heldBack].flatMap(([run, requesting]) => (requesting === id ? run : []));
+    for (const run of runThreadIds) this.#heldBack.delete(run);
+    if (runThreadIds.length > 0) await this.settleLeftBehind(runThreadIds);
+  }
+
   /** Has the agent of the conversation tell the user what became of the work. Never rejects. */
   async #report(entry: OrchestrationDispatchEntry, status?: ThreadStatus): Promise<boolean> {
     const { requestingProjectId, requestingThreadId } = entry;
     try {
       const thread = await this.#host.threadManager.getThread(requestingProjectId, requestingThreadId);
+      if (thread && hasUsedUpTries(thread)) {
+        this.#heldBack.set(entry.runThreadId, requestingThreadId);
+        return false;
+      }
       const text = buildOrchestrationReportPrompt(entry, status);
       if (thread?.settings)
         await this.#host.sendInternalPrompt(requestingProjectId, requestingThreadId, thread.settings, text, {

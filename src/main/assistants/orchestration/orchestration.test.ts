@@ -114,6 +114,23 @@ test('an outcome is told once, and none while the work still waits for somebody'
   expect(await it.engine.storage.read('orchestration/owed-reports.json')).toMatchObject({ reports: [] });
 });
 
+test('an outcome wakes no conversation that has failed too often, which hears of it once the user has it go on', async () => {
+  await using it = await start();
+  const { driver, engine, threadManager } = it;
+  const failure = { error: 'The connection was lost.', tries: { lostTurns: 7 } };
+  await threadManager.setStatus(TEST_PROJECT, 'caller', 'failed', failure);
+  driver.play(answer('Forty-two.'));
+  const { threadId } = await it.call('dispatch', { projectId: TEST_PROJECT, prompt: 'Add up' });
+  await expect.poll(() => threadManager.findThread(String(threadId))?.status).toBe('completed');
+  await expect.poll(() => engine.state.endsBeingTold.size).toBe(0);
+  expect(driver.prompts).toHaveLength(1);
+  driver.play(answer('I go on.'), answer('It is forty-two.'));
+  await engine.sendPrompt(TEST_PROJECT, 'caller', { ...MODEL }, 'Go on');
+  await expect
+    .poll(() => driver.prompts.map(({ text }) => text.slice(0, 23)))
+    .toEqual([expect.stringContaining('Add up') as string, 'Go on', 'The work you dispatched']);
+});
+
 test('an outcome that comes while the agent is at a step stays owed until the agent has it', async () => {
   await using it = await start();
   const { driver, engine } = it;

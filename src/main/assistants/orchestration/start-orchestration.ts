@@ -56,7 +56,9 @@ export function startOrchestration(
 }
 
 export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
-  services.chatEngine.workDone.add(({ id, status }) => services.owedReports.settle(id, status));
+  const { chatEngine, owedReports } = services;
+  chatEngine.workDone.add(({ id, status }) => owedReports.settle(id, status));
+  chatEngine.turnSettled.add((thread) => owedReports.tellHeldBack(thread));
   const operations = {
     targets: listTargets,
     dispatch: dispatchThread,

@@ -2,6 +2,7 @@ import { isOrvoConversation } from '../../../lib/assistants/orvo.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { PendingQuestion } from '../../../lib/types/pending-question.ts';
 import { ASSISTANT_SPACE_ID, type Thread, type ThreadAddress } from '../../../lib/types/thread.ts';
+import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { needsTheUser, orvoInstruction, questionLine, refusedInstallAnswer } from './teammate-question-texts.ts';
 import { teammateAuthor, writeTeammateLine } from './teammate-lines.ts';
@@ -58,6 +59,7 @@ export class TeammateQuestions {
     if (!author) return;
     const id = `orvo-question-${request.requestId}`;
     await writeTeammateLine(threadManager, { author, thread, id, text: questionLine(thread, request) });
+    if (hasUsedUpTries(initiator)) return;
     const text = orvoInstruction(thread, request);
     await this.#host.sendInternalPrompt(initiator.projectId, initiator.id, initiator.settings, text);
   }
