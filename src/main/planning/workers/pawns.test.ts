@@ -191,10 +191,11 @@ test('a pawn wakes no spawner that has failed too often, which hears of it once 
   await soon(async () => expect((await threads.getThread(TEST_PROJECT, pawn))?.status).toBe('completed'));
   await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
   expect([driver.prompts.length, threads.findThread(HERE[1])?.waitsFor]).toEqual([1, undefined]);
+  expect(await app.cards()).toMatchObject([{ status: 'completed', output: 'Sorted.' }]);
 
   await host.sendPrompt(...HERE, threads.findThread(HERE[1])!.settings!, 'Go on');
   await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Sort the list finished/));
-  await soon(async () => expect((await app.cards()).at(-1)?.status).toBe('completed'));
+  await soon(async () => expect((await app.cards()).at(-1)?.time?.end).toBeDefined());
 });
 
 test('a pawn moves with its spawner, and after a restart it goes on or its card ends', async () => {

@@ -132,12 +132,13 @@ export class PawnThreads {
     if (status === 'interrupted' && !isStopped) return;
     if (await hasForeignTurn(this.#host, projectId, coordinatorThreadId)) return this.#settleLater(id);
     const lead = threadManager.findThread(coordinatorThreadId);
-    if (lead && hasUsedUpTries(lead)) return;
+    const isTold = !lead || !hasUsedUpTries(lead);
     const outcome = OUTCOMES[isStopped ? 'aborted' : status === 'failed' ? 'error' : 'completed'];
     const output = await this.#pawnFinalMessage(projectId, id);
     const error = outcome.card === 'error' ? (lastError ?? 'The pawn failed.') : undefined;
-    const card = await this.#ends.run(id, () => this.#closeCard(pawn, { status: outcome.card, output, error }));
-    if (!card) return;
+    const end = { status: outcome.card, output, error };
+    const card = await this.#ends.run(id, () => this.#closeCard(pawn, end, isTold));
+    if (!card || !isTold) return;
     const spawner = await threadManager.getThread(projectId, coordinatorThreadId);
     if (!spawner?.settings || (await threadManager.wasStoppedByUser(projectId, coordinatorThreadId))) return;
     await this.#report(spawner, spawner.settings, pawn, purposeOf(card), output, outcome).catch((error: unknown) => {
@@ -300,15 +301,17 @@ export class PawnThreads {
     return messages.flatMap(({ parts }) => parts.filter(isOwn)).at(-1);
   }
 
-  /** Answers the card as it was; nothing when it was closed before. */
+  /** Answers the card as it was; nothing when it was closed before. One whose report still waits only tells its outcome. */
   async #closeCard(
     pawn: Thread,
-    end: Pick<SubagentActivity, 'status' | 'output' | 'error'>,
+    outcome: Pick<SubagentActivity, 'status' | 'output' | 'error'>,
+    isTold = true,
   ): Promise<SubagentPart | undefined> {
     const card = await this.#cardOf(pawn);
-    if (card?.activity.status !== 'running') return undefined;
-    const time = { start: card.activity.time?.start ?? Date.now(), end: Date.now() };
-    await this.#publishPawnActivity(pawn, { ...card.activity, ...end, time });
+    const { start = Date.now(), end } = card?.activity.time ?? {};
+    if (!card || end !== undefined) return undefined;
+    const time = isTold ? { start, end: Math.max(start, pawn.statusAt) } : { start };
+    await this.#publishPawnActivity(pawn, { ...card.activity, ...outcome, time });
     return card;
   }
 
