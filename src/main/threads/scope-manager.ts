@@ -141,9 +141,7 @@ export class ScopeManager {
     }));
   }
 
-  createBucket(projectId: string, { name, color, iconType }: ScopeCreateInput): ScopeCreation {
-    const random = Math.random().toString(36).slice(2, 8);
-    const id = `scope-${Date.now().toString(36)}-${random}`;
+  createBucket(projectId: string, { name, color, iconType }: ScopeCreateInput, id = newBucketId()): ScopeCreation {
     const bucket = { ...projectBucket(id, name.trim()), ...(color && { color }), ...(iconType && { iconType }) };
     const board = this.#change(projectId, (current) => {
       if (bucket.name === '') throw new ScopeManagerError('Scope name must not be empty');
@@ -293,6 +291,8 @@ function requireBucket(board: ScopeBoard, bucketId: string): ScopeBucket {
   if (!bucket) throw new ScopeManagerError(`Unknown scope bucket: ${bucketId}`);
   return bucket;
 }
+
+const newBucketId = (): string => `scope-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
 
 function refuseDefault(bucketId: string, message: string): void {
   if (bucketId === DEFAULT_SCOPE_BUCKET_ID) throw new ScopeManagerError(message);

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import { programsQuestion } from '../git/git-runner.ts';
 import { GIT_TEST_TIMEOUT, worktreeFixture } from './scope-worktree/worktree-fixture.ts';
 import { AssignmentWorkerScopeService } from './assignment-worker-scope-service.ts';
@@ -124,10 +125,19 @@ test("the work of all comes together in the plan's own checkout, and waits there
   expect(readFileSync(join(plan.path, 'new [1].txt'), 'utf8')).toBe('both');
   expect(git(plan.path, 'status', '--porcelain')).toBe('');
 
-  const provide = (earlier?: string) => workers.providePlanScope('p', 'default', 'Totals', earlier);
-  expect(await workers.providePlanScope('p', into, 'Totals', into)).toBe(into);
+  const provide = (scopeBucketId?: string, current = 'default') =>
+    workers.providePlanScope(
+      { projectId: 'p', id: 'a', content: { title: 'Totals' }, scopeBucketId } as AssignmentPlan,
+      current,
+    );
+  expect(await provide(into, into)).toBe(into);
   expect(await provide('default')).toBe('default');
-  expect(workers.branchOf('p', await provide('merged and deleted'))).toBe('tdl/plan-totals');
+  // The app was killed while it made one, and after that.
+  scopes.createBucket('p', { name: 'Plan: Totals' }, 'scope-a');
+  const provided = await provide('merged and deleted');
+  expect(workers.branchOf('p', provided)).toBe('tdl/plan-totals');
+  expect(await provide()).toBe(provided);
+  expect(scopes.getBoard('p').buckets.filter(({ name }) => name.startsWith('Plan: '))).toHaveLength(1);
 
   await workers.bringTogether({ projectId: 'p', from: into, into: 'default', paths: ['own.txt'], title: 'Totals' });
   expect(git(repo, 'ls-files')).toBe('a.txt');

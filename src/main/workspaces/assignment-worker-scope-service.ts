@@ -1,6 +1,7 @@
 import { AssignmentEngineError } from '../../lib/assignment/assignment-error.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { cutText } from '../../lib/text-bounds.ts';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget } from '../../lib/types/scope.ts';
@@ -148,12 +149,10 @@ export class AssignmentWorkerScopeService {
    * was begun in the project's folder goes on there; the scope of an earlier round may have been merged and deleted.
    */
   async providePlanScope(
-    projectId: string,
+    { projectId, id, content, scopeBucketId }: AssignmentPlan,
     currentBucketId: string,
-    title: string,
-    earlierBucketId?: string,
   ): Promise<string> {
-    const earlier = earlierBucketId === undefined ? undefined : this.findScope(projectId, earlierBucketId);
+    const earlier = scopeBucketId === undefined ? undefined : this.findScope(projectId, scopeBucketId);
     const isBegunInProject = earlier !== undefined && !isManagedScopeRoot(earlier.root);
     if (isBegunInProject || this.branchOf(projectId, currentBucketId) !== undefined) return currentBucketId;
     const path = (await this.#projects.getProject(projectId))?.path;
@@ -162,7 +161,11 @@ export class AssignmentWorkerScopeService {
       throw unavailable(
         'The work of this plan will be committed, but git doesn’t know who you are. Set user.name and user.email with "git config --global", and sign off again.',
       );
-    return this.createWorktree(projectId, `Plan: ${title}`);
+    // The app may have been killed in an earlier sign-off, whose scope is found by its id.
+    const own = `scope-${id}`;
+    if (this.branchOf(projectId, own) !== undefined) return own;
+    this.rollbackEmptyBucket(projectId, own);
+    return this.createWorktree(projectId, `Plan: ${content.title}`, {}, own);
   }
 
   private requireBoardScope(projectId: string, bucketId: string): ScopeBucket {
@@ -195,6 +198,7 @@ export class AssignmentWorkerScopeService {
     projectId: string,
     title: string,
     base: Pick<ScopeWorktreeCreateInput, 'baseBranch' | 'runsPrograms'> = {},
+    id?: string,
   ): Promise<string> {
     const project = await this.#projects.getProject(projectId);
     if (!project) throw unavailable('The project no longer exists, so a worker worktree cannot be created');
@@ -208,7 +212,7 @@ export class AssignmentWorkerScopeService {
       buckets.map((bucket) => bucket.name),
       cutText(title, WORKER_SCOPE_NAME_LIMIT),
     );
-    const { bucket } = this.#scopes.createBucket(projectId, { name });
+    const { bucket } = this.#scopes.createBucket(projectId, { name }, id);
     const target = { projectId, scopeBucketId: bucket.id };
     try {
       const input = {
@@ -221,12 +225,12 @@ export class AssignmentWorkerScopeService {
       this.#options.onBoardChanged({ ...target, summary: `created the worker worktree ${name} on ${branch}` });
       return bucket.id;
     } catch (error) {
-      this.rollbackEmptyBucket(projectId, bucket);
+      this.rollbackEmptyBucket(projectId, bucket.id);
       throw error;
     }
   }
 
-  private rollbackEmptyBucket(projectId: string, { id }: ScopeBucket): void {
+  private rollbackEmptyBucket(projectId: string, id: string): void {
     const stored = this.findScope(projectId, id);
     if (stored && !isManagedScopeRoot(stored.root)) this.#scopes.deleteBucket(projectId, id);
   }

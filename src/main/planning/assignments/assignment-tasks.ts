@@ -294,11 +294,9 @@ export class AssignmentTasks {
 
   /** The scope to which the coordinator moves at the sign-off, if it does. Work on another machine stays where it is. */
   async provideOwnCheckout(plan: AssignmentPlan, coordinator: Thread): Promise<string | undefined> {
-    const { projectId, content, scopeBucketId } = plan;
     const { scopeBucketId: current = DEFAULT_SCOPE_BUCKET_ID, settings } = coordinator;
-    if (isRemoteVantleId(settings?.vantleId) || !hasWorkerTrees(content)) return undefined;
-    const { workerScopes } = this.#services;
-    const provided = await workerScopes.providePlanScope(projectId, current, content.title, scopeBucketId);
+    if (isRemoteVantleId(settings?.vantleId) || !hasWorkerTrees(plan.content)) return undefined;
+    const provided = await this.#services.workerScopes.providePlanScope(plan, current);
     return provided === current ? undefined : provided;
   }
 

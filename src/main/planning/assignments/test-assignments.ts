@@ -28,7 +28,7 @@ const SETTINGS: ThreadSettings = { harnessId: 'claude', providerId: 'anthropic',
 /** Everybody works where the Assignment does. */
 export const ONE_SCOPE: TaskServices['workerScopes'] = {
   provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId,
-  providePlanScope: async (_projectId, currentBucketId) => currentBucketId,
+  providePlanScope: async (_plan, currentBucketId) => currentBucketId,
   branchOf: () => undefined,
   bringTogether: async () => {},
   leaveOut: async () => {},
