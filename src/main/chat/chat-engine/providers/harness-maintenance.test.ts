@@ -62,19 +62,29 @@ test('the session a thread leaves keeps its conversation, and is deleted only wh
   await started.engine.threadManager.upsertMessages(TEST_PROJECT, 't', [
     { ...said('b', 2, 'Half'), origin: 'harness' },
   ]);
-  await started.engine.units['providers-harness'].releaseOrphanedHarnessSession(
-    TEST_PROJECT,
-    't',
-    '/work',
-    'codex',
-    undefined,
-    's',
-  );
+  const release = () =>
+    started.engine.units['providers-harness'].releaseOrphanedHarnessSession(
+      TEST_PROJECT,
+      't',
+      '/work',
+      'codex',
+      undefined,
+      's',
+    );
+  await release();
   expect(await started.engine.threadManager.loadMessageRecords(TEST_PROJECT, 't')).toMatchObject([
     { id: 'a', harnessId: 'codex' },
     { id: 'b', parts: [{ text: 'Half' }] },
   ]);
   expect(driver.deleteSession).toHaveBeenCalledWith('/work', 's');
+
+  // The thread came back to the agent before that was done: to another session, or to this one.
+  for (const current of ['another', 's']) {
+    await started.engine.threadManager.setSessionId(TEST_PROJECT, 't', current, 'codex');
+    await release();
+  }
+  expect(driver.parkThreadSession).toHaveBeenCalledOnce();
+  expect(driver.deleteSession).toHaveBeenCalledTimes(2);
 });
 
 test('a harness offers its skills and what works without its terminal', async () => {

@@ -8,6 +8,7 @@ import {
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { loadSecretMasks } from '../providers/driver-providers.ts';
+import { bindingKey } from '../threads/thread-session.ts';
 import { retireSessionState } from './session-end.ts';
 
 /** What a thread left behind when it changed its harness or account. */
@@ -25,7 +26,7 @@ export interface OrphanedSession {
  * happened already, so nothing here may fail it.
  */
 export async function releaseOrphanedHarnessSession(host: ChatEngine, session: OrphanedSession): Promise<void> {
-  const { projectId, threadId, projectPath, previousHarnessId, previousAccountId, previousSessionId } = session;
+  const { projectId, threadId, previousHarnessId, previousAccountId, previousSessionId } = session;
   const names = { projectId, threadId, previousHarnessId, previousSessionId };
   retireSessionState(host, previousSessionId);
   const driver = await host.units['providers-accounts']
@@ -39,7 +40,25 @@ export async function releaseOrphanedHarnessSession(host: ChatEngine, session: O
   } catch (error) {
     host.log.info('Orphaned harness session transcript sync skipped', { ...names, detail: errorText(error) });
   }
-  if (driver.parkThreadSession) {
+  const agent = { driverId: previousHarnessId, accountId: previousAccountId };
+  await host.state.sessionBindings.run(bindingKey(threadId, agent), async () => {
+    // The thread may have come back to the agent meanwhile, and to this session. Parking one deletes the thread's others.
+    const thread = await host.threadManager.getThread(projectId, threadId).catch(() => undefined);
+    if (thread?.sessionId === previousSessionId) return;
+    const isBack = thread?.sessionHarnessId === previousHarnessId && thread.sessionAccountId === previousAccountId;
+    await giveUp(host, driver, session, !isBack);
+  });
+}
+
+async function giveUp(
+  host: ChatEngine,
+  driver: AgentDriver,
+  session: OrphanedSession,
+  canPark: boolean,
+): Promise<void> {
+  const { projectId, threadId, projectPath, previousHarnessId, previousSessionId } = session;
+  const names = { projectId, threadId, previousHarnessId, previousSessionId };
+  if (canPark && driver.parkThreadSession) {
     try {
       await driver.parkThreadSession(projectPath, threadId, previousSessionId);
       return host.log.info('Parked orphaned harness session after harness switch', names);

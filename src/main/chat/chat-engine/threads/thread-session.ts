@@ -74,13 +74,16 @@ export async function threadAccountId(...of: Parameters<typeof threadAccount>): 
  * to another folder between them.
  */
 export function bindSession(host: ChatEngine, thread: Thread, runtime: TurnRuntime): Promise<string> {
-  return host.state.sessionBindings.run(bindingKey(thread, runtime), () =>
+  return host.state.sessionBindings.run(bindingKey(thread.id, runtime), () =>
     bind(host, thread.projectId, thread.id, runtime),
   );
 }
 
-const bindingKey = ({ id }: Thread, { driverId, accountId }: Pick<TurnRuntime, 'driverId' | 'accountId'>) =>
-  `${id}:${driverId}:${accountId ?? ''}`;
+/** Under it a thread's session with an agent is found, made and given up, one after the other. */
+export const bindingKey = (
+  threadId: string,
+  { driverId, accountId }: { driverId: string; accountId?: string | undefined },
+) => `${threadId}:${driverId}:${accountId ?? ''}`;
 
 /**
  * The agent of a new thread knows of the old one all that it knew there, and the thread's first turn waits for that. Where it
@@ -95,7 +98,7 @@ export async function copySessionToFork(
   const { sessionId, sessionAccountId: accountId, sessionHarnessId: driverId = DEFAULT_AGENT_ID } = source;
   const isSameAgent = (fork.settings?.harnessId ?? DEFAULT_AGENT_ID) === driverId;
   if (!sessionId || !isSameAgent || isVantleSessionId(sessionId)) return;
-  await host.state.sessionBindings.run(bindingKey(fork, { driverId, accountId }), async () => {
+  await host.state.sessionBindings.run(bindingKey(fork.id, { driverId, accountId }), async () => {
     const { projectId, id } = fork;
     const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, id, accountId);
     if (!driver.copySession || (await driver.holdsSession?.(projectPath, sessionId)) === false) return;
