@@ -100,6 +100,7 @@ test('what a process waits with goes to its turn, or goes alone', async () => {
   expect(utilities.turnGatewayId('other'), 'no turn runs').toBeUndefined();
   await endOther?.();
   expect(at.published.at(-1)).toBeNull();
+  await utilities.cleanupTurnUtilities('next');
   expect(secrets.purgeSecretFiles, 'the thread is at work').not.toHaveBeenCalled();
   turn.idle();
 });

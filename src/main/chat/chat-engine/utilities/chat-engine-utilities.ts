@@ -67,6 +67,8 @@ export class ChatEngineUtilities extends EngineUnit {
   readonly #turns = new Map<string, UtilityTurnRecord>();
   /** A session's next turn may begin while it is still prepared ahead. */
   readonly #preparing = new KeyedQueue();
+  /** The files with a thread's secrets are written and deleted one after the other. */
+  readonly #secretFiles = new KeyedQueue();
   readonly #managingThreads = new Set<string>();
 
   constructor(host: ChatEngine, services: TurnUtilityServices) {
@@ -205,8 +207,8 @@ export class ChatEngineUtilities extends EngineUnit {
     await Promise.all([
       driver.publishUtilityGatewayEndpoint?.(projectPath, sessionId, gateway.directEndpoint),
       !isAhead &&
-        this.#services.secrets
-          .materializeSecretFiles(threadId)
+        this.#secretFiles
+          .run(threadId, () => this.#services.secrets.materializeSecretFiles(threadId))
           .catch((error: unknown) => host.log.dev('Agent secret files could not be written:', error)),
     ]);
     return record;
@@ -264,9 +266,19 @@ export class ChatEngineUtilities extends EngineUnit {
     await Promise.allSettled([
       record.runtime?.cleanup(),
       record.gateway.cleanup(),
-      // It got none, and the thread may be at work with another agent by now.
-      !isAhead && this.#services.secrets.purgeSecretFiles(thread.id),
+      // It got none.
+      !isAhead && this.#purgeSecretFiles(thread.id),
     ]);
     if (this.#turns.get(sessionId) === record) this.#turns.delete(sessionId);
+  }
+
+  /** Another agent may be at work in the thread by now. */
+  #purgeSecretFiles(threadId: string): Promise<void> {
+    return this.#secretFiles.run(threadId, async () => {
+      const isNeeded = [...this.#turns.values()].some(
+        ({ thread, isAhead, cleanupPromise }) => thread.id === threadId && !isAhead && !cleanupPromise,
+      );
+      if (!isNeeded) await this.#services.secrets.purgeSecretFiles(threadId);
+    });
   }
 }
