@@ -1,4 +1,3 @@
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { InactiveQuestionTurnError, QuestionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import { answersForNobody, begunInWords, heardForNobody } from '../../../../lib/conversation/unanswered-questions.ts';
 import { isBrainstormDocumentQuestion } from '../../../../lib/planning/brainstorm-question.ts';
@@ -23,6 +22,7 @@ import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
 import { keepForCards } from './moved-cards.ts';
 import { answeredText, questionAnswerMessage, unattendedAnswerMessage } from './question-answers.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
+import { sessionRuntime } from '../sessions/session-registry.ts';
 import { awaitEndedTurn } from '../turns/idle-signals.ts';
 import { isStopped } from '../turns/stops.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
@@ -490,16 +490,10 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     thread: Thread,
     sessionId: string,
   ): Promise<{ driver: AgentDriver; driverId: string; projectPath: string }> {
-    const record = this.host.sessionRegistry.get(sessionId);
-    const driverId = thread.sessionHarnessId ?? record?.driverId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
+    const { harnessId, accountId } = sessionRuntime(this.host, thread, sessionId);
     return {
-      driverId,
-      ...(await this.host.units.turns.resolve(
-        thread.projectId,
-        driverId,
-        thread.id,
-        thread.sessionAccountId ?? record?.accountId,
-      )),
+      driverId: harnessId,
+      ...(await this.host.units.turns.resolve(thread.projectId, harnessId, thread.id, accountId)),
     };
   }
 

@@ -109,6 +109,12 @@ test('a conversation that would fill the next model is compacted before the prom
   expect(driver.order).toEqual(['compact for large', 'compacted']);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
 
+  // Another agent is to have the next turn; the session is still with this one.
+  driver.order.length = 0;
+  await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', modelId: 'other' });
+  await compactSession(engine, TEST_PROJECT, 't');
+  expect(driver.order).toEqual(['compact for small', 'compacted']);
+
   driver.order.length = 0;
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', await driver.createSession(), 'pi');
   await engine.threadManager.setContextUsage(TEST_PROJECT, 't', {

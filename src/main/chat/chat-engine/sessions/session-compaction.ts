@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { isThreadBusyStatus } from '../../../../lib/workspace/thread-status.ts';
 import type { AgentDriver, ModelCandidate } from '../../../../lib/types/driver.ts';
 import type { ThreadSettings } from '../../../../lib/types/thread.ts';
@@ -10,6 +11,7 @@ import { clearCompletionWaiter } from '../turns/completion-waiters.ts';
 import type { TurnRuntime } from '../threads/thread-session.ts';
 import { resolveThreadPlan } from '../threads/thread-paths.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
+import { sessionRuntime } from './session-registry.ts';
 import { probeNativeHistory } from '../prompts/history-recap-builder.ts';
 import { recordSettledTurn } from '../utilities/tool-usage.ts';
 
@@ -42,13 +44,8 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   if (!thread?.sessionId) throw new Error('No active session for this thread');
   const { sessionId, settings } = thread;
   if (!settings) throw new Error('Select a model before compacting this thread');
-  const { harnessId = DEFAULT_AGENT_ID, providerId, accountId } = settings;
-  const account = await host.state.accountRegistry.resolveForProvider(
-    harnessId,
-    providerId,
-    thread.sessionAccountId ?? accountId,
-  );
-  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
+  const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   if (!canCompact(driver)) throw new Error(`${driver.name} does not support manual compaction`);
   const recent = async () =>
     (await host.threadManager.loadMessagePage(projectId, threadId, undefined, RECENT_MESSAGES)).messages;
@@ -60,7 +57,9 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
     recordSettledTurn(host, { sessionId, threadId }, thread, undefined, added);
   };
   try {
-    await compact(host, driver, projectPath, sessionId, settings);
+    // The models of the agent that was chosen for the next turn are unknown to this one.
+    const isChosen = (settings.harnessId ?? DEFAULT_AGENT_ID) === harnessId;
+    await compact(host, driver, projectPath, sessionId, (isChosen ? settings : settingsOfTurn(thread)) ?? settings);
   } catch (error) {
     // A turn for whose sake it was refused has its own end.
     if (!isThreadBusyStatus(thread.status) && !host.sessionRegistry.get(sessionId)?.activeTurnId) await keep();

@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { SessionRecord, TurnChanges } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -62,6 +63,19 @@ export function registerStoredSession(
     registerSession(host, { sessionId, projectId, threadId, projectPath, permissionLevel, driverId });
   const record = host.sessionRegistry.get(sessionId);
   if (record) record.accountId = accountId;
+}
+
+/** The harness and account that hold a thread's session, whoever is chosen for its next turn. */
+export function sessionRuntime(
+  host: ChatEngine,
+  { sessionHarnessId, sessionAccountId, settings }: Partial<Thread>,
+  sessionId: string,
+): { harnessId: string; accountId?: string } {
+  const record = host.sessionRegistry.get(sessionId);
+  return {
+    harnessId: record?.driverId ?? sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID,
+    accountId: record?.accountId ?? sessionAccountId,
+  };
 }
 
 /** After a turn's checkpoint is finished, or when another instance takes the turn over. */

@@ -1,4 +1,3 @@
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { isUsageResetWaitIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import type { SessionStatus } from '../../../../lib/types/session.ts';
@@ -7,6 +6,7 @@ import { validateEntityId } from '../../../../lib/validation.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { forgetRetry } from './session-end.ts';
+import { sessionRuntime } from './session-registry.ts';
 import { startSessionWatchdog } from './session-watchdog.ts';
 import { reconcileWorkingThreadStatus } from '../threads/thread-status-repair.ts';
 import { setSessionStatus } from './shown-status.ts';
@@ -135,14 +135,9 @@ export async function moveSessionToNewHost(
   validateIds(projectId, threadId);
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread?.sessionId) throw new Error('No active session for this thread');
-  const { sessionId, settings } = thread;
-  const harnessId = settings?.harnessId ?? DEFAULT_AGENT_ID;
-  const account = await host.state.accountRegistry.resolveForProvider(
-    harnessId,
-    settings?.providerId,
-    thread.sessionAccountId ?? settings?.accountId,
-  );
-  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, account.id);
+  const { sessionId } = thread;
+  const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
+  const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
   const stays = (detail: string): SessionMove => ({
     moved: false,
     harnessId,

@@ -1,4 +1,3 @@
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -14,6 +13,7 @@ import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
+import { sessionRuntime } from '../sessions/session-registry.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
 import { resolveThreadPath } from './thread-paths.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
@@ -188,13 +188,13 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   }
 
   async #runtimeOf(thread: Thread, sessionId: string) {
-    const record = this.host.sessionRegistry.get(sessionId);
-    const driverId = record?.driverId ?? thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
-    await this.host.sharedDriver(driverId);
+    const { harnessId, accountId } = sessionRuntime(this.host, thread, sessionId);
+    await this.host.sharedDriver(harnessId);
     return {
-      driver: driverForRuntime(this.host, driverId, record?.accountId ?? thread.sessionAccountId),
+      driver: driverForRuntime(this.host, harnessId, accountId),
       projectPath:
-        record?.projectPath || (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined)),
+        this.host.sessionRegistry.get(sessionId)?.projectPath ||
+        (await resolveThreadPath(this.host, thread.projectId, thread.id).catch(() => undefined)),
     };
   }
 

@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -10,6 +9,7 @@ import { handedOffQuestions } from '../../thread-transfer-service/thread-transfe
 import type { ChatEngine } from '../chat-engine.ts';
 import { pawnThreadsOf, runningPawnThreads } from '../subagents/pawn-threads.ts';
 import { workflowCoordinatorOf, workflowGroup, workflowThreads, ownsWorkflow } from '../workflows/workflow-drive.ts';
+import { sessionRuntime } from '../sessions/session-registry.ts';
 import { resumeRunAfterRefusedHandOff } from './thread-resume.ts';
 import { detachThreadTurnBookkeeping } from '../changes/turn-claims.ts';
 import { noteDueTurn } from '../turns/foreign-turns.ts';
@@ -251,19 +251,6 @@ async function firstOwner(host: ChatEngine, threads: readonly Thread[]): Promise
     if (owner !== null) return owner;
   }
   return null;
-}
-
-/** The harness and account that hold a thread's session. */
-export function sessionRuntime(
-  host: ChatEngine,
-  { sessionHarnessId, sessionAccountId, settings }: Thread,
-  sessionId: string,
-): { harnessId: string; accountId?: string } {
-  const record = host.sessionRegistry.get(sessionId);
-  return {
-    harnessId: record?.driverId ?? sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID,
-    accountId: record?.accountId ?? sessionAccountId,
-  };
 }
 
 function refusal(reason?: string): ThreadTransferRelease {

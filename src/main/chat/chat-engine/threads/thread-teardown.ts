@@ -1,4 +1,3 @@
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -8,6 +7,7 @@ import { forgetPermissionPast } from '../cards/permission-history.ts';
 import { forget } from '../engine-state.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
+import { sessionRuntime } from '../sessions/session-registry.ts';
 import { forgetThreadStream } from '../messages/turn-stream-cache.ts';
 import { endAsides } from './asides.ts';
 import { resolveTeardownPath } from './thread-paths.ts';
@@ -29,8 +29,8 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
     .filter((record) => record.threadId === threadId && !record.ephemeral)
     .map(({ sessionId, driverId, accountId, projectPath }) => ({ sessionId, driverId, accountId, projectPath }));
   if (thread.sessionId && !sessions.some(({ sessionId }) => sessionId === thread.sessionId)) {
-    const driverId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
-    sessions.push({ sessionId: thread.sessionId, driverId, accountId: thread.sessionAccountId, projectPath: '' });
+    const { harnessId: driverId, accountId } = sessionRuntime(host, thread, thread.sessionId);
+    sessions.push({ sessionId: thread.sessionId, driverId, accountId, projectPath: '' });
   }
   await attempt('stop its workers', async () => units.subagents.stopThreadChildSessions(projectId, threadId));
   for (const { sessionId, driverId, accountId, ...known } of sessions) {

@@ -6,7 +6,7 @@ import { isRecord } from '../../../../lib/validation.ts';
 import { textOf } from '../../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../../lib/without-absent.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { sessionRuntime } from '../threads/thread-release.ts';
+import { sessionRuntime } from '../sessions/session-registry.ts';
 
 /** Lets the thread's harness go on with the workers that ran inside it elsewhere. Never fails: what stays away is told to the agent. */
 export async function publishHandedOffWorkers(
