@@ -1,5 +1,5 @@
-import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { historyMirrorIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { ProviderIssue } from '../../../../lib/providers/provider-issue.ts';
 import { cutText } from '../../../../lib/text-bounds.ts';
 import { isAuditorThread } from '../../../../lib/workspace/thread-roles.ts';
 import {
@@ -20,12 +20,11 @@ import {
   restoreMirrorThinkingLevel,
 } from './chat-engine-message-merge.ts';
 import { EngineUnit } from '../engine-unit.ts';
-import { registerStoredSession } from '../sessions/session-registry.ts';
+import { registerStoredSession, sessionRuntime } from '../sessions/session-registry.ts';
 import { applyObservedTimes } from '../turns/turn-rereads.ts';
 import { applyGenerationStamps } from '../turns/turn-stamps.ts';
 import { maskMessages } from '../../../base/secret-masks.ts';
 import { loadSecretMasks } from '../providers/driver-providers.ts';
-import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 
 /** What a memory is judged by needs no more of an earlier message. */
@@ -44,16 +43,12 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     if (vantleChat && (vantleChat.remote(thread) || isVantleSessionId(thread.sessionId)))
       return vantleChat.messages(thread);
     if (!thread.sessionId) return this.#loadStored(thread);
-    const driverId =
-      this.host.sessionRegistry.get(thread.sessionId)?.driverId ??
-      thread.sessionHarnessId ??
-      thread.settings?.harnessId ??
-      DEFAULT_AGENT_ID;
+    const runtime = sessionRuntime(this.host, thread, thread.sessionId);
     try {
-      return await this.#loadFromDriver(thread, thread.sessionId, driverId);
+      return await this.#loadFromDriver(thread, thread.sessionId, runtime);
     } catch (error) {
       this.host.log.error('loadMessages: driver unavailable, using mirror', error);
-      void surfaceThreadFailure(this.host, projectId, threadId, thread.sessionId, historyMirrorIssue(error, driverId));
+      this.#showUnreadable(thread, thread.sessionId, historyMirrorIssue(error, runtime.harnessId));
       return this.#loadStored(thread);
     }
   }
@@ -73,6 +68,13 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     return previous === '' || previous === current ? null : cutText(previous, MEMORY_PREVIOUS_MESSAGE_CHARACTERS);
   }
 
+  /** Whoever only reads ends no turn, and has none go on. */
+  #showUnreadable({ projectId, id: threadId }: Thread, sessionId: string, issue: ProviderIssue): void {
+    const state = this.host.sessionStatuses.get(sessionId)?.state;
+    if (state === 'working' || state === 'waiting') return;
+    this.host.broadcast({ type: 'thread.error', sessionId, projectId, threadId, issue });
+  }
+
   async #loadStored(thread: Thread): Promise<AgentMessage[]> {
     const { threadManager, state, log } = this.host;
     const { projectId, id: threadId } = thread;
@@ -89,10 +91,13 @@ export class ChatEngineMessagesLoad extends EngineUnit {
     }
   }
 
-  async #loadFromDriver(thread: Thread, sessionId: string, driverId: string): Promise<AgentMessage[]> {
+  async #loadFromDriver(
+    thread: Thread,
+    sessionId: string,
+    { harnessId: driverId, accountId }: ReturnType<typeof sessionRuntime>,
+  ): Promise<AgentMessage[]> {
     const { state, threadManager, units } = this.host;
     const { projectId, id: threadId } = thread;
-    const accountId = this.host.sessionRegistry.get(sessionId)?.accountId ?? thread.sessionAccountId;
     const [{ driver, projectPath }, account] = await Promise.all([
       units.turns.resolve(projectId, driverId, threadId, accountId),
       state.accountRegistry.resolve(driverId, accountId),

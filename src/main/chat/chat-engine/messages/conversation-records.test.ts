@@ -345,6 +345,9 @@ test('a conversation is what its harness says, merged into what is stored; a har
   await vi.waitFor(() =>
     expect(shown).toHaveBeenCalledWith({ type: 'thread.error', projectId: 'p', threadId: 't', sessionId: 's', issue }),
   );
+  engine.sessionStatuses.set('s', { state: 'working' });
+  await load.loadMessages('p', 't');
+  expect(engine.sessionStatuses.get('s'), 'a turn that runs goes on').toEqual({ state: 'working' });
   expect(await load.loadMessages('p', 'unknown')).toEqual([]);
 });
 
