@@ -24,6 +24,8 @@ export interface CliSessionRecord {
   names?: Record<string, string>;
   /** What its last run said that all runs have used together, where a harness tells only that. */
   usedSoFar?: UnknownRecord;
+  /** What its last run failed with, where a harness tells that again with the next one. */
+  lastFailure?: string | undefined;
   /** A turn runs, or did when the app ended. */
   isAtWork?: boolean;
   /** Numbers up to this one may be those of answers that were lost with such a turn. */

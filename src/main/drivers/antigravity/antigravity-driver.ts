@@ -47,11 +47,9 @@ export class AntigravityDriver extends PersistentCliDriver {
   readonly #accountEnvironment: Readonly<Record<string, string>>;
   readonly #quota = new AntigravityQuota(this.log);
   readonly #turns = new Map<string, AntigravityTurn>();
-  /** By conversation. */
-  readonly #conversationErrors = new Map<string, string>();
   #listing: Promise<Listing> | undefined;
 
-  constructor({ storage, estimateCost, environment }: DriverOptions) {
+  constructor({ storage, estimateCost, environment }: Pick<DriverOptions, 'storage' | 'estimateCost' | 'environment'>) {
     const capabilities = { attachments: true, nativeResume: true, compaction: true };
     super({ id: ANTIGRAVITY_HARNESS_ID, name: 'Antigravity', storage, estimateCost, capabilities });
     this.#accountEnvironment = environment;
@@ -136,7 +134,7 @@ export class AntigravityDriver extends PersistentCliDriver {
     const turn = new AntigravityTurn({
       sessionId: session.id,
       turnIndex: session.messages.filter(({ role }) => role === 'assistant').length + 1,
-      previousError: resumed && this.#conversationErrors.get(resumed),
+      previousError: resumed && session.lastFailure,
       isCompaction: prompt.text === COMPACT,
     });
     this.#turns.set(session.id, turn);
@@ -170,7 +168,7 @@ export class AntigravityDriver extends PersistentCliDriver {
         trace?.poll();
         trace?.stop();
         this.#turns.delete(session.id);
-        this.#rememberOutcome(session, turn);
+        if (turn.outcome) session.lastFailure = turn.outcome.error;
         this.applyParseResult(turn.close(), session);
       },
     };
@@ -192,12 +190,6 @@ export class AntigravityDriver extends PersistentCliDriver {
       onRecord: (entry) => this.applyParseResult(turn.mergeBrainThinking(entry) ?? {}, session),
       onFailure: (error) => this.log.dev('Antigravity brain trace tail skipped a poll:', error),
     });
-  }
-
-  #rememberOutcome({ nativeSessionId }: CliSessionRecord, { outcome }: AntigravityTurn): void {
-    if (!nativeSessionId || !outcome) return;
-    if (outcome.error) this.#conversationErrors.set(nativeSessionId, outcome.error);
-    else this.#conversationErrors.delete(nativeSessionId);
   }
 
   /** Turns ask the program once at most; a listing of the providers brings the answer up to date. */

@@ -6,7 +6,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AgentEvent } from '../../../lib/types/agent-event.ts';
 import type { ResolvedUtility } from '../../../lib/types/utility.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import { AntigravityDriver } from './antigravity-driver.ts';
 import { antigravityOverlay } from './antigravity-home.ts';
 import { parseAntigravityModels, resolveModelId } from './antigravity-models.ts';
 import { AntigravityQuota } from './antigravity-quota.ts';
@@ -67,6 +70,27 @@ test("a turn takes its own thoughts and figures, and not the conversation's old 
       rateLimits: [{ id: 'gemini-pro-daily', label: 'Gemini Pro Daily', usedPercent: 75 }],
     },
   ]);
+});
+
+test('a failure of before is not told again after a restart of the app', async () => {
+  const answer = (result: object) =>
+    JSON.stringify({ event: 'result', result: { conversation_id: 'c', status: 'ERROR', error: 'Quota', ...result } });
+  const HOME = homeWith({
+    agy: `#!/bin/sh\ncase "$*" in *--conversation*) echo '${answer({ response: 'Done' })}' ;; *) echo '${answer({})}' ;; esac\n`,
+  });
+  const turn = async (sessionId?: string) => {
+    const services = { storage: new StorageEngine({ root: HOME, log }), estimateCost: () => null };
+    const driver = new AntigravityDriver({ ...services, environment: { HOME, PATH: `${HOME}:/bin` } });
+    const events: AgentEvent[] = [];
+    driver.onEvent((event) => events.push(event));
+    const session = sessionId ?? (await driver.createSession(HOME, 'Work'));
+    await driver.sendPrompt(HOME, { sessionId: session, text: 'Go on', attachments: [], settings: {} });
+    await expect.poll(() => events.at(-1)?.type).toBe('session.idle');
+    return { session, failures: events.flatMap((event) => ('error' in event && event.error) || []) };
+  };
+  const { session, failures } = await turn();
+  expect(failures).toEqual(['Quota']);
+  expect((await turn(session)).failures).toEqual([]);
 });
 
 test("a turn's servers join the user's own, but for those that Antigravity can't reach", async () => {
