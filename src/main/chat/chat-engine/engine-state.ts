@@ -141,6 +141,8 @@ const sessionNotes = () =>
     sessionWatchdogs: new Timers(),
     /** Their current turn only puts the task list in order. */
     taskReconcileTurns: new Set<string>(),
+    /** What their agents missed as the app ended, and were not told with a command. */
+    untoldAnswers: new Map<string, string>(),
     workingStatusReconciledAt: new Map<string, number>(),
   }) satisfies Record<string, Notes>;
 

@@ -64,8 +64,6 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   readonly #threads = new KeyedQueue();
   /** By the message that holds them, the threads whose agent has yet to hear words of the app's own. */
   readonly #unheard = new Map<string, string>();
-  /** By session: what its agent missed as the app ended, and was not told with a command. */
-  readonly #untold = new Map<string, string>();
 
   constructor(host: ChatEngine) {
     super(host);
@@ -229,7 +227,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       lostHelperNote(thread) ||
       (isNew && lostRequestsNote(said)) ||
       unfinishedAnswer(request.settings.harnessId ?? DEFAULT_AGENT_ID, said) ||
-      this.#untold.get(thread.sessionId ?? '');
+      host.state.untoldAnswers.get(thread.sessionId ?? '');
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
       if (runningTurn(this.host, current.sessionId)) return undefined;
@@ -386,12 +384,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const { sessionId, driverId, message, startTitle, historyRecap } = turn;
     const { agent } = turnAccess(projectId, request.settings);
     if (agent) host.log.dev('Turn of a lean agent', { sessionId, driverId, agent });
-    const { parkedSessionReplay } = host.state;
+    const { parkedSessionReplay, untoldAnswers } = host.state;
     // Only now does the harness know what it had missed. A command says nothing of that.
     if (request.command && historyRecap) parkedSessionReplay.set(sessionId, parkedSessionReplay.get(sessionId) ?? null);
     else parkedSessionReplay.delete(sessionId);
-    if (request.command && request.unfinishedAnswer) this.#untold.set(sessionId, request.unfinishedAnswer);
-    else this.#untold.delete(sessionId);
+    if (request.command && request.unfinishedAnswer) untoldAnswers.set(sessionId, request.unfinishedAnswer);
+    else untoldAnswers.delete(sessionId);
     if (turn.knows) host.state.toldPrompts.set(sessionId, turn.knows);
     startTitle?.(sessionId);
     return message;
