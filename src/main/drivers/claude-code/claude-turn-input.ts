@@ -4,7 +4,6 @@ import type { ClaudeTurn } from './claude-stream.ts';
 
 /** A sub-agent may run a long test without a word. */
 const CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS = 15 * 60_000;
-const CLAUDE_ASYNC_AGENT_MAX_HOLD_MS = 30 * 60_000;
 /** Time for the program to write its transcript, or to take up a notice that was waiting. */
 const LEAVE_COMMANDS_MS = 750;
 
@@ -28,8 +27,8 @@ export class ClaudeTurnInput {
   #reportsMessages = false;
   /** All that it has running in the background are shell commands, such as a server. */
   #runsOnlyCommands = false;
-  /** Close the input once nothing was heard for long. */
-  #closeTimers: NodeJS.Timeout[] = [];
+  /** Closes the input once nothing was heard for long. */
+  #closeTimer: NodeJS.Timeout | undefined;
   /** Ends a process that has answered and only waits for such commands. */
   #leaveTimer: NodeJS.Timeout | undefined;
 
@@ -52,7 +51,7 @@ export class ClaudeTurnInput {
     this.#trackBackgroundAgents(events);
     this.#trackBackgroundCommands(record);
     if (record['type'] !== 'result') {
-      if (this.#closeTimers.length > 0) this.#hold();
+      if (this.#closeTimer) this.#hold();
       if (!this.#dropsMessage(record)) return false;
     }
     this.#closeUnlessNeeded();
@@ -60,7 +59,8 @@ export class ClaudeTurnInput {
   }
 
   stopTimers(): void {
-    for (const timer of [...this.#closeTimers, this.#leaveTimer]) clearTimeout(timer);
+    clearTimeout(this.#closeTimer);
+    clearTimeout(this.#leaveTimer);
   }
 
   #closeUnlessNeeded(): void {
@@ -80,10 +80,8 @@ export class ClaudeTurnInput {
 
   /** Sub-agents report to their process, so it lives on until they fall silent. */
   #hold(): void {
-    for (const timer of this.#closeTimers) clearTimeout(timer);
-    this.#closeTimers = [CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS, CLAUDE_ASYNC_AGENT_MAX_HOLD_MS].map((ms) =>
-      setTimeout(() => this.#owner.closeInput(), ms).unref(),
-    );
+    clearTimeout(this.#closeTimer);
+    this.#closeTimer = setTimeout(() => this.#owner.closeInput(), CLAUDE_ASYNC_AGENT_CLOSE_GRACE_MS).unref();
   }
 
   #trackBackgroundCommands({ type, subtype, tasks }: UnknownRecord): void {
