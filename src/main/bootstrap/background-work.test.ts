@@ -99,6 +99,11 @@ test.each([
     true,
   ],
   [
+    'a paused helper of a run that waits for it',
+    [{ id: 'c', status: 'completed', waits_for: 'agents', assignment_role: 'coordinator' }, helper],
+    true,
+  ],
+  [
     'a paused helper of a run that is over',
     [{ id: 'c', status: 'completed', assignment_role: 'coordinator' }, helper],
     false,

@@ -85,14 +85,14 @@ export async function countWorkingThreads(database: Database): Promise<number> {
   }
 }
 
-/** Leaves out what no list shows: a helper thread whose coordinator has come to rest, or never was. */
+/** Leaves out what no list shows: a helper thread whose coordinator is done, or never was. */
 function reachableThreadSql(alias: string): string {
   const settled = SETTLED_THREAD_STATUSES.map((status) => `'${status}'`).join(', ');
   return `(NOT (coalesce(${alias}.assignment_role, '') <> 'coordinator' AND coalesce(${alias}.achievement_role, '') <> 'coordinator'
       AND (${alias}.achievement_role = 'auditor' OR ${alias}.assignment_role = 'worker'
         OR ${alias}.assignment_id IS NOT NULL OR ${alias}.coordinator_thread_id IS NOT NULL) IS TRUE)
     OR EXISTS (SELECT 1 FROM threads coordinator WHERE coordinator.id = ${alias}.coordinator_thread_id
-      AND coordinator.archived = 0 AND coordinator.status NOT IN (${settled})))`;
+      AND coordinator.archived = 0 AND (coordinator.status NOT IN (${settled}) OR coordinator.waits_for IS NOT NULL)))`;
 }
 
 function findReason(state: WorkState, work: Work, now: number): ResidencyReason | null {
