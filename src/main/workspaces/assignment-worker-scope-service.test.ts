@@ -66,16 +66,17 @@ test("the work of all comes together in the plan's own checkout, and waits there
     delete programsQuestion.ask;
   });
   const into = plan.target.scopeBucketId;
+  const request = (workerName: string): WorkerScopeRequest => ({
+    projectId: 'p',
+    assignmentId: 'a',
+    taskId: workerName,
+    taskTitle: 'Totals',
+    workerName,
+    assignmentScopeBucketId: into,
+    choice: { mode: 'dedicated' },
+  });
   const worker = async (workerName: string) => {
-    const scopeBucketId = await workers.provisionWorkerScope({
-      projectId: 'p',
-      assignmentId: 'a',
-      taskId: workerName,
-      taskTitle: 'Totals',
-      workerName,
-      assignmentScopeBucketId: into,
-      choice: { mode: 'dedicated' },
-    });
+    const scopeBucketId = await workers.provisionWorkerScope(request(workerName));
     const root = rootOf({ projectId: 'p', scopeBucketId });
     if (root?.kind !== 'worktree') throw new Error('It has a checkout');
     return { scopeBucketId, path: join(scopeFolder, root.directoryName) };
@@ -94,6 +95,11 @@ test("the work of all comes together in the plan's own checkout, and waits there
   const files = () => git(plan.path, 'ls-files').split('\n');
   expect(files()).toEqual(['.gitignore', 'new [1].txt']);
   expect(git(first.path, 'status', '--porcelain')).toBe('?? left.txt');
+  const shown = () => scopes.getBoard('p').buckets.flatMap(({ name, archivedAt }) => (archivedAt ? [] : name));
+  expect(shown()).toEqual(['Default', 'Plan', 'Second: Totals']);
+  const again = { ...request('First'), existingBucketId: first.scopeBucketId };
+  expect(await workers.provisionWorkerScope(again)).toBe(first.scopeBucketId);
+  expect(shown()).toContain('First: Totals');
   await pass(first.scopeBucketId, 'new [1].txt');
   const third = await worker('Third');
   expect(existsSync(join(third.path, 'new [1].txt'))).toBe(true);

@@ -53,6 +53,7 @@ interface Checkout {
   branch: string;
 }
 
+type Scopes = Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket' | 'setArchive'>;
 type Worktrees = Pick<ScopeWorktreeService, 'createManagedWorktree' | 'mergePreflight' | 'confirmMerge'>;
 
 export interface WorkerScopeOptions {
@@ -63,13 +64,13 @@ export interface WorkerScopeOptions {
 /** Finds, or makes, the scope in which a worker's thread is created, and brings its work into the Assignment's own. */
 export class AssignmentWorkerScopeService {
   readonly #worktrees: Worktrees;
-  readonly #scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>;
+  readonly #scopes: Scopes;
   readonly #projects: { getProject(projectId: string): Promise<Project | null | undefined> };
   readonly #options: WorkerScopeOptions;
 
   constructor(
     worktrees: Worktrees,
-    scopes: Pick<ScopeManager, 'getBoard' | 'createBucket' | 'deleteBucket'>,
+    scopes: Scopes,
     projects: { getProject(projectId: string): Promise<Project | null | undefined> },
     options: WorkerScopeOptions,
   ) {
@@ -116,6 +117,7 @@ export class AssignmentWorkerScopeService {
         await mayRunPrograms(target),
       );
       refuseConflicts(conflicted, target);
+      this.setArchive(projectId, from, true);
     } catch (error) {
       if (error instanceof AssignmentEngineError) throw error;
       throw new AssignmentEngineError(
@@ -187,7 +189,10 @@ export class AssignmentWorkerScopeService {
     assignmentScopeBucketId,
   }: WorkerScopeRequest): Promise<string> {
     const existing = existingBucketId === undefined ? undefined : this.findScope(projectId, existingBucketId);
-    if (existing && isManagedScopeRoot(existing.root)) return existing.id;
+    if (existing && isManagedScopeRoot(existing.root)) {
+      this.setArchive(projectId, existing.id, false);
+      return existing.id;
+    }
     const plan = this.checkoutOf(projectId, assignmentScopeBucketId);
     // It needs the files of the tasks that were finished before.
     const base = plan && { baseBranch: plan.branch, runsPrograms: await mayRunPrograms(plan) };
@@ -228,6 +233,13 @@ export class AssignmentWorkerScopeService {
       this.rollbackEmptyBucket(projectId, bucket.id);
       throw error;
     }
+  }
+
+  /** Nobody has to look at the scope of a task that is done, which may be worked on once more. */
+  private setArchive(projectId: string, scopeBucketId: string, isArchived: boolean): void {
+    this.#scopes.setArchive(projectId, scopeBucketId, isArchived);
+    const summary = isArchived ? 'archived the scope of a finished task' : 'took the scope of a task up again';
+    this.#options.onBoardChanged({ projectId, scopeBucketId, summary });
   }
 
   private rollbackEmptyBucket(projectId: string, id: string): void {
