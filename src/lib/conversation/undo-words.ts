@@ -20,7 +20,7 @@ export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];
 export function leftInWords(left: readonly LeftFile[], since: string): string {
   const stay = (files: readonly LeftFile[]): string => (files.length === 1 ? 'stays as it is' : 'stay as they are');
   const [changed, refused] = [true, false].map((isChanged) =>
-    left.filter(({ reason }) => (reason === CHANGED_SINCE) === isChanged),
+    left.filter(({ reason }) => reason.startsWith(CHANGED_SINCE) === isChanged),
   ) as [LeftFile[], LeftFile[]];
   return [
     changed.length > 0 && `${named(changed.map(pathOf))} changed after ${since} and ${stay(changed)}.`,

@@ -17,6 +17,9 @@ export interface LeftFile {
 /** The reason of a file that somebody changed since. Only such a one can go back anyway. */
 export const CHANGED_SINCE = 'changed since';
 
+/** A log or a database that a program may go on writing: an old version comes over it only where somebody names the file. */
+export const WRITTEN_ON = `${CHANGED_SINCE}, perhaps not by the agent`;
+
 /** What undoing or redoing a turn did to its files. */
 export interface UndoOutcome {
   paths: string[];

@@ -51,11 +51,16 @@ function write(files: Record<string, string | undefined>): void {
 }
 
 /** One time that the agent was at work for a message. */
-async function work(sourceMessageId: string, files: Record<string, string | undefined>): Promise<string> {
+async function work(
+  sourceMessageId: string,
+  files: Record<string, string | undefined>,
+  unnamed?: string,
+): Promise<string> {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId });
   write(files);
-  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
+  const evidencedPaths = new Set(Object.keys(files).filter((path) => path !== unnamed));
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { evidencedPaths } });
   return id;
 }
 
@@ -124,6 +129,17 @@ test('an old version comes back over a later one, which is kept and can be had a
   expect(read('chapter.md')).toBe('third');
   await manager.undoTurn('p', 't', turn, 'before', anyway);
   expect(read('chapter.md')).toBe('first, with a line of mine');
+});
+
+test('no old version of a whole turn comes over what a program of the user goes on writing', async () => {
+  write({ 'train.py': 'epochs = 1', 'train.log': 'step 1' });
+  const turn = await work('message', { 'train.py': 'epochs = 2', 'train.log': 'step 2' }, 'train.log');
+  write({ 'train.py': 'epochs = 3', 'train.log': 'step 3' });
+  const left = [{ path: 'train.log', reason: 'changed since, perhaps not by the agent' }];
+  expect(await manager.undoTurn('p', 't', turn, 'before', { anyway: true })).toEqual({ paths: ['train.py'], left });
+  const one = { paths: ['train.log'], anyway: true };
+  expect(await manager.undoTurn('p', 't', turn, 'before', one)).toEqual({ paths: ['train.log'], left: [] });
+  expect(['train.py', 'train.log'].map(read)).toEqual(['epochs = 1', 'step 1']);
 });
 
 test('a version that an undo replaced outlives the late work of its turn, and a clean-up right before', async () => {

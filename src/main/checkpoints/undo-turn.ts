@@ -5,6 +5,7 @@ import {
   type UndoOutcome,
   type UndoPlan,
   type UndoRequest,
+  WRITTEN_ON,
 } from '../../lib/types/turn-undo.ts';
 import {
   isAt,
@@ -99,6 +100,7 @@ async function lookAt(
     parts.push(part);
     const changes = openChanges(part, side, wanted);
     if (changes.length === 0) continue;
+    const unnamed = new Set(wanted ? [] : part.unnamedPaths);
     const root = await requireFolder(part);
     const found = await tracker.describe(
       root,
@@ -110,7 +112,8 @@ async function lookAt(
       const ways = waysOf(part, change, side);
       const earlier = ready.get(path);
       const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
-      const reason = refusalOf(change, now, ways);
+      const refusal = refusalOf(change, now, ways);
+      const reason = refusal === CHANGED_SINCE && unnamed.has(path) ? WRITTEN_ON : refusal;
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
         left.set(path, { path, reason });
