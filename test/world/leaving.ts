@@ -26,7 +26,7 @@ export async function agreeToLeave(
     if (kind === 'agent' && foreign.some((each) => each.threadId === threadId))
       journal.unaskedEnd ??= `${name} was said to end, and goes on in another window`;
   for (const { pid, command, app } of journal.servers)
-    if (computer.servers.has(pid) && words.includes(command) !== (app === computer.pid))
+    if (computer.servers.has(pid) && ending.some(({ name }) => name === command) !== (app === computer.pid))
       journal.unaskedEnd ??= `"${command}" of ${app} is running, and ${computer.pid} asked "${words}"`;
   return words !== '';
 }

@@ -139,10 +139,10 @@ test('several of a kind, and several kinds, are one sentence', () => {
     { kind: 'download', name: 'manual.pdf', endsWith: 'app' },
   ];
   expect(quitWords(all)).toBe(
-    '3 agents are at work in ledger, atlas, and 1 download is not finished, and “vim a” and “top” and 1 more still run in a terminal, and “npm run dev” still runs in the background. Quitting stops that.',
+    '3 agents are at work in ledger, atlas, and 1 download is not finished, and “vim a”, “top” and 1 more still run in a terminal, and “npm run dev” still runs in the background. Quitting stops that.',
   );
   expect(closeWords(all, ['c'])).toBe(
-    'One agent waits for you. The others go on with their work, and so do “npm run dev” and 1 download. The browser, previews and terminals of this window end. “vim a” and “top” and 1 more still run in a terminal: that is stopped.',
+    'One agent waits for you. The others go on with their work, and so do “npm run dev” and 1 download. The browser, previews and terminals of this window end. “vim a”, “top” and 1 more still run in a terminal: that is stopped.',
   );
   expect(closeWords(all.slice(0, 1), ['c'])).toBe(`One agent waits for you. ${WINDOW_ENDS}`);
   expect(updateWords([])).toBe('running work');

@@ -143,7 +143,7 @@ function quoted(commands: readonly string[]): string {
     .slice(0, NAMED)
     .map((command) => `“${command.length > LONGEST ? `${command.slice(0, LONGEST - 1)}…` : command}”`);
   const more = commands.length - named.length;
-  return [...named, ...(more > 0 ? [`${more} more`] : [])].join(' and ');
+  return more > 0 ? `${named.join(', ')} and ${more} more` : named.join(' and ');
 }
 
 function unsavedFiles(work: readonly Work[]): string {
