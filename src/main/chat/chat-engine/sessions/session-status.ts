@@ -68,7 +68,7 @@ function restoredRetryWaitStatus(host: ChatEngine, thread: Thread, threadId: str
     threadId,
   );
   const error = row?.error.trim() ?? '';
-  const harnessId = thread.settings?.harnessId ?? thread.sessionHarnessId ?? 'unknown';
+  const { harnessId } = sessionRuntime(host, thread, thread.sessionId ?? '');
   const { retryAt: _retryAt, ...told } = host.units['providers-accounts'].fallbackProviderIssue(harnessId, error);
   const issue: ProviderIssue = isUsageResetWaitIssue(told)
     ? told

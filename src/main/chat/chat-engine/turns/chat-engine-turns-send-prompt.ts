@@ -502,7 +502,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   /** A thread must not go on working with no turn behind it. */
   async #settleFailedDispatch(
-    { projectId, threadId }: DispatchRequest,
+    { projectId, threadId, settings }: DispatchRequest,
     wasStopped: boolean,
     error: unknown,
   ): Promise<void> {
@@ -529,7 +529,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         error: text,
         errorDetail: errorDetail(error),
       });
-      const harnessId = thread.sessionHarnessId ?? thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
+      const { harnessId = DEFAULT_AGENT_ID } = settings;
       const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, error, errorDetail(error));
       void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
     } catch (cause) {

@@ -358,6 +358,23 @@ test("the project's own programs are asked about once for each thing the user sa
   expect(cards).toHaveBeenCalledTimes(2);
 });
 
+test('an agent that never began is the one that is said to have failed', async () => {
+  const codex = Object.assign(new ScriptedDriver({ id: 'codex' }), {
+    createSession: () => Promise.reject(new Error('401 Unauthorized')),
+  });
+  await using running = await testEngine([new ScriptedDriver(), codex]);
+  await running.createThread('thread');
+  await say(running.engine, 'thread', 'Do it');
+  await rest(running, 'thread', 'completed');
+  const sent = running.engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'codex' }, 'Go on');
+  await expect(sent).rejects.toThrow('401');
+  await vi.waitFor(() =>
+    expect(running.events).toContainEqual(
+      expect.objectContaining({ type: 'thread.error', issue: expect.objectContaining({ harnessId: 'codex' }) }),
+    ),
+  );
+});
+
 test('a crash that takes its transcript along leaves what was said, and the reason below it', async () => {
   const driver = new ScriptedDriver();
   await using running = await testEngine([driver]);
