@@ -72,6 +72,26 @@ const remove = (path: string) => rmSync(join(project, path), { recursive: true }
 const git = (...args: string[]) => execFileSync('git', args, { cwd: project, stdio: 'ignore' });
 const changesOf = ({ changes }: TurnCheckpoint) => changes.map(({ kind, path }) => `${kind} ${path}`);
 
+/** As the stored conversation does. */
+function tellOfWriting(threadId: string, path: string): void {
+  database.run('PRAGMA foreign_keys = OFF');
+  database.run(
+    "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', ?, 'assistant', ?, ?)",
+    threadId,
+    JSON.stringify([
+      {
+        type: 'tool',
+        id: 'part',
+        messageID: 'm',
+        callID: 'c',
+        tool: 'Write',
+        state: { status: 'completed', input: { file_path: join(project, path) } },
+      },
+    ]),
+    Date.now() + 1,
+  );
+}
+
 const begin = (threadId = 't', sourceMessageId?: string, projectId = 'p') =>
   manager.beginTurn({
     projectId,
@@ -498,21 +518,7 @@ describe('others work in the folder at the same time', () => {
     write({ 'one.txt': '1', 'two.txt': '2' });
     await begin('one');
     await begin('two');
-    database.run('PRAGMA foreign_keys = OFF');
-    database.run(
-      "INSERT INTO agent_messages (id, thread_id, role, parts, created_at) VALUES ('m', 'one', 'assistant', ?, ?)",
-      JSON.stringify([
-        {
-          type: 'tool',
-          id: 'part',
-          messageID: 'm',
-          callID: 'c',
-          tool: 'Write',
-          state: { status: 'completed', input: { file_path: join(project, 'one.txt') } },
-        },
-      ]),
-      Date.now() + 1,
-    );
+    tellOfWriting('one', 'one.txt');
     write({ 'one.txt': 'ONE', 'two.txt': 'TWO' });
     const stopped = await manager.markActiveUserStopped('p', 'one');
     expect(stopped && changesOf(stopped)).toEqual(['modified one.txt']);
@@ -530,16 +536,17 @@ describe('others work in the folder at the same time', () => {
 });
 
 test('after a crash, a turn keeps its own changes and none that were made later', async () => {
-  write({ 'a.txt': 'a', 'b.txt': 'b' });
+  write({ 'a.txt': 'a', 'b.txt': 'b', 'both.txt': '' });
   const running = await begin();
-  write({ 'a.txt': 'A' });
+  write({ 'a.txt': 'A', 'both.txt': 'a line of the agent' });
+  tellOfWriting('t', 'both.txt');
   const crashedAt = Date.now();
   // Whoever starts next takes the turn over, long after the user went on.
   restart();
   database.run('UPDATE active_turns SET owner_pid = 999999');
   vi.useFakeTimers({ toFake: ['Date'], now: crashedAt + 3_600_000 });
-  write({ 'b.txt': 'B' });
-  execFileSync('touch', ['-d', '+1 hour', join(project, 'b.txt')]);
+  write({ 'b.txt': 'B', 'both.txt': 'a line of the agent, and one of mine' });
+  execFileSync('touch', ['-d', '+1 hour', join(project, 'b.txt'), join(project, 'both.txt')]);
   const stopped = await manager.markActiveInterrupted('p', 't');
   vi.useRealTimers();
   expect(stopped).toMatchObject({
@@ -548,7 +555,8 @@ test('after a crash, a turn keeps its own changes and none that were made later'
     stopReason: 'crash',
     failure: 'Reroruv stopped before the harness reported completion.',
   });
-  expect(stopped && changesOf(stopped)).toEqual(['modified a.txt']);
+  expect(stopped && changesOf(stopped)).toEqual(['modified a.txt', 'modified both.txt']);
+  expect((await manager.planUndo('p', 't', running.id, 'before')).unnamed).toContain('both.txt');
   expect(await manager.activeTurnThreadIds('p')).toEqual(new Set());
 });
 

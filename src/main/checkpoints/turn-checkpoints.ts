@@ -44,6 +44,8 @@ export interface CompleteTurnOptions {
   ownThreadIds?: ReadonlySet<string>;
   /** The user changed these. */
   excludedPaths?: ReadonlySet<string>;
+  /** Somebody changed these after the turn, which ended with the app. */
+  laterPaths?: ReadonlySet<string>;
   /** Absent where nobody can tell who changed what: then all is the turn's that nobody else claims. */
   authors?: Authors;
   /** What others had saved where a tool of the turn then wrote: an undo goes back to that. */

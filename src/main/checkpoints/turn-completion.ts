@@ -138,6 +138,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
         !isEmptyFolder(change) &&
         (!evidence.names(change) ||
           others.has(change.path) ||
+          options.laterPaths?.has(change.path) ||
           lost.has(change.path) ||
           running.unnamedPaths?.includes(change.path)),
     )
@@ -282,18 +283,17 @@ async function storedAttribution(
   const later =
     lastSeen === undefined
       ? []
-      : difference.filter(
-          ({ path }) => !changeSources.has(path) && changedAfter(join(before.projectRoot, path), lastSeen),
-        );
+      : difference.map(({ path }) => path).filter((path) => changedAfter(join(before.projectRoot, path), lastSeen));
   return {
     changeSources,
+    laterPaths: new Set(later),
     evidencedPaths: new Set(transcriptWriteEvidence(before.projectRoot, transcript).keys()),
     ownThreadIds,
     contestedDiff: rivals.some((id) => !ownThreadIds.has(id)),
     precisePaths: new Set(
       [...changeSources].filter(([, sources]) => sources.some(isPreciseSource)).map(([path]) => path),
     ),
-    excludedPaths: new Set(later.map(({ path }) => path)),
+    excludedPaths: new Set(later.filter((path) => !changeSources.has(path))),
   };
 }
 
