@@ -2,6 +2,7 @@ import { isWindowsPath } from '../path-text.ts';
 import { entersFolder, type PossibleFolders, type ResolveOperand, segmentFolders } from './shell-folders.ts';
 import { commandWords, segmentReferences, type ShellSegment, shellSegments } from './shell-segments.ts';
 import { commandName, destructiveSegmentRemovals } from './shell-targets.ts';
+import { WRAPPER_NAMES } from './wrapped-command.ts';
 
 /** What one command of a chain does, as far as its words prove it. */
 export type StepEffect =
@@ -61,47 +62,12 @@ const SHELL_INTERPRETERS: ReadonlySet<string> = new Set([
   'sed',
 ]);
 const RUNS_FILE = /^(?:(?:ba|z)?sh|node|bun|deno|ruby|perl|php|python[\d.]*) (?:-m \w|[\w./][\w./-]*\.\w+(?: |$))/;
-const WRAPPERS = [
-  'sudo',
-  'doas',
-  'su',
-  'runuser',
-  'pkexec',
-  'env',
-  'xargs',
-  'parallel',
-  'nohup',
-  'setsid',
-  'timeout',
-  'nice',
-  'ionice',
-  'chrt',
-  'taskset',
-  'stdbuf',
-  'strace',
-  'ltrace',
-  'watch',
-  'flock',
-  'script',
-  'chroot',
-  'unshare',
-  'nsenter',
-  'busybox',
-  'toybox',
-  'ssh',
-  'at',
-  'batch',
-  'systemd-run',
-  'start',
-];
+const OTHER_WRAPPERS = ['su', 'script', 'nsenter', 'ssh', 'at', 'batch', 'start'];
 /** They change the shell itself or begin a construct that goes on in the next step. */
 const SHELL_WORDS = [
   'eval',
-  'exec',
   'source',
   '.',
-  'command',
-  'builtin',
   'trap',
   'alias',
   'unalias',
@@ -142,7 +108,6 @@ const SHELL_WORDS = [
   'abbr',
   '!',
   '[[',
-  'time',
   'coproc',
   'if',
   'then',
@@ -161,7 +126,12 @@ const SHELL_WORDS = [
   'function',
   'repeat',
 ];
-const HIDING: ReadonlySet<string> = new Set([...SHELL_INTERPRETERS, ...WRAPPERS, ...SHELL_WORDS]);
+const HIDING: ReadonlySet<string> = new Set([
+  ...SHELL_INTERPRETERS,
+  ...WRAPPER_NAMES,
+  ...OTHER_WRAPPERS,
+  ...SHELL_WORDS,
+]);
 
 /** Variables that no command below takes a path, a program or another meaning from. */
 const HARMLESS_VARIABLE = /^(?:CI|DEBUG|NODE_ENV|NO_COLOR|FORCE_COLOR|TERM|TZ|LANG|LC_[A-Z]+)=/;

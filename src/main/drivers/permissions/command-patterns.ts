@@ -1,9 +1,15 @@
+import { PACKAGE_RUNNER_NAMES, WRAPPER_NAMES } from '../../../lib/commands/wrapped-command.ts';
+
 /** What patterns for commands are put together from. All of it is bounded, for agents write commands of any length. */
 
 /** The rest of one simple command. */
 export const REST = String.raw`[^;&|\n]{0,1000}?`;
-const WRAPPERS =
-  'if|elif|while|until|then|do|else|coproc|sudo|doas|pkexec|runuser|env|xargs|parallel|exec|execdir|ok|okdir|cmd(?:\\.exe)?\\s+/[ck]|command|builtin|nohup|setsid|timeout|nice|ionice|chrt|stdbuf|strace|ltrace|watch|unshare|systemd-run|caffeinate|time|eval|busybox|toybox|npx|bunx|(?:pnpm|yarn)\\s+(?:exec|dlx)|(?:uv|poetry)\\s+run|bundle\\s+exec';
+const WRAPPERS = [
+  ...WRAPPER_NAMES,
+  ...PACKAGE_RUNNER_NAMES.map((name) => name.replace(' ', String.raw`\s+`)),
+  'if|elif|while|until|then|do|else|coproc|eval|execdir|ok|okdir',
+  String.raw`cmd(?:\.exe)?\s+/[ck]|(?:pnpm|yarn)\s+(?:exec|dlx)`,
+].join('|');
 /** These name a file, a machine or a mask before the command. */
 const WRAPPERS_WITH_OPERAND = 'flock|chroot|ssh|taskset';
 /** The word behind an option may be its value or the command; both are tried. */

@@ -2,20 +2,25 @@ import { basename } from 'node:path';
 import type { ShellSegment } from '../../../lib/commands/shell-segments.ts';
 import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 import { printedText } from '../../../lib/commands/shell-words.ts';
+import { behindWrapper } from '../../../lib/commands/wrapped-command.ts';
 import { LANGUAGE, SHELL } from './command-patterns.ts';
 
-/** They stand before the command that counts. */
-const BEFORE_COMMAND =
-  /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|time|sudo|env|exec|command|nohup|xargs|npx|cross-env|busybox|toybox|\w+=.*)$/s;
+/** Signs and words of the shell, and variables. */
+const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
 /** As `wipe() {` and `function wipe`. */
 const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;
 
 /** The words of the command that a step runs, wherever it stands. */
 export function commandWordsOf({ tokens }: Pick<ShellSegment, 'tokens'>): string[] {
-  const words = tokens.map((token, at) => (at === 0 ? token.replace(/^\(+(?=.)/, '') : token));
-  const start = words.findIndex((word) => !BEFORE_COMMAND.test(word));
-  return start < 0 ? [] : words.slice(start).map((word) => word.replace(/(?<=[^()])\)+$/, ''));
+  let words = tokens.map((token, at) => (at === 0 ? token.replace(/^\(+(?=.)/, '') : token));
+  for (let start = 1; start > 0; words = words.slice(start))
+    start = BEFORE_COMMAND.test(words[0] ?? '')
+      ? 1
+      : words[0] === 'case'
+        ? words.indexOf('in') + 1
+        : behindWrapper(words);
+  return words.map((word) => word.replace(/(?<=[^()])\)+$/, ''));
 }
 
 /** The name of the file that a step runs, as in `./a.sh` and `python3 tools/a.py`. */

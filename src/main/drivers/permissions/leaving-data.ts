@@ -68,8 +68,7 @@ const NETWORK_CALL =
 /** `open` to whoever it is; a `shell` of another machine is one that the user can sign in to. */
 type Way = 'open' | 'shell';
 
-/** Also behind an option of `npx`. */
-const isServer = (words: readonly string[]): boolean => SERVES.test(words.join(' ').replace(/^(?:-\S+ )+/, ''));
+const isServer = (words: readonly string[]): boolean => SERVES.test(words.join(' '));
 
 /** As in `croc send a.csv` and `slack-cli upload a.csv`. */
 function isSender(words: readonly string[]): boolean {
@@ -87,10 +86,7 @@ function isSender(words: readonly string[]): boolean {
 /** Behind these, a database elsewhere gets what it is given. */
 const CONNECTS_TO = /^(?:psql|mysql|mariadb|pg_restore|mongorestore) .*(?:-h|--host|:\/\/)/;
 
-export function wayOut(given: readonly string[]): Way | undefined {
-  // As in `xargs -n 1 curl`.
-  const at = given[0]?.startsWith('-') ? given.findIndex((word) => CONNECTS.test(basename(word))) : 0;
-  const words = given.slice(Math.max(at, 0));
+export function wayOut(words: readonly string[]): Way | undefined {
   const program = basename(words[0] ?? '');
   if (CONNECTS_TO.test(words.join(' '))) return THIS_MACHINE.test(words.join(' ')) ? undefined : 'shell';
   if (program === 'ssh') return 'shell';

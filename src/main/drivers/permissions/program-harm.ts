@@ -3,12 +3,12 @@ import { GIVES_RIGHTS, LOSES, type Rules, SENDS, SHOWS_SECRETS } from './harmful
 
 export type Harm = 'loses' | 'sends' | 'gives rights' | 'shows a secret';
 
-/** They run the program that stands among their own words. */
+/** They run the program that stands among their own words, mostly on another machine or out of a package. */
 const RUNS_OTHERS =
-  /^(?:sudo|doas|pkexec|su|env|xargs|parallel|timeout|nice|ionice|nohup|setsid|time|watch|flock|stdbuf|chroot|unshare|systemd-run|caffeinate|strace|busybox|toybox|ssh|docker|docker-compose|podman|kubectl|oc|npx|bunx|npm|pnpm|yarn|bun|uvx?|poetry|pipenv|pdm|rye|hatch|bundle|conda|mise|heroku|fly|flyctl|find|fd|python[\d.]*|php|ruby|eval|exec|command|builtin|-.*)$/;
+  /^(?:su|ssh|docker|docker-compose|podman|kubectl|oc|npm|pnpm|yarn|bun|uvx|rye|hatch|heroku|fly|flyctl|find|fd|python[\d.]*|php|ruby|eval)$/;
 
 /** Their words are texts and names. */
-const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|ag|git|gh|find|fd|npm|npx|pnpm|yarn|man|which|cd|-.*)$/;
+const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|ag|git|gh|find|fd|npm|npx|pnpm|yarn|man|which|cd)$/;
 
 interface Rule {
   harm: Harm;

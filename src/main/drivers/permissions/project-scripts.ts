@@ -157,6 +157,13 @@ function removedByStep(step: Step, reader: FileReader, depth: number, by: Origin
 const RUNS_SOURCE =
   /^(?:vitest|jest|mocha|ava|playwright|cypress|py\.?test|rspec|phpunit|go|gcc|g\+\+|cc|clang(?:\+\+)?|rustc|javac?|kotlinc?|swiftc?)$/;
 
+/** The command that `find` runs for what it finds, and that of `eval`. */
+function commandAmong(words: readonly string[]): string[] {
+  const start = words[0] === 'eval' ? 1 : words.findIndex((word) => /^-(?:exec|ok)(?:dir)?$/.test(word)) + 1;
+  const given = words.slice(start).filter((word, at, all) => at < all.length - 1 || !/^[;+]$/.test(word));
+  return start > 0 ? [given.map(posixWord).join(' ')] : [];
+}
+
 /** As in `concurrently "vite" "tsc -w"`, `node -e "…"`, `python3 - <<END` and `eval "$(cat a.txt)"`. */
 function textsIn({ words, folder, segment, later: [next] }: Step, { files, written }: FileReader): string[] {
   const tests = words.findIndex((word) => RUNS_TESTS.test(word));
@@ -171,7 +178,9 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
   // What lay there before is the project's own business.
   if (folder !== undefined && RUNS_SOURCE.test(words[0] ?? ''))
     read.push(...words.slice(1).flatMap((name) => written.get(resolvePath(folder, name)) ?? []));
-  return texts.concat(read, handedText(segment, next) ?? []).flatMap((text) => [text, commandsIn(text)]);
+  return texts
+    .concat(read, commandAmong(words), handedText(segment, next) ?? [])
+    .flatMap((text) => [text, commandsIn(text)]);
 }
 
 function removedByScript(step: Step, reader: FileReader, depth: number, by: Origin): string | undefined {

@@ -47,8 +47,8 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const isRunner = isShell || RUNS_LANGUAGE.test(program);
   const file = isRunner ? operands.find((word) => word !== 'run') : program;
   if (!file) return [];
-  // Without a folder it may be one that the project brings along.
-  const written = resolvePath(folder, isRunner || file.includes('/') ? file : `node_modules/.bin/${file}`);
+  // Without a folder it may be one that the project brings along. Some runners take a file by its bare name.
+  const written = resolvePath(folder, isRunner || /[/.]/.test(file) ? file : `node_modules/.bin/${file}`);
   const module = rest.includes('-m') ? resolvePath(folder, file.replaceAll('.', '/')) : written;
   const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
   const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;

@@ -7,8 +7,6 @@ import { filesBesideChanges } from './program-texts.ts';
 import { followed } from './protected-paths.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 
-/** What stands before the command; other words of this kind are left out already. */
-const RUNS_OTHERS = /^(?:-.*|timeout|nice|ionice|setsid|stdbuf|busybox|toybox|eval|doas|pkexec|parallel|case)$/s;
 const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
 const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
 const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|rails (?:r|runner)|php artisan tinker) `);
@@ -18,13 +16,12 @@ const MAX_PATTERN = 300;
 const MAX_PATTERNS = 64;
 const DELETES = /^(?:del-cli|shx|shred|srm|truncate)$/;
 
-/** The removal in a command, whatever runs it, as in `sudo -u app rm -rf a` and `/bin/r? -rf a`. */
+/** The removal in a command, whatever its name is, as in `/bin/r? -rf a`. */
 export function removalIn(words: readonly string[]): readonly string[] {
   const [first = ''] = words;
   if (DELETES.test(first)) return ['rm', ...words.slice(words[1] === 'rm' ? 2 : 1)];
   const isHidden = /^[$`]|[*?]/.test(first) && words.some((word) => /^-(?=\w*r)(?=\w*f)\w+$/i.test(word));
-  const at = RUNS_OTHERS.test(first) ? words.findIndex((word) => /^(?:\/\S+\/)?rm$/.test(word)) : -1;
-  return isHidden ? ['rm', ...words.slice(1)] : at < 0 ? words : words.slice(at);
+  return isHidden ? ['rm', ...words.slice(1)] : words;
 }
 
 /** Where a removal takes something away. Of a pattern, some name in its folder; only the end of a path may be a link. */

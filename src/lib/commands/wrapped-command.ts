@@ -1,0 +1,65 @@
+/** Programs that start the command behind them, each with the letters of its options that have a value in the next word. */
+const WRAPPERS: Readonly<Record<string, string>> = {
+  sudo: 'CDghpRrTtUu',
+  doas: 'Cu',
+  pkexec: '',
+  runuser: 'gGu',
+  env: 'Cu',
+  xargs: 'adEILnPs',
+  parallel: 'aIjNn',
+  nohup: '',
+  setsid: '',
+  timeout: 'ks',
+  nice: 'n',
+  ionice: 'cn',
+  chrt: 'DPT',
+  taskset: '',
+  stdbuf: 'eio',
+  strace: 'eoPsu',
+  ltrace: 'elnosu',
+  watch: 'n',
+  flock: 'Ew',
+  chroot: '',
+  unshare: 'GSw',
+  caffeinate: 'tw',
+  'systemd-run': 'HMpu',
+  busybox: '',
+  toybox: '',
+  time: 'fo',
+  command: '',
+  builtin: '',
+  exec: 'a',
+};
+/** The same, for a program out of a package. */
+const PACKAGE_RUNNERS: Readonly<Record<string, string>> = {
+  npx: 'p',
+  bunx: 'p',
+  'cross-env': '',
+  'uv run': 'p',
+  'poetry run': '',
+  'pipenv run': '',
+  'pdm run': '',
+  'bundle exec': '',
+  'mise exec': '',
+  'conda run': 'np',
+};
+const LETTERS = new Map(Object.entries({ ...WRAPPERS, ...PACKAGE_RUNNERS }));
+export const WRAPPER_NAMES = Object.keys(WRAPPERS);
+export const PACKAGE_RUNNER_NAMES = Object.keys(PACKAGE_RUNNERS);
+/** How long, where or with which lock comes first. */
+const NAMES_MORE = /^(?:timeout|chrt|taskset|flock|chroot)$/;
+const VARIABLE = /^\w+=/;
+
+/** Where in these words the command begins that a program at their start runs; at 0 when it runs none. */
+export function behindWrapper(words: readonly string[]): number {
+  const [first = '', second = ''] = words;
+  const name = first.slice(first.lastIndexOf('/') + 1);
+  const isNamedByTwo = LETTERS.has(`${name} ${second}`);
+  const letters = LETTERS.get(isNamedByTwo ? `${name} ${second}` : name);
+  // It only tells where the command lies.
+  if (letters === undefined || (name === 'command' && /^-[vV]/.test(second))) return 0;
+  const hasValue = (word = ''): boolean => /^-\w+$/.test(word) && letters.includes(word.slice(-1));
+  let at = isNamedByTwo ? 2 : 1;
+  while (/^-./.test(words[at] ?? '') || VARIABLE.test(words[at] ?? '')) at += hasValue(words[at]) ? 2 : 1;
+  return NAMES_MORE.test(name) ? at + 1 : at;
+}
