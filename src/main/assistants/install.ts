@@ -25,6 +25,11 @@ export function installAssistants(
       ],
     ),
   });
+  const { state } = core.chatEngine;
+  state.handedOnWork = async () => {
+    await assistants.get();
+    return state.delegations?.open() ?? [];
+  };
   utilities?.gateway.setExecutor('orchestration', async (...call) =>
     (await assistants.get()).executors.orchestration(...call),
   );

@@ -4,9 +4,10 @@ import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { brokeOff, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
-import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import { hasEndedWell, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
 import { JsonStore } from '../../storage/json-store.ts';
 import type { DelegationReports } from '../delegations/delegation-reports.ts';
 
@@ -51,20 +52,17 @@ interface OwedReportsDocument {
 
 /** The outcomes that conversations still have to hear of, beyond the end of the app: one for each thread at work for another. */
 export class OwedReports {
-  readonly #host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>;
+  readonly #host: ChatEngine;
   readonly #teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>;
   readonly #store: JsonStore<OwedReportsDocument>;
   /** A thread may settle again while somebody is still being told. */
   readonly #settling = new KeyedQueue();
   /** Threads of teammates whose next answer the user asked for themselves. */
   readonly #directReplies = new Set<string>();
-  /** Threads whose end waits until the conversation that set them to work, which has failed too often, goes on. */
-  readonly #heldBack = new Map<string, string>();
+  /** Threads whose end couldn't be told, each with the conversation that hears of it after its next turn. */
+  readonly #untold = new Map<string, string>();
 
-  constructor(
-    host: Pick<ChatEngine, 'threadManager' | 'sendInternalPrompt' | 'storage' | 'log'>,
-    teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>,
-  ) {
+  constructor(host: ChatEngine, teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>) {
     this.#host = host;
     this.#teammates = teammates;
     this.#store = new JsonStore(host.storage, {
@@ -81,6 +79,7 @@ export class OwedReports {
   /** Answers the way back, for work that did not start after all. */
   async add(entry: OrchestrationDispatchEntry): Promise<() => Promise<void>> {
     let former: OrchestrationDispatchEntry | undefined;
+    this.#untold.delete(entry.runThreadId);
     await this.#change(entry.runThreadId, (current) => {
       former = current;
       return entry;
@@ -103,8 +102,9 @@ export class OwedReports {
       const told = !teammate
         ? this.#report(entry, status)
         : isReadElsewhere || !status || this.#teammates.tell({ ...entry, teammate }, status);
-      // One that can't be told now hears of it after the next start.
       if (await told) await this.#takeOut(entry, isBrokenOff ? { ...entry, isBrokenOff } : undefined);
+      else this.#untold.set(runThreadId, entry.requestingThreadId);
+      await reviewWork(this.#host, entry.requestingThreadId);
     });
   }
 
@@ -135,11 +135,18 @@ export class OwedReports {
     );
   }
 
-  /** A turn of the conversation is over: it may hear of what ended while it was to begin none by itself. */
-  async tellHeldBack({ id }: Thread): Promise<void> {
-    const runThreadIds = [...this.#heldBack].flatMap(([run, requesting]) => (requesting === id ? run : []));
-    for (const run of runThreadIds) this.#heldBack.delete(run);
+  /** A turn of the conversation is over, which may have failed too often before. */
+  async tellUntold({ id, status }: Thread): Promise<void> {
+    if (!hasEndedWell(status)) return;
+    const runThreadIds = [...this.#untold].flatMap(([run, requesting]) => (requesting === id ? run : []));
+    for (const run of runThreadIds) this.#untold.delete(run);
     if (runThreadIds.length > 0) await this.settleLeftBehind(runThreadIds);
+  }
+
+  /** What conversations wait for. */
+  async open(): Promise<OrchestrationDispatchEntry[]> {
+    const { reports } = await this.#store.read();
+    return reports.filter(({ runThreadId, isBrokenOff }) => !isBrokenOff && !this.#untold.has(runThreadId));
   }
 
   /** Has the agent of the conversation tell the user what became of the work. Never rejects. */
@@ -147,10 +154,7 @@ export class OwedReports {
     const { requestingProjectId, requestingThreadId } = entry;
     try {
       const thread = await this.#host.threadManager.getThread(requestingProjectId, requestingThreadId);
-      if (thread && hasUsedUpTries(thread)) {
-        this.#heldBack.set(entry.runThreadId, requestingThreadId);
-        return false;
-      }
+      if (thread && hasUsedUpTries(thread)) return false;
       const text = buildOrchestrationReportPrompt(entry, status);
       if (thread?.settings)
         await this.#host.sendInternalPrompt(requestingProjectId, requestingThreadId, thread.settings, text, {

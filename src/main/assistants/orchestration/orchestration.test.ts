@@ -19,6 +19,8 @@ async function start(driver = new ScriptedDriver()) {
   const { engine } = it.chat;
   const { threadManager, database } = engine;
   const announced: unknown[] = [];
+  const owed = owedReports(it);
+  engine.state.handedOnWork = () => owed.open();
   const run = createOrchestrationExecutor({
     chatEngine: engine,
     projectManager: new ProjectManager(database, {
@@ -30,7 +32,7 @@ async function start(driver = new ScriptedDriver()) {
     assistants: it.manager,
     ledger: new OrchestrationDispatchRepo(database),
     announceDispatched: (initiator) => void announced.push(initiator),
-    owedReports: owedReports(it),
+    owedReports: owed,
   });
   const addThread = (id: string, permissionLevel: PermissionLevel, input: Partial<CreateThreadInput> = {}) =>
     threadManager.createThread({
@@ -57,6 +59,7 @@ async function start(driver = new ScriptedDriver()) {
     engine,
     threadManager,
     announced,
+    owed,
     addThread,
     call,
     [Symbol.asyncDispose]: it[Symbol.asyncDispose],
@@ -92,6 +95,59 @@ test('a thread that is set to work reports back, goes on when it is told to, and
     count: 1,
     threads: [{ threadId, settings: { vantleId: 'local', inferenceMode: 'normal' } }],
   });
+});
+
+test('the work of a thread is done once, with that of the threads that it set to work', async () => {
+  await using it = await start();
+  const { driver, call, engine, threadManager } = it;
+  const done: string[] = [];
+  engine.workDone.add(async ({ id }) => void done.push(id === 'caller' ? id : 'run'));
+  const hands = (operation: 'dispatch' | 'continue', input: () => UnknownRecord): TurnScript => {
+    return async (turn) => {
+      turn.accept();
+      await call(operation, input());
+      turn.complete(turn.say('It is on its way.'));
+      turn.idle();
+    };
+  };
+  const run = Promise.withResolvers<void>();
+  driver.play(
+    hands('dispatch', () => ({ projectId: TEST_PROJECT, prompt: 'Add up' })),
+    async (turn) => {
+      turn.accept();
+      await run.promise;
+      turn.complete(turn.say('Forty-two.'));
+      turn.idle();
+    },
+    answer('It is forty-two.'),
+  );
+  const caller = () => {
+    const { status, waitsFor } = threadManager.findThread('caller')!;
+    return [status, waitsFor];
+  };
+  await engine.sendPrompt(TEST_PROJECT, 'caller', { ...MODEL }, 'Have it added up');
+  await expect.poll(caller).toEqual(['completed', 'agents']);
+  expect(done).toEqual([]);
+  run.resolve();
+  await expect.poll(() => done).toEqual(['run', 'caller']);
+  expect(driver.prompts).toHaveLength(3);
+
+  // Each hears of the other.
+  await it.addThread('other', 'auto_review');
+  const from = (requesting: string, runThreadId: string) =>
+    it.owed.add({
+      runThreadId,
+      at: 1,
+      requestingProjectId: TEST_PROJECT,
+      requestingThreadId: requesting,
+      title: runThreadId,
+      vantleName: 'this computer',
+    });
+  await from('caller', 'other');
+  await from('other', 'caller');
+  driver.play(answer('I wait for the other.'));
+  await engine.sendPrompt(TEST_PROJECT, 'caller', { ...MODEL }, 'And once more');
+  await expect.poll(() => done.slice(2)).toContain('caller');
 });
 
 test('an outcome is told once, and none while the work still waits for somebody', async () => {

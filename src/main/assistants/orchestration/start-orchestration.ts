@@ -58,7 +58,7 @@ export function startOrchestration(
 export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
   const { chatEngine, owedReports } = services;
   chatEngine.workDone.add(({ id, status }) => owedReports.settle(id, status));
-  chatEngine.turnSettled.add((thread) => owedReports.tellHeldBack(thread));
+  chatEngine.turnSettled.add((thread) => owedReports.tellUntold(thread));
   const operations = {
     targets: listTargets,
     dispatch: dispatchThread,

@@ -264,8 +264,16 @@ export interface OpenCodeProtocols {
   createDriver(): AgentDriver | undefined;
 }
 
+/** A thread at work for another one, which hears of the outcome. */
+export interface HandedOnWork {
+  runThreadId: string;
+  requestingThreadId: string;
+}
+
 /** Threads that report back to the conversation which started them. */
 export interface Delegations {
+  /** Those whose outcome somebody still has to hear. */
+  open(): Promise<readonly HandedOnWork[]>;
   /** The next answer of the thread is not brought back. */
   markDirectReply(threadId: string): void;
   /** Withdraws the mark; whether there was one. */
@@ -318,6 +326,8 @@ interface LaterServices extends CardServices {
   retryScheduler?: RetryScheduler;
   connectivity?: Connectivity;
   delegations?: Delegations;
+  /** The same from the first turn on, also before the others are there. */
+  handedOnWork?: Delegations['open'];
   vantleChat?: RemoteTurns & RemoteCards;
   vantlePiRuntime?: VantlePiRuntime;
   vantleGate?: VantleGate;

@@ -14,7 +14,7 @@ const target = {
 
 test('an answer to a message reaches the thread that spoke, with a quote where the user wrote it', async () => {
   const driver = new ScriptedDriver();
-  const delegations = { markDirectReply: vi.fn(), takeDirectReply: vi.fn(() => true) };
+  const delegations = { open: async () => [], markDirectReply: vi.fn(), takeDirectReply: vi.fn(() => true) };
   await using running = await testEngine([driver], { delegations });
   const { engine } = running;
   await running.createThread('speaker');

@@ -24,7 +24,7 @@ async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | un
   // Who worked for it is stopped, too, and words for its next turn wait until the user lets them go.
   if (settings?.stoppedByUserAt !== undefined) return undefined;
   if (host.units['turns-send-prompt'].goesOn(id, hasEndedWell(status))) return 'words';
-  if (hasHelperAtWork(host, thread) || auditState === 'running') return 'agents';
+  if (hasHelperAtWork(host, thread) || auditState === 'running' || (await hasHandedOnWork(host, id))) return 'agents';
   if (status !== 'completed') return undefined;
   const agents = await host.units.subagents.backgroundAgents(projectId, id);
   if (agents.some((agent) => agent.status === 'running')) return 'agents';
@@ -65,6 +65,21 @@ function hasHelperAtWork(host: ChatEngine, thread: Thread): boolean {
         ? isDue(host, helper.projectId, helper.id)
         : !hasUsedUpTries(thread) && hasReportDue(host, helper)),
   );
+}
+
+/** Those that wait for each other would do so for ever, and count for neither. */
+async function hasHandedOnWork(host: ChatEngine, threadId: string): Promise<boolean> {
+  const work = (await host.state.handedOnWork?.()) ?? [];
+  const runsFor = (id: string) => work.flatMap((each) => (each.requestingThreadId === id ? each.runThreadId : []));
+  const seen = new Set<string>();
+  const waitsForIt = (id: string): boolean => {
+    if (id === threadId || seen.has(id)) return id === threadId;
+    seen.add(id);
+    const thread = host.threadManager.findThread(id);
+    const helpers = thread ? helpersOf(host, thread).map((helper) => helper.id) : [];
+    return [...runsFor(id), ...helpers].some(waitsForIt);
+  };
+  return runsFor(threadId).some((id) => !waitsForIt(id));
 }
 
 /** A pawn's card is open until its end is told, which waits while its spawner works in another window or has failed too often. */
