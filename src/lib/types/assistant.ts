@@ -197,8 +197,8 @@ export interface MissedRun {
   dueAt: number;
   detectedAt: number;
   title: string;
-  /** The last one: the run before was not done yet. */
-  reason?: 'app-closed' | 'delayed' | 'at-work';
+  /** `at-work`: the run before was not done yet. */
+  reason?: 'app-closed' | 'delayed' | 'at-work' | 'not-started';
   status: 'pending' | 'dismissed' | 'run';
 }
 

@@ -51,6 +51,7 @@ export function firstLine(text: string): string {
 
 export function missedWords({ reason }: MissedRun): string {
   if (reason === 'app-closed') return `Missed: ${APP_NAME} was closed`;
+  if (reason === 'not-started') return 'Missed: the run could not be started';
   return reason === 'at-work' ? 'Missed: the run before was not done yet' : 'Missed: the computer was asleep or busy';
 }
 

@@ -56,7 +56,7 @@ async function addTask(title: string, schedule = daily): Promise<{ assistantId: 
 }
 
 /** Another instance of the app on the same files; all of them take themselves for the owner. */
-function instance({ failing = false, catchesUp = false } = {}) {
+function instance({ failing = false, catchesUp = false, openRun = threads.createThread.bind(threads) } = {}) {
   const storage = new StorageEngine({ root, log });
   const missedRuns = new MissedRunStore(storage, () => clock);
   const ledger = new BackgroundRunLedger({ storage, onChange: () => undefined, now: () => clock });
@@ -67,7 +67,7 @@ function instance({ failing = false, catchesUp = false } = {}) {
     skippedRuns: new AssistantSkipStore(storage),
     ledger,
     createRunThread: (task) =>
-      threads.createThread({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id }),
+      openRun({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id }),
     async dispatch(run, task) {
       runs.push(task.title);
       await threads.setStatus('assistant', run.id, 'executing');
@@ -282,6 +282,20 @@ test('a restart at the time of a run costs nothing, and a run that ends well mak
   const [run] = await threads.listAllThreads().then((all) => all.filter(({ status }) => status === 'executing'));
   scheduler.settleRun(await threads.setStatus('assistant', run!.id, 'completed'));
   await expect.poll(() => scheduler.listMissedRuns()).toEqual([]);
+});
+
+test('a run that can not even begin is told as missed, once for all that fail alike', async () => {
+  const { taskId } = await addTask('Digest');
+  const { scheduler } = instance({
+    openRun: () => Promise.reject(new Error('This task has no model configured yet.')),
+  });
+  await scheduler.start();
+  for (clock of [NINE - DAY, NINE]) {
+    await scheduler.evaluate();
+    await expect
+      .poll(() => scheduler.listMissedRuns())
+      .toMatchObject([{ threadId: taskId, dueAt: clock, title: 'Digest', reason: 'not-started' }]);
+  }
 });
 
 test('a damaged file of missed runs stops no schedule', async () => {

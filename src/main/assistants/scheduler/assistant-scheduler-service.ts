@@ -338,11 +338,6 @@ export class AssistantSchedulerService {
 
       const missed = due.filter(reasonOf);
       if (missed.length > 0) {
-        // Of the slots that one long run passes over, the latest stands for all.
-        const passed = new Set(missed.filter((slot) => reasonOf(slot) === 'at-work').map(({ taskId }) => taskId));
-        await missedRuns.remove(
-          ({ threadId, reason, status }) => passed.has(threadId) && reason === 'at-work' && status === 'pending',
-        );
         await missedRuns.record(
           missed.map(({ clock, taskId, dueAt }) => ({
             threadId: taskId,
@@ -355,31 +350,57 @@ export class AssistantSchedulerService {
         await tasks.passSlotsViaWorker(missed);
         this.#with.onChange();
       }
-      for (const { taskId } of tasks.takeSlots(
-        due.filter((slot) => !reasonOf(slot)),
+      for (const slot of tasks.takeSlots(
+        due.filter((each) => !reasonOf(each)),
         now,
       ))
-        this.#fire(taskId);
+        void this.#fire(slot);
     });
   }
 
-  #fire(taskId: string): void {
-    this.#with.onTaskChanged(taskId);
-    const task = this.#with.assistants.findThread(taskId);
-    if (!task) return;
-    // A run may take hours, and its failure costs no other.
-    this.#startRun(task, this.#assistantOf(task), 'scheduled').catch((error: unknown) =>
-      this.#log.error('A scheduled run could not start', { taskId }, error),
-    );
+  /** A run may take hours, and its failure costs no other. Never rejects. */
+  async #fire({ taskId, dueAt }: TaskSlot): Promise<void> {
+    const { assistants, missedRuns, onTaskChanged, onChange } = this.#with;
+    let run: Thread | undefined;
+    try {
+      onTaskChanged(taskId);
+      const task = assistants.findThread(taskId);
+      if (!task) return;
+      const assistant = this.#assistantOf(task);
+      run = await this.#openRun(task, assistant, 'scheduled');
+      await this.#begin(run, task, assistant);
+    } catch (error) {
+      this.#log.error('A scheduled run could not start', { taskId }, error);
+      const task = assistants.findThread(taskId);
+      if (run || !task) return;
+      // Without a thread nothing else tells of it.
+      const { title, assistantId } = task;
+      const missed = {
+        threadId: taskId,
+        ...(assistantId && { assistantId }),
+        dueAt,
+        title,
+        reason: 'not-started' as const,
+      };
+      this.#record(taskId, missedRuns.record([missed]).then(onChange));
+    }
   }
 
   async #startRun(task: Thread, assistant: Assistant | undefined, reason?: RunReason): Promise<Thread> {
-    const { createRunThread, dispatch, ledger } = this.#with;
-    const run = await createRunThread(task, assistant);
+    return this.#begin(await this.#openRun(task, assistant, reason), task, assistant);
+  }
+
+  async #openRun(task: Thread, assistant: Assistant | undefined, reason?: RunReason): Promise<Thread> {
+    const run = await this.#with.createRunThread(task, assistant);
     if (reason) {
       const { id: taskId, assistantId } = task;
-      await ledger.recordStart({ taskId, ...(assistantId && { assistantId }), runThreadId: run.id, reason });
+      await this.#with.ledger.recordStart({ taskId, ...(assistantId && { assistantId }), runThreadId: run.id, reason });
     }
+    return run;
+  }
+
+  async #begin(run: Thread, task: Thread, assistant: Assistant | undefined): Promise<Thread> {
+    const { dispatch, ledger } = this.#with;
     this.#inFlight.set(run.id, task.id);
     try {
       await dispatch(run, task, assistant);

@@ -10,6 +10,9 @@ interface MissedRunDocument {
   runs: MissedRun[];
 }
 
+/** Of the slots that one long run passes over, or that can't begin for one cause, the latest stands for all. */
+const LATEST_COUNTS: readonly MissedRun['reason'][] = ['at-work', 'not-started'];
+
 /** The slots that the app did not run on time, and what became of each. */
 export class MissedRunStore {
   readonly #store: JsonStore<MissedRunDocument>;
@@ -45,6 +48,9 @@ export class MissedRunStore {
       const known = new Map(runs.map((run) => [run.id, run]));
       for (const slot of missed) {
         const id = missedRunId(slot.threadId, slot.dueAt);
+        if (LATEST_COUNTS.includes(slot.reason))
+          for (const { id: earlier, threadId, reason, status } of runs)
+            if (threadId === slot.threadId && reason === slot.reason && status === 'pending') known.delete(earlier);
         if ((known.get(id)?.status ?? 'pending') === 'pending')
           known.set(id, { ...slot, id, detectedAt: this.#now(), status: 'pending' });
       }
@@ -93,7 +99,7 @@ function isMissedRun(value: unknown): value is MissedRun {
   return (
     [id, threadId, title].every((text) => typeof text === 'string') &&
     [dueAt, detectedAt].every((time) => typeof time === 'number') &&
-    [undefined, 'app-closed', 'delayed', 'at-work'].some((known) => known === reason) &&
+    [undefined, 'app-closed', 'delayed', 'at-work', 'not-started'].some((known) => known === reason) &&
     ['pending', 'dismissed', 'run'].some((known) => known === status)
   );
 }
