@@ -17,6 +17,7 @@ import { RestartRecoveryService } from './restart-recovery-service.ts';
 import type { InterruptedCheckpoints, WorkingThread } from './restart-recovery-service.ts';
 import type { ShutdownPipeline } from './shutdown.ts';
 import { threadsInTurn } from '../chat/chat-engine/sessions/session-activity.ts';
+import { announceClosedTurn } from '../chat/chat-engine/changes/checkpoint-finish.ts';
 import { attachRetryScheduler } from '../chat/chat-engine/waits/retry-scheduling.ts';
 import { leaveWorkflowsToUser, resumePendingWork } from '../chat/chat-engine/workflows/pending-workflows.ts';
 import {
@@ -93,6 +94,8 @@ export class ConversationRecovery {
             failure,
           ),
         settleSubagents: (thread) => settleInterruptedSubagents(chatEngine, thread),
+        tellChanges: ({ id, projectId }, checkpointId) =>
+          announceClosedTurn(chatEngine, { sessionId: '', projectId, threadId: id }, checkpointId),
       },
       checkpointManager,
     );

@@ -24,6 +24,7 @@ const NOBODY_AT_WORK = {
   keepStreamedWork: async () => {},
   recordUsage: () => {},
   settleSubagents: async () => {},
+  tellChanges: () => {},
 };
 
 const text = (id: string, words: string): AgentPart => ({ id: `${id}-text`, messageID: id, type: 'text', text: words });
@@ -113,13 +114,15 @@ test('each turn that a gone process left is settled by how far it had come', asy
   await leave(engine, 'ending', []);
   await engine.threadManager.setStatus(TEST_PROJECT, 'ending', 'interrupted');
   const checkpoints = {
-    markActiveCompleted: vi.fn(async () => {}),
-    markActiveStopped: vi.fn(async () => {}),
-    markActiveUserStopped: vi.fn(async () => {}),
+    markActiveCompleted: vi.fn(async () => ({ id: 'turn' })),
+    markActiveStopped: vi.fn(async () => null),
+    markActiveUserStopped: vi.fn(async () => null),
     markActiveInterrupted: vi.fn(async (_project: string, thread: string) => {
       if (thread === 'cut') throw new Error('Damaged');
+      return null;
     }),
   };
+  const changed: string[] = [];
   const recorded = new Map<string, unknown[]>();
   const recovery = new RestartRecoveryService(
     engine.database,
@@ -134,6 +137,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
       keepStreamedWork: async () => {},
       recordUsage: ({ id }, [prompt], failure) => void recorded.set(id, [prompt?.id, failure]),
       settleSubagents: async () => '',
+      tellChanges: ({ id }, turn) => void changed.push(`${turn} of ${id}`),
     },
     checkpoints,
   );
@@ -167,6 +171,7 @@ test('each turn that a gone process left is settled by how far it had come', asy
   ]);
   expect(result.failures).toMatchObject([{ threadId: 'cut', step: 'checkpoint' }]);
   expect(checkpoints.markActiveCompleted.mock.calls).toEqual([[TEST_PROJECT, 'answered']]);
+  expect(changed).toEqual(['turn of answered']);
   expect(checkpoints.markActiveUserStopped.mock.calls).toEqual([[TEST_PROJECT, 'ending']]);
   const statuses = new Map((await engine.threadManager.listAllThreads()).map(({ id, status }) => [id, status]));
   expect(Object.fromEntries(statuses)).toEqual({

@@ -40,14 +40,16 @@ interface InterruptedConversations {
   recordUsage(thread: Thread, turn: readonly AgentMessage[], failure?: string): void;
   /** Their cards must not run on. Never rejects. */
   settleSubagents(thread: Thread): Promise<unknown>;
+  /** A window may have asked before they were known. */
+  tellChanges(thread: Thread, checkpointId: string): void;
 }
 
 /** The file changes of turns. */
 export interface InterruptedCheckpoints {
-  markActiveCompleted(projectId: string, threadId: string): Promise<unknown>;
-  markActiveStopped(projectId: string, threadId: string): Promise<unknown>;
-  markActiveUserStopped(projectId: string, threadId: string): Promise<unknown>;
-  markActiveInterrupted(projectId: string, threadId: string): Promise<unknown>;
+  markActiveCompleted(projectId: string, threadId: string): Promise<{ id: string } | null>;
+  markActiveStopped(projectId: string, threadId: string): Promise<{ id: string } | null>;
+  markActiveUserStopped(projectId: string, threadId: string): Promise<{ id: string } | null>;
+  markActiveInterrupted(projectId: string, threadId: string): Promise<{ id: string } | null>;
 }
 
 interface RecoveryOptions {
@@ -221,6 +223,11 @@ export class RestartRecoveryService {
           error,
         }),
       );
+    const settleChanges = (mark: keyof InterruptedCheckpoints) =>
+      attempt('checkpoint', async () => {
+        const turn = await this.#checkpoints?.[mark](projectId, threadId);
+        if (turn) this.#conversations.tellChanges(thread, turn.id);
+      });
 
     await this.#conversations.keepStreamedWork(thread);
     const messages = (await attempt('messages', () => this.#lastTurn(thread))) ?? [];
@@ -231,24 +238,20 @@ export class RestartRecoveryService {
         this.#threads.upsertMessages(projectId, threadId, messages.flatMap(withoutOpenCalls)),
       );
       if (isKeptBack()) return false;
-      await attempt('checkpoint', async () => this.#checkpoints?.markActiveUserStopped(projectId, threadId));
+      await settleChanges('markActiveUserStopped');
       await this.#conversations.settleSubagents(thread);
       result.stopped.push(thread);
       return true;
     }
     if (isAnswered(messages)) {
-      await attempt('checkpoint', async () => this.#checkpoints?.markActiveCompleted(projectId, threadId));
+      await settleChanges('markActiveCompleted');
       result.completed.push((await rest('completed')) ?? thread);
       return true;
     }
     // A call that the end of the app cut off tells which files are the turn's, too.
     await attempt('messages', () => this.#endConversation(thread, messages, reason));
     if (isKeptBack()) return false;
-    await attempt('checkpoint', async () =>
-      isDeliberate
-        ? this.#checkpoints?.markActiveStopped(projectId, threadId)
-        : this.#checkpoints?.markActiveInterrupted(projectId, threadId),
-    );
+    await settleChanges(isDeliberate ? 'markActiveStopped' : 'markActiveInterrupted');
     const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);

@@ -74,7 +74,7 @@ async function closeWithoutFiles(
 /** To the windows, and to the other instances, which look up what still runs. */
 export function announceClosedTurn(
   { broadcast, state }: ChatEngine,
-  { sessionId, projectId, threadId }: SessionRecord,
+  { sessionId, projectId, threadId }: Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>,
   checkpointId: string,
 ): void {
   const event: CheckpointUpdatedEvent = { type: 'checkpoint.updated', sessionId, projectId, threadId, checkpointId };
