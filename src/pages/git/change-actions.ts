@@ -31,17 +31,37 @@ export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
 /** A repository inside this one, of which git looks at nothing. */
 export const isRepository = ({ path, status }: GitFileChange): boolean => status === 'untracked' && path.endsWith('/');
 
+const changesNow = async ({ api, projectId, scope }: Checkout): Promise<GitFileChange[]> =>
+  (await api.invoke('git:status', projectId, scope)).changes;
+
 /** Stages what there is by now, with a list only what that has as well, and answers the repositories that it left out. */
 export async function stageFiles(
-  { api, projectId, scope }: Checkout,
+  checkout: Checkout,
   changes?: readonly GitFileChange[],
+  now?: readonly GitFileChange[],
 ): Promise<string[]> {
+  const { api, projectId, scope } = checkout;
   const seen = changes && new Set(changes.map(idOf));
-  const now = (await api.invoke('git:status', projectId, scope)).changes;
-  const wanted = now.filter((change) => (seen ? seen.has(idOf(change)) : groupOf(change) === 'working'));
+  const wanted = (now ?? (await changesNow(checkout))).filter((change) =>
+    seen ? seen.has(idOf(change)) : groupOf(change) === 'working',
+  );
   const files = wanted.filter((change) => !isRepository(change));
   if (files.length > 0) await api.invoke('git:stage', projectId, pathsOf(files), scope);
   return pathsOf(wanted.filter(isRepository));
+}
+
+/** A commit takes what its reader has staged, also a moment ago, and `all` that they saw while nothing is staged. */
+export async function stageForCommit(checkout: Checkout, all: readonly GitFileChange[]): Promise<void> {
+  const seen = checkout.snapshot && new Set(checkout.snapshot.status.changes.map(idOf));
+  const now = await changesNow(checkout);
+  const staged = now.filter((change) => groupOf(change) === 'staged');
+  const unseen = seen ? staged.filter((change) => !seen.has(idOf(change))) : [];
+  // Agents and terminals stage files, too.
+  if (unseen.length > 0)
+    throw new Error(
+      `Staged elsewhere meanwhile: ${someOf(unseen.map(({ path }) => path))}. Look at the changes again.`,
+    );
+  if (staged.length === 0 && all.length > 0) await stageFiles(checkout, all, now);
 }
 
 export async function stage(checkout: Checkout, changes?: readonly GitFileChange[]): Promise<void> {

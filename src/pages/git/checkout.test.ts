@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { stage, stageFiles } from './change-actions.ts';
+import { stage, stageFiles, stageForCommit } from './change-actions.ts';
 import { Checkout } from './checkout.ts';
 
 beforeEach(() => {
@@ -86,4 +86,30 @@ test('all that is there by now is staged, but an inner repository only once some
     ['old.txt', 'gone.txt'].map((path) => ({ path, status: 'untracked', staged: false })),
   );
   expect(staged[2]).toEqual(['old.txt']);
+});
+
+test('a commit takes what its reader has just staged, and nothing that an agent staged meanwhile', async () => {
+  const index = new Set<string>();
+  const invoke = async (channel: string, _project: string, paths: string[]) => {
+    if (channel === 'git:stage') for (const path of paths) index.add(path);
+    const changes = ['done.txt', 'half.txt'].map((path) => ({ path, status: 'modified', staged: index.has(path) }));
+    return channel === 'git:status' ? { branch: 'main', changes, conflicted: [] } : [];
+  };
+  const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
+  const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
+  await checkout.refresh();
+  const [done, half] = checkout.snapshot!.status.changes;
+  const commit = () => checkout.act('Committing', () => stageForCommit(checkout, [done!, half!]));
+
+  // The button still speaks of both while the first is being staged.
+  await Promise.all([stage(checkout, [done!]), commit()]);
+  expect([...index]).toEqual(['done.txt']);
+  index.add('half.txt');
+  expect(await commit()).toBe(false);
+  expect(parts.notices.list.get()).toMatchObject([{ message: expect.stringContaining('half.txt') }]);
+  expect(await commit()).toBe(true);
+  index.clear();
+  await checkout.refresh();
+  await commit();
+  expect(index.size).toBe(2);
 });

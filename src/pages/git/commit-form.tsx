@@ -4,7 +4,7 @@ import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
-import { groupOf, isRepository, stageFiles } from './change-actions.ts';
+import { groupOf, isRepository, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 /** The message stays until its commit is made. */
@@ -34,7 +34,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
     const { api, projectId, scope } = checkout;
     setIsCommitting(true);
     const isMade = await checkout.act('Committing', async () => {
-      if (all.length > 0) await stageFiles(checkout, all);
+      await stageForCommit(checkout, all);
       return amended
         ? api.invoke('git:amend', projectId, message, amended.hash, scope)
         : api.invoke('git:commit', projectId, message, scope);
