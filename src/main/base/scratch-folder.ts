@@ -6,6 +6,13 @@ import { isFolder } from './stored-files.ts';
 
 const SCRATCH = `${sep}.tdl${sep}`;
 
+/** The project in whose `.tdl` the folder lies, if any. */
+export function projectOfScratch(folder: string): string | undefined {
+  const path = resolve(folder) + sep;
+  const at = path.lastIndexOf(SCRATCH);
+  return at > 0 ? path.slice(0, at) : undefined;
+}
+
 /**
  * Makes a folder with its parents. One in a project's `.tdl` is refused where a link leads it out of the project:
  * whoever wrote the project chose where that goes. A project's folder that was moved away does not come back as an empty one.
@@ -13,14 +20,14 @@ const SCRATCH = `${sep}.tdl${sep}`;
  */
 export async function makeScratchFolder(folder: string): Promise<void> {
   const path = resolve(folder);
-  const at = (path + sep).lastIndexOf(SCRATCH);
-  if (at > 0) {
-    const project = path.slice(0, at);
+  const project = projectOfScratch(path);
+  if (project !== undefined) {
     if (!isInside(getConfigRoot(), project) && !(await isFolder(project)))
       throw new Error(`The folder ${project} is not there.`);
     if (!isInside(await canonicalPath(project), await canonicalPath(path)))
       throw new Error(`Nothing is written to ${path}, because a link leads it out of the project.`);
   }
   await mkdir(path, { recursive: true });
-  if (at > 0) await writeFile(join(path.slice(0, at), '.tdl/.gitignore'), '*\n', { flag: 'wx' }).catch(() => undefined);
+  if (project !== undefined)
+    await writeFile(join(project, '.tdl/.gitignore'), '*\n', { flag: 'wx' }).catch(() => undefined);
 }

@@ -6,9 +6,10 @@ import { basename, join, posix, win32 } from 'node:path';
 import { sniffImageMagic } from '../../lib/formats/image-bytes.ts';
 import { isBlockedFetchHost, isLocalDevelopmentUrl } from '../../lib/local-development-url.ts';
 import { extensionForMimeType } from '../../lib/formats/mime-types.ts';
+import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { fetchBounded } from '../base/fetch-bounded.ts';
 import { replaceFile } from '../base/replace-file.ts';
-import { makeScratchFolder } from '../base/scratch-folder.ts';
+import { makeScratchFolder, projectOfScratch } from '../base/scratch-folder.ts';
 import { writeWhole } from '../base/stored-files.ts';
 
 export const MAX_ATTACHABLE_MEDIA_URL_LENGTH = 4_096;
@@ -64,6 +65,9 @@ export async function retainTemporaryAttachment(
 ): Promise<string> {
   const source = await realpath(sourcePath);
   if (!isTemporaryAttachmentPath(sourcePath, context) && !isTemporaryAttachmentPath(source, context)) return sourcePath;
+  // A project may lie on a disk for temporary files. An agent that is to change its table must not get a copy.
+  const project = projectOfScratch(destinationDirectory);
+  if (project !== undefined && isInside(await canonicalPath(project), source)) return sourcePath;
   if (!(await stat(source)).isFile()) throw new TypeError('Attachment source must be a file');
   const folder = join(destinationDirectory, randomUUID());
   await makeScratchFolder(folder);

@@ -50,6 +50,8 @@ test('a dropped file is used where it lies, and kept when it lies where files va
   const link = join(home, 'link');
   await symlink(source, link);
   expect(await retainTemporaryAttachment('/etc/hostname', home, elsewhere)).toBe('/etc/hostname');
+  const ofProject = join(home, '.tdl/tmp/threads/t/attachments');
+  expect(await retainTemporaryAttachment(source, ofProject)).toBe(source);
   await expect(invoke('file:registerSelection', home, SCOPE)).rejects.toThrow('Attachment source must be a file');
 });
 
