@@ -157,7 +157,8 @@ it('calls the user back for each question of a thread that works for another one
   shell.windows.setFocused(null);
   const dispatched = { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never };
   for (const status of ['awaiting_approval', 'executing', 'awaiting_approval', 'completed'] as const) {
-    service.notify(thread({ status, ...dispatched }));
+    // Whoever set it to work tells of its end.
+    service.notify(thread({ status, read: status === 'completed', ...dispatched }));
     await settle();
   }
   service.notify(thread({ id: 'b', status: 'awaiting_approval', coordinatorThreadId: 'c' }));
@@ -177,7 +178,6 @@ it('keeps quiet about what is no news', async () => {
   const quiet: Partial<Thread>[] = [
     { read: true },
     { coordinatorThreadId: 'c' },
-    { dispatchOrigin: { initiatorProjectId: 'p', initiatorThreadId: 'o', at: 1 } as never },
     { assignmentRole: 'coordinator', waitsFor: 'workflow' },
     { independentAudit: true, auditState: 'report_ready' },
     { status: 'interrupted' },

@@ -5,6 +5,7 @@ import {
   isOrchestrationChildThread,
   threadAwaitsIndependentAuditReview,
 } from '../../lib/workspace/thread-roles.ts';
+import { dispatcherOf } from '../../lib/workspace/dispatch-chain.ts';
 import { isStalled, isUnseen, needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { NOTIFIABLE_STATUSES, threadStatusPolicy } from '../../lib/workspace/thread-status.ts';
 import type {
@@ -270,15 +271,15 @@ export class NotificationService implements ThreadNotifications {
       (status === 'completed' && before === 'failed')
     )
       return;
-    // Whoever set it to work tells what became of it, but cannot answer for the user.
-    const worksForAnother = isOrchestrationChildThread(thread) || Boolean(thread.dispatchOrigin?.initiatorThreadId);
-    if (worksForAnother && needOf(thread) !== 'answer') return;
+    const isQuestion = needOf(thread) === 'answer';
+    // Its lead tells what became of it, but cannot answer for the user.
+    if (isOrchestrationChildThread(thread) && !isQuestion) return;
     const payload = await this.#payloadOf(thread);
     // A newer change decides.
     if (this.#lastStatuses.get(key) !== status) return;
     const news = { retainKey: key, click: { projectId, threadId }, label: 'Thread' };
     // In the window its card stands in the conversation above it, and a lead that has stalled is told of by the engine.
-    if (worksForAnother || stalled) this.#callBack(payload, news);
+    if ((isQuestion && dispatcherOf(thread)) || stalled) this.#callBack(payload, news);
     else this.#deliver(payload, { ...news, badgeKey: key, durable: true });
   }
 

@@ -123,13 +123,13 @@ export class ThreadStatusService {
 
   /**
    * Of a thread between two turns. Answers the thread when its work is done with this, which is then news to the user, as it
-   * is when nobody but the user can go on with it. With a failure, the work broke off.
+   * is when nobody but the user can go on with it, unless it counts as read. With a failure, the work broke off.
    */
   async setWorkLeft(
     projectId: string,
     threadId: string,
     waitsFor?: WorkLeft,
-    failure?: string,
+    { failure, read = false }: { failure?: string | undefined; read?: boolean } = {},
   ): Promise<Thread | undefined> {
     let isDone = false;
     const thread = await this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
@@ -137,7 +137,7 @@ export class ThreadStatusService {
       isDone = waitsFor === undefined;
       const now = Date.now();
       const isAtRest = isDone || waitsFor === 'user';
-      const news = isAtRest && worksOn(stored) && { read: false, lastActivity: now, statusAt: now };
+      const news = isAtRest && worksOn(stored) && { read, lastActivity: now, statusAt: now };
       const end = failure && { status: 'interrupted' as const, ...errorFields('interrupted', { error: failure }, now) };
       return { ...stored, waitsFor, ...news, ...end, updatedAt: now };
     });

@@ -146,7 +146,9 @@ export class OwedReports {
   /** What conversations wait for. */
   async open(): Promise<OrchestrationDispatchEntry[]> {
     const { reports } = await this.#store.read();
-    return reports.filter(({ runThreadId, isBrokenOff }) => !isBrokenOff && !this.#untold.has(runThreadId));
+    return reports.filter(
+      ({ runThreadId: id, isBrokenOff }) => !isBrokenOff && !this.#untold.has(id) && !this.#directReplies.has(id),
+    );
   }
 
   /** Has the agent of the conversation tell the user what became of the work. Never rejects. */

@@ -101,7 +101,11 @@ test('the work of a thread is done once, with that of the threads that it set to
   await using it = await start();
   const { driver, call, engine, threadManager } = it;
   const done: string[] = [];
-  engine.workDone.add(async ({ id }) => void done.push(id === 'caller' ? id : 'run'));
+  let runId = '';
+  engine.workDone.add(async ({ id, read }) => {
+    if (id !== 'caller') runId = id;
+    done.push(`${id === 'caller' ? id : 'run'}${read ? ', read' : ''}`);
+  });
   const hands = (operation: 'dispatch' | 'continue', input: () => UnknownRecord): TurnScript => {
     return async (turn) => {
       turn.accept();
@@ -129,8 +133,12 @@ test('the work of a thread is done once, with that of the threads that it set to
   await expect.poll(caller).toEqual(['completed', 'agents']);
   expect(done).toEqual([]);
   run.resolve();
-  await expect.poll(() => done).toEqual(['run', 'caller']);
+  await expect.poll(() => done).toEqual(['run, read', 'caller']);
   expect(driver.prompts).toHaveLength(3);
+  // What its user has it do is news.
+  driver.play(answer('Eighty-four.'));
+  await engine.sendPrompt(TEST_PROJECT, runId, { ...MODEL }, 'And twice that?');
+  await expect.poll(() => done.splice(2)).toEqual(['run']);
 
   // Each hears of the other.
   await it.addThread('other', 'auto_review');

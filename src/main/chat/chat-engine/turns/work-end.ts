@@ -116,8 +116,13 @@ export async function restOptions(
   status: ThreadStatus,
 ): Promise<Pick<SetStatusOptions, 'read' | 'waitsFor'>> {
   const waitsFor = await workLeft(host, { ...thread, status });
-  return worksOn({ status, ...(waitsFor && { waitsFor }) }) ? { waitsFor } : { waitsFor, read: false };
+  if (worksOn({ status, ...(waitsFor && { waitsFor }) })) return { waitsFor };
+  return { waitsFor, read: status !== 'spec' && (await isHeardElsewhere(host, thread.id)) };
 }
+
+/** Whoever set it to work tells the user what became of it. */
+const isHeardElsewhere = async ({ state }: ChatEngine, threadId: string): Promise<boolean> =>
+  (await state.handedOnWork?.())?.some(({ runThreadId }) => runThreadId === threadId) ?? false;
 
 /** The turn is over and its thread rests: those hear of it who follow turns, and those who wait for the work, if that is done. */
 export function tellOfRest(host: ChatEngine, thread: Thread): void {
@@ -146,7 +151,8 @@ export async function reviewWork(host: ChatEngine, threadId: string): Promise<vo
     if (!thread || isUnderWay(thread.status) || thread.status === 'created') return;
     const left = await workLeft(host, thread);
     const failure = left === undefined && (await hasLostHelper(host, thread)) ? LOST_HELPER_MESSAGE : undefined;
-    const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, left, failure);
+    const read = left === undefined && (await isHeardElsewhere(host, threadId));
+    const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, left, { failure, read });
     if (done) void tellWorkDone(host, done);
   } catch (error) {
     host.log.error('What a thread waits for could not be told:', { threadId }, error);
