@@ -81,6 +81,7 @@ export class AgentSecretService {
   readonly #log: Log;
   /** By thread id. */
   readonly #maskLoads = new Map<string, Promise<unknown>>();
+  #purged: Promise<unknown> = Promise.resolve();
 
   constructor(storage: JsonStoreStorage, vault: Vault, utilities?: SecretUtilities, log: Log = Logger) {
     this.#storage = storage;
@@ -203,9 +204,11 @@ export class AgentSecretService {
     await rm(this.#filesFolder(threadId), { recursive: true, force: true });
   }
 
-  /** What a process that ended in the middle of a turn left readable. */
-  async purgeAllSecretFiles(): Promise<void> {
-    await rm(this.#storage.resolve(SECRET_FILES_DIRECTORY), { recursive: true, force: true });
+  /** What a process that ended in the middle of a turn left readable. New ones wait until that is gone. */
+  purgeAllSecretFiles(): Promise<void> {
+    const purged = rm(this.#storage.resolve(SECRET_FILES_DIRECTORY), { recursive: true, force: true });
+    this.#purged = purged.catch(() => undefined);
+    return purged;
   }
 
   async deleteThreadSecrets(threadId: string): Promise<void> {
@@ -255,6 +258,7 @@ export class AgentSecretService {
 
   async #writeSecretFile(threadId: string, environmentVariable: string, value: string): Promise<string> {
     const folder = this.#filesFolder(threadId);
+    await this.#purged;
     await mkdir(folder, { recursive: true, mode: SECRET_DIRECTORY_MODE });
     const path = join(folder, environmentVariable);
     await writeFile(path, value, { mode: SECRET_FILE_MODE });

@@ -43,9 +43,7 @@ export function createSecretServices({
   const agentSecrets = new AgentSecretService(storage, vault);
   state.secretVault = vault;
   state.agentSecrets = agentSecrets;
-  boot.add('foundations', 'secrets', async () => {
-    // Turns of another instance may still read theirs.
-    if (!instances.hasOtherLiveInstance()) await agentSecrets.purgeAllSecretFiles();
-  });
+  // At once, while no turn of this instance can begin. Those of another one may still read theirs.
+  if (!instances.hasOtherLiveInstance()) void boot.attempt('secrets', () => agentSecrets.purgeAllSecretFiles());
   return { vault, agentSecrets, keyring };
 }
