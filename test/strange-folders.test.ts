@@ -79,6 +79,8 @@ test('what the `.git` of an unpacked archive names runs only after a yes, and is
 
   await press('Stage notes.txt');
   await question.waitFor();
+  // It has just come, and takes no answer yet.
+  await question.locator('[data-unread]').waitFor({ state: 'detached' });
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   const message = page.getByRole('textbox', { name: 'Commit message' });

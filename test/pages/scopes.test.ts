@@ -117,3 +117,17 @@ test('a folder that was moved is asked for where it is missed, and what it holds
   await found.click();
   await dock.getByRole('heading', { name: 'Commits' }).waitFor();
 });
+
+test('a question that comes by itself takes no key that was meant for what stood there', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const question = { requestId: 'q', projectName: 'ledger-api', programs: [], isNeeded: true };
+  const isHeard = await page.evaluate(async (asked) => {
+    standIn.emit('scope:askPrograms', { ...asked, expiresAt: Date.now() + 60_000 });
+    while (!document.activeElement?.closest('[role=alertdialog]')) await new Promise(requestAnimationFrame);
+    const key = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+    return document.activeElement.dispatchEvent(key);
+  }, question);
+  expect(isHeard).toBe(false);
+  await page.getByRole('button', { name: 'Reject' }).click();
+  await soon(async () => (await callsOf(page, 'scope:answerConfirmation')).at(-1)).toEqual(['q', false]);
+});

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useRef } from 'react';
 import { createPortal } from 'react-dom';
 import {
   EXTERNAL_PROTOCOL_PERMISSION,
@@ -7,12 +7,10 @@ import {
   type BrowserPermissionRequest,
 } from '../../lib/types/browser/browser.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { useMeant } from '../ui/use-meant.ts';
 import { useReturningFocus } from '../ui/use-returning-focus.ts';
 import '../views/views.css';
 import './browser.css';
-
-/** A page could otherwise raise the card under a click that was meant for something else. */
-const ARMING_MS = 500;
 
 const WISHES: Readonly<Record<string, string>> = {
   geolocation: 'know your location',
@@ -34,17 +32,15 @@ export function PermissionCard({
 }) {
   const { api, notices } = useWorkspace();
   useReturningFocus();
-  const [isArmed, setArmed] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setArmed(true), ARMING_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const card = useRef<HTMLDivElement>(null);
+  useMeant(card);
   const answer = (decision: BrowserPermissionDecision) => () =>
     void notices.attempt(() => api.invoke('browser:answerPermission', request.id, decision));
   const title = `${request.origin.replace(/^https:\/\//, '')} wants to ${wishOf(request)}`;
   const facts = [projectLabel, queueSize > 1 && `${queueSize - 1} more waiting`].filter(Boolean).join(', ');
   return createPortal(
     <div
+      ref={card}
       className="view-card site-asks"
       role="alertdialog"
       aria-label={title}
@@ -55,7 +51,7 @@ export function PermissionCard({
       {request.externalUrl && <p className="why">{request.externalUrl}</p>}
       {/* A click leaves the keyboard where it is. */}
       <div className="answers" onMouseDown={(event) => event.preventDefault()}>
-        <button type="button" className="plain" disabled={!isArmed} onClick={answer('allow')}>
+        <button type="button" className="plain" onClick={answer('allow')}>
           {request.externalUrl ? 'Open' : 'Allow'}
         </button>
         {!request.externalUrl && (

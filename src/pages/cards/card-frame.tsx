@@ -5,7 +5,7 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/second-click.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { useKeys } from '../ui/use-keys.ts';
-import { useMeant } from './use-meant.ts';
+import { useMeant } from '../ui/use-meant.ts';
 
 /** A key this soon after a letter is part of a sentence. */
 const TYPING_MS = 1_000;

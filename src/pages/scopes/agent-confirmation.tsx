@@ -37,6 +37,7 @@ export function AgentConfirmation() {
     return (
       <Confirm
         key={request.requestId}
+        isUnasked
         title="Run this project's own commands?"
         confirm="Allow always"
         cancel="Reject"
@@ -60,6 +61,7 @@ export function AgentConfirmation() {
   return (
     <Confirm
       key={request.requestId}
+      isUnasked
       title={`${capital(request.summary)}?`}
       confirm="Allow it"
       cancel="Don’t allow it"

@@ -30,6 +30,9 @@ function Question() {
   const save = (): void => void workspace.folders.saveAll().then(() => setSaves((count) => count + 1));
   return (
     <Confirm
+      // What begins meanwhile makes another question of it, under the hand of who answers this one.
+      key={String(isFree)}
+      isUnasked
       title={blockers ? `Install ${blockers.version} now?` : 'Install the update now?'}
       confirm={isFree ? 'Install' : 'Stop it and install'}
       cancel={isFree ? 'Later' : 'Wait'}

@@ -10,6 +10,7 @@ export function HostTrustDialog({ question: { requestId, prompt } }: { question:
   const [, kind, fingerprint] = /(\S+) key fingerprint is (SHA256:[\w+/=]+)/.exec(prompt) ?? [];
   return (
     <Confirm
+      isUnasked
       title={host ? `Trust ${host}?` : 'Trust this machine?'}
       confirm="Trust it"
       onAnswer={(approved) => trust.answer(requestId, approved)}

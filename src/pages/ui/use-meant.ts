@@ -4,8 +4,9 @@ import { useCallback, useLayoutEffect, useRef, type RefObject } from 'react';
 const DECIDED_MS = 700;
 
 /**
- * Answers whether what is pressed now can be meant for this card. One that has just appeared, or has come under a resting
- * pointer as another went, takes the place of what the hand was after. Clicks pass through it until it can have been read.
+ * Answers whether what is pressed now can be meant for this card or question. One that has just appeared, or has come under a
+ * resting pointer as another went, takes the place of what the hand was after. Clicks pass through it until it can have been
+ * read.
  */
 export function useMeant(card: RefObject<HTMLElement | null>): () => boolean {
   const cameAt = useRef(0);
