@@ -111,6 +111,12 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await page.getByRole('menuitem', { name: 'Build' }).click();
   const screen = page.locator('.terminal .xterm-rows');
   await expect.poll(() => screen.innerText()).toMatch(/^built\s+Ended/);
+  await page.getByRole('button', { name: 'Run a command' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).press('ArrowRight');
+  await page.locator('[role=menuitem]:focus', { hasText: 'Build' }).press('Enter');
+  await page.getByRole('button', { name: 'Bring it back' }).click();
+  const kept = () => page.evaluate((projectId) => api.invoke('projectActions:list', projectId), project.id);
+  await expect.poll(kept).toMatchObject([{ name: 'Build' }]);
   const loaded = page.waitForEvent('load');
   await page.evaluate(() => location.reload());
   await loaded;

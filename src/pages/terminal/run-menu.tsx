@@ -42,6 +42,13 @@ export function RunMenu({ thread }: { thread: Thread }) {
     const others = actions.map((each) => each.id).filter((each) => each !== id);
     void notices.attempt(() => api.invoke('projectActions:reorder', projectId, [id, ...others]));
   };
+  const remove = async (action: ProjectAction) => {
+    const before = actions[actions.indexOf(action) - 1]?.id;
+    if (!(await notices.succeeds(() => api.invoke('projectActions:delete', projectId, action.id)))) return;
+    notices.removed(`“${nameOf(action)}” is deleted.`, () =>
+      notices.attempt(() => api.invoke('projectActions:save', projectId, undefined, action, before)),
+    );
+  };
   const entries: MenuEntry[] = [
     ...actions.map((action) => ({
       label: nameOf(action),
@@ -67,10 +74,7 @@ export function RunMenu({ thread }: { thread: Thread }) {
             : []),
           {
             label: 'Delete',
-            entries: actions.map((action) => ({
-              label: nameOf(action),
-              run: () => void notices.attempt(() => api.invoke('projectActions:delete', projectId, action.id)),
-            })),
+            entries: actions.map((action) => ({ label: nameOf(action), run: () => void remove(action) })),
           },
         ]
       : []),
