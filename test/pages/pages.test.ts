@@ -529,6 +529,7 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await aside.getByRole('button', { name: 'More for this message' }).last().click();
   await page.getByRole('menuitem', { name: 'Delete from here on' }).click();
   await soon(() => aside.getByText('Ask me which').count()).toBe(0);
+  await page.getByRole('textbox', { name: 'Side question' }).fill('And 410?');
   await page.getByRole('button', { name: 'Keep it here' }).click();
   await page.getByText('“What 409 means” is kept with this thread.').waitFor();
   await page.getByRole('region', { name: 'Kept side chats' }).getByRole('button', { name: 'What 409 means' }).waitFor();
@@ -536,8 +537,7 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.getByRole('menuitem', { name: 'Delete…' }).click();
   await page.getByRole('alertdialog').getByText('go for good, with the side chat “What 409 means”').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
-  await page.getByRole('textbox', { name: 'Side question' }).fill('And 410?');
-  await page.keyboard.press('Enter');
+  await page.getByRole('textbox', { name: 'Side question' }).press('Enter');
   await page.getByRole('button', { name: 'Make it a thread' }).click();
   await page.getByRole('heading', { name: 'What 409 means' }).waitFor();
 });

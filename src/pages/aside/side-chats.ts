@@ -27,10 +27,12 @@ class SideChats {
       );
   }
 
-  /** The next question begins anew. */
+  /** The next question begins anew, with what is typed of it. */
   close(threadId: string): void {
-    this.all.get().get(threadId)?.close();
+    const before = this.all.get().get(threadId);
+    before?.close();
     this.all.update((all) => new Map([...all].filter(([id]) => id !== threadId)));
     this.open(threadId);
+    if (before) this.all.get().get(threadId)?.typed.set(before.typed.get());
   }
 }
