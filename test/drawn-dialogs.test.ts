@@ -43,6 +43,10 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     await chooser.getByRole('option', { name: 'work' }).dblclick();
     await chooser.getByRole('option', { name: 'ledger-api' }).click();
     expect(await chooser.getByRole('option').allTextContents()).toEqual(['One folder up', 'ledger-api']);
+    const place = chooser.getByRole('textbox', { name: 'Folder' });
+    await place.fill(`${await place.inputValue()}/ledger-api`);
+    await chooser.getByRole('button', { name: 'Open' }).click();
+    await chooser.getByRole('option', { name: 'src' }).waitFor();
     await chooser.screenshot({ path: join(import.meta.dirname, '../test-results/folder-chooser.png') });
     await chooser
       .getByRole('button', { name: 'Open' })

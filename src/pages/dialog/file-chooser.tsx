@@ -52,7 +52,9 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (answer.length) dialog.answer(answer);
+    // A folder that was typed is shown before anything in it is the answer.
+    if (place !== listing?.path) go(place);
+    else if (answer.length) dialog.answer(answer);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') dialog.answer(null);
