@@ -233,6 +233,8 @@ class Work {
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
     const { journal } = computer;
     const outage = Date.now() < journal.outage.until ? OUTAGES[journal.outage.way] : undefined;
+    // A worker's report is news, as a person's words are.
+    if (/ reported the task “/.test(turn.prompt.text)) journal.noteWorth(turn.sessionId);
     if (!outage?.isFree && !outage?.isLimit) journal.notePaid(turn.sessionId);
     if (outage) {
       if (!outage.isFree) {
