@@ -68,6 +68,10 @@ export function alignEvidencePaths(evidencePaths: Iterable<string>, changes: Rea
   return aligned;
 }
 
+/** Whether one of these tools came to its end, or the file was seen to change while it ran. */
+export const hasWritten = (sources: readonly ToolSource[] = []): boolean =>
+  sources.some(({ status, window }) => status === 'completed' || window !== undefined);
+
 /** The evidence of each changed file. */
 export function evidenceOfChanges(
   projectPath: string,

@@ -33,7 +33,7 @@ import {
 import { calculateLineStats, captureWarning } from './line-stats.ts';
 import { isHeld, keepHeld, letGo } from './held-files.ts';
 import { partKept, writtenUnseen } from './not-kept.ts';
-import { evidenceOfChanges, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
+import { evidenceOfChanges, hasWritten, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 import { withSaved } from './saved-meanwhile.ts';
 import { changedFolders, isOlderFolder } from './turn-folders.ts';
@@ -387,6 +387,11 @@ class TurnEvidence {
     return false;
   }
 
+  /** A tool that was refused has named it as well. */
+  wrote(change: CheckpointChange): boolean {
+    return this.isPrecise(change.path) || (this.names(change) && hasWritten(this.sourcesOf(change.path)));
+  }
+
   #isNamed(path: string): boolean {
     return this.#options.evidencedPaths?.has(path) === true || this.isPrecise(path);
   }
@@ -435,7 +440,8 @@ function keepChange(change: CheckpointChange, evidence: TurnEvidence, { conteste
   const { path } = change;
   if (evidence.excluded.has(path)) return false;
   if (contested && !evidence.claims(change)) return false;
-  if (foreign.claimed.has(path) && !evidence.isPrecise(path)) return false;
+  // Both may have written it, and then it is on both cards.
+  if (foreign.claimed.has(path) && !evidence.wrote(change)) return false;
   return evidence.claims(change) || !(foreign.window.has(path) || foreign.borrowed.has(path));
 }
 

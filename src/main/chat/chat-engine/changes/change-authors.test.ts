@@ -343,6 +343,16 @@ test.concurrent('each of two threads has what it did, and neither what both may 
   expect(listed(await turns.finish(waiting))).toEqual([]);
 });
 
+test.concurrent('a file that the commands of two threads have changed is on both cards, whoever ends first', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const other = await turns.begin('other');
+  await scene.run('sed -i s/one/two/ chapter.md', () => scene.save('chapter.md', 'two'));
+  await scene.run('sed -i s/two/three/ chapter.md', () => scene.save('chapter.md', 'three'), other);
+  expect(listed(await turns.finish(other))).toEqual(['chapter.md?']);
+  expect(listed(await turns.finish(scene.turn))).toEqual(['chapter.md?']);
+});
+
 test.concurrent('a turn that goes on after a failure is asked about no file that it had written before', async () => {
   await using turns = await startTurns();
   const scene = await Scene.begin(turns);

@@ -13,6 +13,7 @@ import type {
 } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { hasWritten } from '../../../checkpoints/transcript-evidence.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { isExcludedRelativePath } from '../../../git/change-tracking-service.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
@@ -83,8 +84,10 @@ async function foreignPaths(
   ]);
   const live = liveForeignClaimedPaths(host, record, family, running);
   const { claimed, window } = await checkpoints.foreignClaimedPathsForLive(checkpoint, live, family);
-  return (path) =>
-    !record.preciseChangedPaths?.has(path) && (claimed.has(path) || (window.has(path) && !sources.get(path)?.length));
+  const hasNamed = (path: string): boolean =>
+    record.preciseChangedPaths?.has(path) === true ||
+    (record.namedPaths?.has(path) === true && hasWritten(sources.get(path)));
+  return (path) => !hasNamed(path) && (claimed.has(path) || (window.has(path) && !sources.get(path)?.length));
 }
 
 /** Nothing when the file is as it was before, or can't be read. */
