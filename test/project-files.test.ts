@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { toWebAddress, treeFileAddress } from '../src/lib/windows/app-file-address.ts';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { ProjectFilesChange } from '../src/lib/types/project-file.ts';
 import { RunningApp, TestHome } from './running-app.ts';
+import { AgentAtWork } from './support/agents-at-work.ts';
 
 declare const api: PageApi;
 
@@ -161,4 +162,22 @@ test('a page shows, plays and edits the files of a project, and hears when they 
   await expect.poll(carried).toEqual(['ledger.ts', 'mark.svg']);
   await page.mouse.click(1, 1);
   expect(await carried()).toEqual([]);
+});
+
+test('a plot that is drawn anew is shown anew in a later answer', async () => {
+  await using work = await AgentAtWork.start('TDL Pi');
+  const { conversation, folder } = work;
+  const draw = (width: number) =>
+    writeFileSync(join(folder, 'plot.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="9"/>`);
+  const widths = (place: Locator) =>
+    place
+      .getByRole('img', { name: 'plot' })
+      .evaluateAll((all) => all.map((each) => each instanceof HTMLImageElement && each.naturalWidth));
+  draw(30);
+  await work.ask('Plot it', { text: 'Here is the first one: ![plot](plot.svg)' });
+  await expect.poll(() => widths(conversation)).toEqual([30]);
+  await work.answered('Here is the first one');
+  draw(40);
+  await work.ask('Plot it better', { text: 'Here is the second one: ![plot](plot.svg)' });
+  await expect.poll(() => widths(conversation)).toEqual([30, 40]);
 });

@@ -35,3 +35,9 @@ export function treeFileAddress({ projectId, path, scopeBucketId, threadId, vers
 
 /** The same for a file outside every project that the person opened or chose. */
 export const standaloneFileAddress = (path: string): string => `${SCHEME}standalone/?path=${encodeURIComponent(path)}`;
+
+/** The address for a moment: a page draws a picture that it knows by its address again without asking whether the file has changed. */
+export const addressAt = (url: string, moment: string | number): string =>
+  url.startsWith(SCHEME) && !/[?&]v=/.test(url)
+    ? `${url}${url.includes('?') ? '&' : '?'}v=${encodeURIComponent(moment)}`
+    : url;

@@ -2,6 +2,7 @@ import { Paperclip, Pencil, X } from 'lucide-react';
 import { useState } from 'react';
 import { MOST_PROMPT_CHARACTERS } from '../../lib/types/prompt-reference.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { addressAt } from '../../lib/windows/app-file-address.ts';
 import { pictureAddress } from '../conversation/markdown/picture-address.ts';
 import type { DraftFile } from '../state/drafts.ts';
 import type { PictureMark } from '../state/picture-marks.ts';
@@ -84,8 +85,9 @@ const joinedText = (...texts: (string | undefined)[]): string => texts.filter(Bo
 
 function Face({ url }: { url: string | undefined }) {
   const [missing, setMissing] = useState(false);
+  const [openedAt] = useState(Date.now);
   return url && !missing ? (
-    <img className="face" src={url} alt="" onError={() => setMissing(true)} />
+    <img className="face" src={addressAt(url, openedAt)} alt="" onError={() => setMissing(true)} />
   ) : (
     <Paperclip className="i" />
   );

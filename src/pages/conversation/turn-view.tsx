@@ -19,7 +19,7 @@ import { Failure } from './failure.tsx';
 import { HeldSteer } from './held-steer.tsx';
 import { copyFormatted } from './markdown/copy-formatted.ts';
 import { Markdown } from './markdown/markdown.tsx';
-import { Picture } from './markdown/picture.tsx';
+import { Picture, ShownWith } from './markdown/picture.tsx';
 import { ShownFile } from './shown-file.tsx';
 import { Speaker } from './speaker.tsx';
 import { ThoughtRow } from './steps/thought-row.tsx';
@@ -104,13 +104,14 @@ export const StretchView = memo(function StretchView({
               You left here {inWords(leftAt, now)}
             </p>
           ),
-          <Item
-            key={item.id}
-            item={item}
-            folder={folder}
-            running={running && index > broken}
-            last={running && !goesOn && index === items.length - 1}
-          />,
+          <ShownWith key={item.id} value={item.id}>
+            <Item
+              item={item}
+              folder={folder}
+              running={running && index > broken}
+              last={running && !goesOn && index === items.length - 1}
+            />
+          </ShownWith>,
         ])}
         {ended && (
           <div className="answer-actions">
@@ -206,9 +207,11 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
         </span>
         {ask.files.length > 0 && (
           <div className="files">
-            {ask.files.map((file) => (
-              <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />
-            ))}
+            <ShownWith value={ask.message.id}>
+              {ask.files.map((file) => (
+                <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />
+              ))}
+            </ShownWith>
           </div>
         )}
         {remarksOf(ask).map((remark, index) => (

@@ -17,7 +17,7 @@ export function LargePicture({ url, name, isDrawing = false, open, onOpenChange 
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className={isDrawing ? 'large-picture drawn' : 'large-picture'} aria-label={name}>
           <Dialog.Close aria-label="Close">
-            <img src={url} alt={name} />
+            <img src={url} alt={name} decoding="async" />
           </Dialog.Close>
         </Dialog.Popup>
       </Dialog.Portal>

@@ -1,5 +1,6 @@
 import { Paperclip } from 'lucide-react';
 import { createContext, useContext, useState } from 'react';
+import { addressAt } from '../../../lib/windows/app-file-address.ts';
 import { useOpenFolder } from '../../files/use-open-folder.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { ContextMenu, type MenuEntry } from '../../ui/menu.tsx';
@@ -10,12 +11,18 @@ import { useCurrentThread } from '../use-current-thread.ts';
 /** The file whose text is shown, where it is no agent's. */
 export const ShownFile = createContext<NamingFile | null>(null);
 
+/** What a picture was shown with. The same file may show another picture beside something later. */
+export const ShownWith = createContext<string | undefined>(undefined);
+
 /** A picture by its path or address, which a click shows in full. Any other file is a name, which opens it where it lies in the thread's folder. */
 export function Picture({ source, name, small = false }: { source: string; name: string; small?: boolean }) {
   const { api, navigation, notices } = useWorkspace();
   const thread = useCurrentThread();
   const file = useContext(ShownFile);
+  const [openedAt] = useState(Date.now);
+  const moment = useContext(ShownWith) ?? openedAt;
   const address = file ? pictureBeside(file, source) : pictureAddress(source, thread);
+  const url = address && addressAt(address.url, moment);
   const folder = useOpenFolder();
   const [missing, setMissing] = useState('');
   const [isLarge, setLarge] = useState(false);
@@ -24,7 +31,7 @@ export function Picture({ source, name, small = false }: { source: string; name:
     void folder?.tree.reveal(path);
     void folder?.files.show(path);
   };
-  if (!address || missing === address.url) {
+  if (!url || missing === url) {
     const path = file ? undefined : pathInFolder(source, thread);
     const face = (
       <>
@@ -42,7 +49,7 @@ export function Picture({ source, name, small = false }: { source: string; name:
       </span>
     );
   }
-  const { url, path } = address;
+  const { path } = address;
   const entries: MenuEntry[] = [
     { label: 'Show it in full', run: () => setLarge(true) },
     ...(path ? [{ label: 'Show it in the files', run: () => show(path) }] : []),
@@ -66,7 +73,7 @@ export function Picture({ source, name, small = false }: { source: string; name:
           title={name}
           onClick={() => setLarge(true)}
         >
-          <img src={url} alt={name} onError={() => setMissing(url)} />
+          <img src={url} alt={name} decoding="async" onError={() => setMissing(url)} />
         </button>
       </ContextMenu>
       <LargePicture url={url} name={name} open={isLarge} onOpenChange={setLarge} />
