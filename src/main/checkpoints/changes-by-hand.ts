@@ -1,6 +1,8 @@
 import { errorText } from '../../lib/error-text.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import { Logger } from '../base/logger.ts';
+import { checkoutClient } from '../git/engine/git-service-core.ts';
+import { tellingMoves } from '../git/engine/moved-files.ts';
 import type { CheckpointManager } from './checkpoint-manager.ts';
 
 export type HandChangeRecorder = Pick<
@@ -54,6 +56,29 @@ export async function moveByHand<T extends { path: string }>(
     warnOf(folder)(error);
   }
   return moved;
+}
+
+export type GitRecorder = Pick<CheckpointManager, 'activeTurnThreadIds' | 'noteUserChanges'>;
+
+/** Who wants to know which files the user's git commands move in a folder; nobody while no turn runs in the project. */
+export async function listenerForMoves(
+  checkpoints: GitRecorder,
+  projectId: string,
+  folder: string,
+): Promise<((paths: string[]) => Promise<void>) | undefined> {
+  const { size } = await checkpoints.activeTurnThreadIds(projectId);
+  return size > 0 ? (paths) => checkpoints.noteUserChanges(projectId, folder, paths) : undefined;
+}
+
+/** Runs git for the user beside the git engine, which follows its own commands. */
+export async function gitByHand<T>(
+  checkpoints: GitRecorder,
+  projectId: string,
+  folder: string,
+  command: () => Promise<T>,
+): Promise<T> {
+  const tell = await listenerForMoves(checkpoints, projectId, folder);
+  return tell ? tellingMoves(await checkoutClient(folder), folder, tell, command) : command();
 }
 
 const warnOf = (folder: string) => (error: unknown) =>

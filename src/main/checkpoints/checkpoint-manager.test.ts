@@ -22,7 +22,7 @@ import type { ListedTurns, ToolSource, TurnCheckpoint } from '../../lib/types/ch
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
-import { changeByHand, moveByHand } from './changes-by-hand.ts';
+import { changeByHand, gitByHand, moveByHand } from './changes-by-hand.ts';
 import { CheckpointConnection } from './checkpoint-connection.ts';
 import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
@@ -625,6 +625,21 @@ test('what the user makes, renames and deletes in the file tree while a turn run
   await rollBack('t', ended.id);
   expect(['kept', 'new/a.txt', 'gone', 'plan', 'made/1'].map(read)).toEqual(['1', 'a', '1', '2', '1']);
   expect(['old', 'new/own', 'next'].filter((path) => existsSync(join(project, path)))).toEqual([]);
+});
+
+test('neither is what the user stashes or merges in the app', async () => {
+  const repo = TestRepository.create(project);
+  repo.commit('Start', { own: '1', stashed: '1', shared: '1' });
+  repo.git('switch', '-qc', 'side');
+  repo.commit('Side', { shared: '2', merged: '1' });
+  repo.git('switch', '-q', 'main');
+  write({ stashed: '2' });
+  const running = await begin();
+  const byHand = (...args: string[]) => gitByHand(manager, 'p', project, async () => repo.git(...args));
+  await byHand('stash');
+  write({ own: '2' });
+  await byHand('merge', '-q', 'side');
+  expect(changesOf(await end(running))).toEqual(['modified own']);
 });
 
 test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', async (how) => {

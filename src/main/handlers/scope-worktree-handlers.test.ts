@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { TestRepository } from '../../../test/support/git-repository.ts';
+import type { ScopeMergePreflight } from '../../lib/types/scope-worktree.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { FakeShell } from '../../shell/fake.ts';
 import { UNFOLLOWED } from '../threads/test-threads.ts';
@@ -17,6 +19,7 @@ test('pages make worktrees, follow the steps, and remove all of a project', asyn
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const answers: unknown[] = [];
   const announced: Thread[] = [];
+  const moved: (readonly string[])[] = [];
   database.run(
     "INSERT INTO projects (id, name, path, thread_limit, created_at, updated_at) VALUES ('p', 'P', ?, 70, 0, 0)",
     repo,
@@ -35,6 +38,11 @@ test('pages make worktrees, follow the steps, and remove all of a project', asyn
       configRoot: join(folder, 'config'),
       onChange: (thread) => void announced.push(thread),
     }),
+    checkpointManager: {
+      activeTurnThreadIds: async () => new Set(['t']),
+      noteUserChanges: async (_project: string, _folder: string, paths: readonly string[]) => void moved.push(paths),
+    },
+    resolveProjectPath: async () => repo,
   };
   registerScopeHandlers(context);
   registerScopeWorktreeHandlers(context);
@@ -57,6 +65,14 @@ test('pages make worktrees, follow the steps, and remove all of a project', asyn
   expect(sent.at(-1)).toEqual(['scope:worktree:progress', { ...target, stage: 'done' }]);
   expect(await invoke('scope:worktree:retrySetup', target)).toMatchObject({ setup: { state: 'succeeded' } });
   expect(await invoke('scope:worktree:health', target)).toMatchObject({ category: 'healthy' });
+
+  const tree = new TestRepository(join(scopeFolder, 'from-a-page'));
+  tree.commit('Work', { 'merged.txt': '1' });
+  const merge = [target, { ...target, scopeBucketId: 'default' }, 'merge-keep'] as const;
+  const { confirmationId: token } = (await invoke('scope:worktree:mergePreflight', ...merge)) as ScopeMergePreflight;
+  expect(await invoke('scope:worktree:confirmMerge', ...merge, token)).toMatchObject({ merged: true });
+  // The turns that run there did not write it.
+  expect(moved).toEqual([['merged.txt']]);
 
   // Windows hear of each thread whose scope goes.
   const plain = newScope();

@@ -3,6 +3,8 @@ import { SCOPE_LIFECYCLE_ACTIONS, SCOPE_MERGE_MODES } from '../../lib/types/scop
 import type { WorktreeProgress } from '../../lib/types/scope-worktree.ts';
 import { assertEnum, validateBoolean, validateBoundedString, validateEntityId } from '../../lib/validation.ts';
 import type { IpcEvent } from '../../shell/index.ts';
+import { gitByHand, type GitRecorder } from '../checkpoints/changes-by-hand.ts';
+import type { HandlerFunctions } from '../core/handler-context.ts';
 import type { ScopeConfirmations } from '../workspaces/scope-confirmations.ts';
 import type { ScopeWorktreeService } from '../workspaces/scope-worktree/scope-worktree-service.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
@@ -24,6 +26,8 @@ interface ScopeWorktreeHandlerContext {
   threadManager: LeavingThreads;
   /** What agents want to do to scopes and the user decides. */
   scopeConfirmations: Pick<ScopeConfirmations, 'open' | 'answer'>;
+  checkpointManager: GitRecorder;
+  resolveProjectPath: HandlerFunctions['resolveProjectPath'];
 }
 
 /** The worktrees of scopes, as pages make, mend, merge and remove them. */
@@ -32,6 +36,8 @@ export function registerScopeWorktreeHandlers({
   scopeWorktrees,
   threadManager,
   scopeConfirmations,
+  checkpointManager,
+  resolveProjectPath,
 }: ScopeWorktreeHandlerContext): void {
   ipc.handle('scope:worktree:sourceInfo', (_event, project) => scopeWorktrees.sourceInfo(projectIdOf(project)));
   ipc.handle('scope:worktree:hasSubmodules', (_event, project, branch) =>
@@ -95,14 +101,13 @@ export function registerScopeWorktreeHandlers({
   ipc.handle('scope:worktree:mergePreflight', (_event, scope, mergeTarget, mode) =>
     scopeWorktrees.mergePreflight(validateScopeTarget(scope), validateScopeTarget(mergeTarget), mergeModeOf(mode)),
   );
-  ipc.handle('scope:worktree:confirmMerge', (_event, scope, mergeTarget, mode, token) =>
-    scopeWorktrees.confirmMerge(
-      validateScopeTarget(scope),
-      validateScopeTarget(mergeTarget),
-      mergeModeOf(mode),
-      tokenOf(token),
-    ),
-  );
+  ipc.handle('scope:worktree:confirmMerge', async (_event, scope, mergeTarget, mode, token) => {
+    const [source, into] = [validateScopeTarget(scope), validateScopeTarget(mergeTarget)];
+    const folder = await resolveProjectPath(into.projectId, into.scopeBucketId);
+    return gitByHand(checkpointManager, into.projectId, folder, () =>
+      scopeWorktrees.confirmMerge(source, into, mergeModeOf(mode), tokenOf(token)),
+    );
+  });
 
   ipc.handle('scope:getConfirmations', () => scopeConfirmations.open());
   ipc.handle('scope:answerConfirmation', (_event, requestId, approved) =>

@@ -1,4 +1,5 @@
 import { isManagedScopeRoot } from '../../lib/types/scope.ts';
+import { listenerForMoves } from '../checkpoints/changes-by-hand.ts';
 import type { Core } from '../core/core.ts';
 import { GitService } from '../git/engine/git-service.ts';
 import { SyncPeerService } from '../git/engine/sync-peer-service.ts';
@@ -13,9 +14,7 @@ export function startSourceControl(core: Core, resolveGitToken: GitHandlerContex
   const gitService = new GitService({
     followMoves: async (path) => {
       const projectId = projectIds.get(path);
-      if (projectId === undefined) return undefined;
-      const { size } = await core.checkpointManager.activeTurnThreadIds(projectId);
-      return size > 0 ? (paths) => core.checkpointManager.noteUserChanges(projectId, path, paths) : undefined;
+      return projectId === undefined ? undefined : listenerForMoves(core.checkpointManager, projectId, path);
     },
     conflictFileLimit: async () => (await core.storage.getConfig()).conflictFileMaxBytes,
     scanReferences: (root, deletedPaths, files) =>

@@ -33,4 +33,9 @@ test('whoever follows a checkout hears which files git moved there, and none tha
   repo.commit('Main', { 'app/a': 'main' });
   expect(await git.merge(folder, 'side')).toMatchObject({ conflicted: [{ path: 'app/a' }] });
   expect(moved.splice(0)).toEqual([['later', 'new']]);
+  await git.abortMerge(folder);
+  expect(moved.splice(0)).toEqual([['a', 'later', 'new']]);
+  repo.write({ 'app/a': 'mine', 'app/b': 'mine', c: 'mine' });
+  await git.stash(folder, 'Later', ['app/a']);
+  expect(moved.splice(0)).toEqual([['a']]);
 });

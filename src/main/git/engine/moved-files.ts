@@ -53,7 +53,9 @@ async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
   const after = await lookAt(git);
   const isMerging = after.state === 'merge' && before.state === 'none';
   // A rebase that stands still lacks the branch's own commits, which come back later.
-  if (!(isMerging || before.head !== after.head) || [before.state, after.state].includes('rebase')) return [];
+  if ([before.state, after.state].includes('rebase')) return [];
+  // A stash, for one, leaves files as the commit has them.
+  if (!isMerging && before.head === after.head) return before.changed.filter((path) => !after.changed.includes(path));
   const moved = await namesOf(git, isMerging ? 'HEAD...MERGE_HEAD' : `${before.head}..HEAD`);
   const others = new Set([...before.changed, ...(isMerging ? await namesOf(git, '--diff-filter=U') : after.changed)]);
   return moved.filter((path) => !others.has(path));
