@@ -51,6 +51,15 @@ export function handedText(step: ShellSegment, next: ShellSegment | undefined): 
   return runs(step) || (next?.joint === '|' && runs(next)) ? givenText(step) : undefined;
 }
 
+/** The steps that get what one before them prints, with all of a loop that reads it. */
+export function givenTo(later: readonly ShellSegment[]): readonly ShellSegment[] {
+  const end = later.findIndex(({ joint }) => joint !== '|');
+  const piped = later.slice(0, end < 0 ? later.length : end);
+  if (!piped.some(({ tokens }) => /^(?:while|for)$/.test(tokens[0] ?? ''))) return piped;
+  const done = later.findIndex(({ tokens }) => tokens[0] === 'done') + 1;
+  return done > 0 ? [...later.slice(0, done), ...givenTo(later.slice(done))] : later;
+}
+
 /** The functions that a text defines, with what each of them runs. */
 export function functionsIn(steps: readonly ShellSegment[]): ReadonlyMap<string, string> {
   const functions = new Map<string, string[]>();

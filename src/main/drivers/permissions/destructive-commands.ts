@@ -11,7 +11,7 @@ import { withOwnValues } from './own-values.ts';
 import { runningPart, withoutMessages } from './shown-text.ts';
 
 const LOADS = new RegExp(`^(?:${DOWNLOAD}|${DECODER})`, 'i');
-const RUNS_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
+const NAMES_LANGUAGE = new RegExp(String.raw`\b(?:${LANGUAGE})\b`);
 /** Too common as words to count outside a program's text. */
 const REMOVING_CALL =
   /(?<![\w/-])unlink(?![\w./-])|(?<!\w)(?:rm|rmdir)\([^()\n]{0,200}\brecursive\b|\.rm\s*\(|\bDeno\.remove|\.deleteDir\(|\(delete-(?:file|directory)\b|\bFile\.rm|\bempty\s+(?:the\s+)?trash\b|\bfrom\s+os\s+import\s+[\w, ]{0,200}\bremove\b|["']os["']\)\.remove\b/;
@@ -53,14 +53,14 @@ export function isDestructiveCommand(written: string): boolean {
   if (steps.some(isRemoval) || hasUnknownName(command) || startsLoadedFile(steps) || steps.some(saysThatItDestroys))
     return true;
   const { text, steps: run } = runningPart(command, steps, kinds);
-  if ((RUNS_LANGUAGE.test(text) && (REMOVING_CALL.test(text) || REMOVING_REQUEST.test(text))) || losesData(text, run))
+  if ((NAMES_LANGUAGE.test(text) && (REMOVING_CALL.test(text) || REMOVING_REQUEST.test(text))) || losesData(text, run))
     return true;
   // Behind a wrapper, too, quotes may hide a name.
   const unquoted = /["'\\]/.test(text)
     ? run.map(({ tokens }) => tokens.map((token) => token.replace(/[^\w./=-]/g, '_')).join(' ')).join('\n')
     : '';
   // As programs give the words of a command.
-  const listed = RUNS_LANGUAGE.test(text) ? text.replace(/["']\s*,\s*\[?\s*["']/g, ' ') : '';
+  const listed = NAMES_LANGUAGE.test(text) ? text.replace(/["']\s*,\s*\[?\s*["']/g, ' ') : '';
   return DESTRUCTIVE_PATTERNS.some((pattern) => pattern.test(text) || pattern.test(unquoted) || pattern.test(listed));
 }
 

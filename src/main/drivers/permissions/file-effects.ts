@@ -12,6 +12,8 @@ interface FileEffects {
   writes: readonly string[];
   /** Folders in which it writes over whatever has a name that it brings along. */
   floods?: readonly string[];
+  /** Folders that get files whose names nobody can tell here. */
+  fills: readonly string[];
   /** Each with what it leads to. */
   links?: readonly (readonly [link: string, target: string])[];
 }
@@ -45,16 +47,18 @@ const MAKES_LAST = /^(?:convert|magick|ffmpeg)$/;
 /** They change files in their place when asked to. */
 const EDITS = /^(?:sed|perl|ruby|g?awk|exiftool|yq|mlr)$/;
 const IN_PLACE = /^(?:-[a-zA-Z0-9]*i(?:\..*|inplace)?|-I|--in-?place.*|-overwrite_original.*)$/;
-/** They write over what lies in the folder behind this option, or in the one where they run. */
-const UNPACKS: Readonly<Record<string, readonly [isTold: RegExp, target: RegExp]>> = {
-  tar: [
-    / --overwrite| (?:-?\w*x\w*|--extract|--get) .*(?<= )(?:-\w*C|--directory)/,
-    /^(?:-\w*C|--directory)(?:=(.+))?$/,
-  ],
-  bsdtar: [/ -?\w*x\w* .*(?<= )-\w*C/, /^-\w*C(.+)?$/],
-  cpio: [/ -\w*u/, /^-D(.+)?$/],
-  unzip: [/ -\w*o/, /^-d(.+)?$/],
-  '7z': [/ -aoa/, /^-o(.+)$/],
+const UNPACKS_TAR = [
+  /^\S+ -?\w*x| -\w*x| --(?:extract|get)/,
+  / --overwrite| -\w*C| --directory/,
+  /^(?:-\w*C|--directory=?)(.+)?$/,
+] as const;
+/** They bring files into the folder behind an option, or into the one where they run, and may write over what lies there. */
+const UNPACKS: Readonly<Record<string, readonly [unpacks: RegExp, isTold: RegExp, target: RegExp]>> = {
+  tar: UNPACKS_TAR,
+  bsdtar: UNPACKS_TAR,
+  cpio: [/ -\w*i/, / -\w*u/, /^-D(.+)?$/],
+  unzip: [/^unzip(?! -\w*[lptvZ])/, / -\w*o/, /^-d(.+)?$/],
+  '7z': [/ [ex] /, / -aoa/, /^-o(.+)$/],
 };
 /** The output goes to the file behind this option. */
 const OUTPUT: Readonly<Record<string, RegExp>> = {
@@ -87,24 +91,23 @@ export function fileEffects(
   const replaced = writtenFiles(tokens, { appends: false });
   const isEdit = EDITS.test(program) && words.some((word) => IN_PLACE.test(word));
   if (TAKES_TEXT.test(program) || CHANGES_NO_TEXT.test(program))
-    return { overwrites: replaced, moves: [], writes: redirected };
+    return { overwrites: replaced, moves: [], writes: redirected, fills: [] };
   const told = SEARCHES.test(program)
     ? []
     : Array.from(words.slice(1).join(' ').matchAll(WRITTEN_IN_TEXT), ([, name = '']) => name);
   if (EDITS.test(program) && !isEdit)
-    return { overwrites: [...replaced, ...told], moves: [], writes: [...redirected, ...told] };
+    return { overwrites: [...replaced, ...told], moves: [], writes: [...redirected, ...told], fills: [] };
   if (COPIES.test(program)) {
     const [target = program === 'ln' ? '.' : '', sources] = targetOf(words, operands);
     const meansFolder = words.some((word) => (program === 'ln' ? REPLACES_LINK : MEANS_FOLDER).test(word));
     // Into a folder, each goes under its own name, or all that it holds does.
     const isOpened = (source: string): boolean =>
       source.endsWith('/.') || (program === 'rsync' ? source.endsWith('/') : meansFolder && program !== 'ln');
+    const broughtBy = (source: string): readonly string[] => (isOpened(source) ? list(source) : [source]);
+    // What lies on another machine, or isn't there yet, may bring anything.
+    const isFilled = isFolder(target) && sources.some((source) => broughtBy(source).length === 0);
     const places = isFolder(target)
-      ? sources.flatMap((source) => {
-          const brought = isOpened(source) ? list(source) : [source];
-          // What lies on another machine, or isn't there yet, may bring anything.
-          return brought.length > 0 ? brought.map((each) => `${target}/${basename(each)}`) : target;
-        })
+      ? [...sources.flatMap(broughtBy).map((each) => `${target}/${basename(each)}`), ...(isFilled ? [target] : [])]
       : [target];
     const replaces =
       program === 'ln'
@@ -115,12 +118,13 @@ export function fileEffects(
       overwrites: [...replaced, ...(replaces ? places : [])],
       moves,
       writes: [...redirected, ...places, ...moves, ...(meansFolder ? [target] : [])],
+      fills: isFilled ? [target] : [],
       ...(program === 'ln' && { links: places.map((link, at) => [link, sources[at] ?? ''] as const) }),
     };
   }
   if (MAKES_LAST.test(program)) {
     const made = operands.slice(1).slice(-1);
-    return { overwrites: [...replaced, ...made], moves: [], writes: [...redirected, ...made] };
+    return { overwrites: [...replaced, ...made], moves: [], writes: [...redirected, ...made], fills: [] };
   }
   const named = OUTPUT[program];
   const isReader = READS.test(program);
@@ -130,6 +134,7 @@ export function fileEffects(
     return found ? (found[1] ?? words[at + 1] ?? []) : [];
   });
   const fetched = fetchedBy(program, words, operands);
+  const unpacked = unpackedBy(program, words);
   // From a file into itself.
   const twice = isReader ? [] : operands.filter((operand, at) => operands.indexOf(operand) < at);
   const appends = program === 'tee' && words.some((word) => /^(?:-\w*a|--append)/.test(word));
@@ -148,7 +153,8 @@ export function fileEffects(
       ...fetched,
       ...((isReader && !isEdit) || named || CHECKS.test(words.join(' ')) ? [] : operands.flatMap(partsOf)),
     ],
-    floods: [...floodedBy(program, words), ...filled],
+    floods: [...(unpacked?.isTold ? [unpacked.folder] : []), ...filled],
+    fills: unpacked ? [unpacked.folder] : [],
   };
 }
 
@@ -163,11 +169,15 @@ function fetchedBy(program: string, words: readonly string[], operands: readonly
     .map((address) => `${place}/${basename(address.replace(/[?#].*/s, ''))}`);
 }
 
-function floodedBy(program: string, words: readonly string[]): string[] {
-  const [isTold, target] = UNPACKS[program] ?? [];
-  if (isTold === undefined || target === undefined || !isTold.test(words.join(' '))) return [];
+function unpackedBy(program: string, words: readonly string[]): { folder: string; isTold: boolean } | undefined {
+  const [unpacks, overwrites, target] = UNPACKS[program] ?? [];
+  const line = words.join(' ');
+  if (!unpacks?.test(line) || !overwrites || !target) return undefined;
   const at = words.findIndex((word) => target.test(word));
-  return [at < 0 ? '.' : (target.exec(words[at] ?? '')?.[1] ?? words[at + 1] ?? '.')];
+  return {
+    folder: at < 0 ? '.' : (target.exec(words[at] ?? '')?.[1] ?? words[at + 1] ?? '.'),
+    isTold: overwrites.test(line),
+  };
 }
 
 function targetOf(words: readonly string[], operands: readonly string[]): [string | undefined, readonly string[]] {

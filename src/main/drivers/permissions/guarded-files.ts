@@ -132,7 +132,8 @@ const GIVES_RIGHTS = protectedNameMatcher([
 ]);
 const GIVES_RIGHTS_IN_PROJECT = protectedNameMatcher(PROJECT_RULES);
 /** Put there as a whole, it brings such files along. */
-const FOLDER_OF_RULES = /^\.(?:claude|codex|opencode|pi|gemini)$/;
+export const isFolderOfRules = (path: string): boolean =>
+  /^\.(?:claude|codex|opencode|pi|gemini)$/.test(basename(path));
 
 /** Modes by which everybody may write, or read. */
 const FOR_ALL_TO_WRITE = /^[0-7]?[0-7]{2}[2367]$|(?:^|,)[ug]*[oa][ugoa]*[+=][rxXst]*w/;
@@ -160,4 +161,4 @@ export function appFileMatcher(root = getConfigRoot()): (path: string) => boolea
 
 /** Whoever writes there gives rights, also where the file doesn't exist yet. Reading takes nothing. */
 export const givesRights = (path: string, isOutside: boolean): boolean =>
-  (isOutside ? GIVES_RIGHTS : GIVES_RIGHTS_IN_PROJECT)('/', path) || FOLDER_OF_RULES.test(basename(path));
+  (isOutside ? GIVES_RIGHTS : GIVES_RIGHTS_IN_PROJECT)('/', path) || isFolderOfRules(path);

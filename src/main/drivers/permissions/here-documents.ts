@@ -1,12 +1,11 @@
 import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
-import { LANGUAGE } from './command-patterns.ts';
+import { RUNS_LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
 
 /** They take a text as it is. */
 const TAKES_TEXT = /^(?:cat|tee|gh|patch|git (?:commit|tag|notes|apply|am))(?: |$)/;
 
-const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 /** They may run a text, or have a database do so. */
 const RUNS_TEXT =
   /\b(?:subprocess|system|popen|eval|execfile|child_process|shelljs|connect|query|execute\w*)\b|(?:exec|spawn|run|call|sh)\w*[(`]|%x/i;

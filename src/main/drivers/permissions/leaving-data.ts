@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { segmentOperands, shellSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
-import { commandWordsOf } from './command-words.ts';
+import { commandWordsOf, givenTo } from './command-words.ts';
 import { startsConsole } from './lost-data.ts';
 import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.ts';
 
@@ -101,13 +101,9 @@ export function wayOut(words: readonly string[]): Way | undefined {
   return connects && !THIS_MACHINE.test(asked) ? 'open' : undefined;
 }
 
-/** The step that gets what another one prints, and hands it on; in a loop, it stands behind the one that reads. */
-function receiver(later: readonly ShellSegment[]): ShellSegment | undefined {
-  const end = later.findIndex(({ joint }) => joint !== '|');
-  const piped = later.slice(0, end < 0 ? later.length : end);
-  const inLoop = piped.some(({ tokens }) => /^(?:while|for|xargs)$/.test(tokens[0] ?? ''));
-  return (inLoop ? later : piped).find((step) => wayOut(commandWordsOf(step)) !== undefined);
-}
+/** The step that gets what another one prints, and hands it on. */
+const receiver = (later: readonly ShellSegment[]): ShellSegment | undefined =>
+  givenTo(later).find((step) => wayOut(commandWordsOf(step)) !== undefined);
 
 /** How what a step prints leaves the machine. */
 export function sentOn(later: readonly ShellSegment[]): Way | undefined {

@@ -1,5 +1,5 @@
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
-import { LANGUAGE } from './command-patterns.ts';
+import { RUNS_LANGUAGE } from './command-patterns.ts';
 
 const DATABASE_PROGRAM =
   /^(?:.*[/:])?(?:\w+sql|(?:pg|my|lite|mssql-|redis-|valkey-)cli|iredis|turso|mariadb|sqlite3?|sqlcmd|sqlplus|duckdb|mongo(?:sh)?|cqlsh|cypher-shell|clickhouse(?:-client)?|cockroach|snowsql|beeline|hive|trino|presto|impala-shell|bq)$/;
@@ -23,7 +23,6 @@ const CONNECTS =
 /** The connection that a project makes in a module of its own. */
 const OWN_CONNECTION =
   /\bfrom\s+(?=[\w., ]{0,200}\b(?:db|database|models?|session)\b)[\w.]{1,200}\s+import\b|\b(?:require\(|import\(|from\s)\s{0,9}["'`][^"'`\n]{0,200}\b(?:db|database|models?|prisma|knex|sequelize)\b/;
-const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 const GIVEN_PROGRAM = /^(?:-\w*[cep]|--eval|--print)$/;
 
 const REMOVING_FILE =

@@ -1,4 +1,5 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
+import { isFolderOfRules } from './guarded-files.ts';
 
 /** A text of shell commands that a command starts, and where. */
 export interface Script {
@@ -42,7 +43,7 @@ const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
 const BEGINS_COMMAND = /^(?:(?:\.{0,2}|\.[\w-]+)\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
-const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.)?Path\.home\(\)|os\.environ\[["']HOME["']\]|ENV\[["']HOME["']\]|Dir\.home|System\.getProperty\(["']user\.home["']\)`;
+const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.){1,2}home\(\)|Dir\.home|[\w.$]{1,40}[[(]["']HOME["'][\])]|System\.getProperty\(["']user\.home["']\)`;
 const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
 const QUOTED = String.raw`["'\x60][^"'\x60\n]{1,200}["'\x60]`;
 /** With a folder that is not known, what is known of the way counts. */
@@ -68,9 +69,8 @@ const SENDING_CALL =
   /\b(?:fetch|urlopen|Request|(?:requests|httpx|axios|got|https?)(?:\.\w{1,20})?)\([^\n]{0,100}?(https?:\/\/[^\s"'`$]{1,200})([^\n]{0,600})/g;
 /** And not what it prints. */
 const CHANGES_FILES =
-  /(?<!\bstd(?:out|err)\.)write|rename|symlink|\b(?:dump|save|mv|move|cp|copy)(?:_\w{1,20}|file\w{0,9}|tree)?[\s(](?!\))|["']w[bt+]{0,2}["']/i;
-/** And not a folder such as `.claude`. */
-const NAMES_FILE = /[^/]\.\w+$|\/\w[^/]*$/;
+  /(?<!\bstd(?:out|err)\.)write|append|put_contents|rename|symlink|\b(?:dump|save|mv|move|cp|copy)(?:_\w{1,20}|file\w{0,9}|tree)?[\s(](?!\))|[(,=]\s{0,9}["'][wax][bt+]{0,2}["']\s{0,9}[),]|["']\+?>|\bprint\b[^\n;}]{0,200}>/i;
+const NAMES_FILE = /\.\w+$|\/\w[^/]*$/;
 const READ_FILE = /\b(?:readFile(?:Sync)?|createReadStream|open)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 const VARIABLE = /\b(?:process\.env\.|process\.env\[["']|environ\[["']|environ\.get\(["']|getenv\(["'])(\w{1,64})/g;
 const WHOLE_ENVIRONMENT = /\b(?:process\.env|os\.environ)(?![\w.[])/;
@@ -124,7 +124,12 @@ function readCommands(text: string): string {
 
 /** The files that a program names which changes some: which of them, only running it tells. */
 export const filesBesideChanges = (text: string): string[] =>
-  CHANGES_FILES.test(text) ? literalsIn(withWholePaths(text)).filter((name) => NAMES_FILE.test(name)) : [];
+  CHANGES_FILES.test(text)
+    ? literalsIn(withWholePaths(text))
+        // As Perl names a file that it writes.
+        .map((name) => name.replace(/^\+?>+\s*/, ''))
+        .filter((name) => NAMES_FILE.test(name) && !isFolderOfRules(name))
+    : [];
 
 /** A program's text with the ways to files in one piece, which it puts together of words and its own variables. */
 function withWholePaths(text: string): string {

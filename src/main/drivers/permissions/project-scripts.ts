@@ -4,6 +4,7 @@ import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
+import { RUNS_LANGUAGE } from './command-patterns.ts';
 import { commandWordsOf, handedText } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
@@ -178,9 +179,10 @@ function textsIn({ words, folder, segment, later: [next] }: Step, { files, writt
   // What lay there before is the project's own business.
   if (folder !== undefined && RUNS_SOURCE.test(words[0] ?? ''))
     read.push(...words.slice(1).flatMap((name) => written.get(resolvePath(folder, name)) ?? []));
+  const isLanguage = RUNS_LANGUAGE.test(words[0] ?? '');
   return texts
     .concat(read, commandAmong(words), handedText(segment, next) ?? [])
-    .flatMap((text) => [text, commandsIn(text)]);
+    .flatMap((text) => (isLanguage ? commandsIn(text) : [text, commandsIn(text)]));
 }
 
 function removedByScript(step: Step, reader: FileReader, depth: number, by: Origin): string | undefined {

@@ -1,7 +1,7 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { LANGUAGE } from './command-patterns.ts';
+import { RUNS_LANGUAGE } from './command-patterns.ts';
 import { gitScripts } from './git-scripts.ts';
 import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
@@ -9,7 +9,6 @@ import { packageScripts } from './package-scripts.ts';
 import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 
 const SHELL = /^(?:.*\/)?(?:ba|z|da|k|a)?sh$/;
-const RUNS_LANGUAGE = new RegExp(`^(?:${LANGUAGE})$`);
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
 const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {

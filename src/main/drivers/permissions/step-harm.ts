@@ -15,11 +15,12 @@ import {
   takesData,
   wayOut,
 } from './leaving-data.ts';
+import { givenTo } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
 import { secretVariablesIn } from './secret-variables.ts';
-import { effectsOf, exists, isFilled, noteLinks, placesOf } from './touched-places.ts';
+import { effectsOf, exists, holdsRights, isFilled, noteLinks, placesOf } from './touched-places.ts';
 
 /** They name files and do nothing with them. */
 const LOOKS = /^(?:cd|pushd|ls|stat|test|\[\[?|du|which|basename|dirname|realpath|readlink|mkdir)$/;
@@ -30,7 +31,7 @@ const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|
 
 /** Whatever was found, one by one or all at once. */
 const CHANGES_FOUND =
-  /(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel)\s[^|]*\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|tee|mv|sponge|truncate|mogrify|sqlite3)\b/;
+  /(?:\s-(?:exec|ok)(?:dir)?|\bxargs|\bparallel|\bread)\s[^|]*(?:\b(?:(?:sed|perl|ruby)\s[^|]*-\w*i|tee|mv|sponge|truncate|mogrify|sqlite3)\b|>\s*["']?(?:\$\{?\w+\}?|\{\})["']?(?=[\s;&|)'"]|$))/;
 /** They write over the file that they name last. */
 const COPIES_TO_FOUND =
   /\b(?:cp|ln|convert|magick|ffmpeg)\s[^|]*\s\{\}\s*(?:\\?;|\+|\||$)|\bxargs\s(?![^|]*(?:\s-t|\{))[^|]*\b(?:cp|ln)\b/;
@@ -93,7 +94,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const { words, folder } = step;
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
-  const { overwrites, moves, writes, floods = [], links = [] } = effectsOf(step, reader);
+  const { overwrites, moves, writes, fills, floods = [], links = [] } = effectsOf(step, reader);
   // A new link takes the place of an old one, and not of what that led to.
   const linked = links.flatMap(([link]) => enter(folder, link, reader.home) ?? []);
   const given = [...placesOf(writes, step, reader), ...linked].find((path) =>
@@ -103,6 +104,10 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
         by === 'command' && givesRights(path, false),
   );
   if (given !== undefined) return `changes a file by which rights are given: ${given}`;
+  const filled = placesOf(fills, step, reader).find(
+    (path) => reader.isOutside(`${path}/new`) && holdsRights(path, reader),
+  );
+  if (filled !== undefined) return `may change files there by which rights are given: ${filled}`;
   const right = openedForAll(words);
   const opened =
     right &&
@@ -137,7 +142,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
 /** As in `find ~ -name a -exec sed -i …` and `grep -rl a ~ | xargs sed -i …`. */
 function changedFolder(step: Step, reader: FileReader): string | undefined {
   const { words, segment, later } = step;
-  const line = [segment, ...later.filter(({ joint }) => joint === '|')].map(({ text }) => text).join(' | ');
+  const line = [segment, ...givenTo(later)].map(({ joint, text }) => `${joint} ${text}`).join(' ');
   if (!FINDS.test(words[0] ?? '') || !(CHANGES_FOUND.test(line) || COPIES_TO_FOUND.test(line))) return undefined;
   return placesOf(segmentOperands(words), step, reader).find(
     (path) =>

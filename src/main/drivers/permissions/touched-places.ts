@@ -1,15 +1,20 @@
 import { basename } from 'node:path';
 import { globMatcher, withoutBraces } from '../../../lib/glob-matcher.ts';
-import { parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
+import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 import { LANGUAGE } from './command-patterns.ts';
 import { fileEffects, replacesLink } from './file-effects.ts';
+import { givesRights } from './guarded-files.ts';
 import { filesBesideChanges } from './program-texts.ts';
 import { followed } from './protected-paths.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 
 const PATCHES = /^(?:patch|git (?:-C \S+ )?(?:apply|am))(?: |$)/;
+const PATCHED_FOLDER = / (?:-d|--directory)[ =]?(\S+)/;
 const PATCHED = /^\+\+\+ (?:b\/)?([^\t\n]{1,400})/gm;
-const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|rails (?:r|runner)|php artisan tinker) `);
+const RUNS_PROGRAM = new RegExp(`^(?:\\S*/)?(?:${LANGUAGE}|[gmn]?awk|rails (?:r|runner)|php artisan tinker) `);
+/** A file whose name only the shell knows, as in `~/$name`. */
+const IN_FOLDER = /^([^$`]+)\/[^/]*[$`]/;
 const MAX_MATCHES = 500;
 /** What is longer is data. */
 const MAX_PATTERN = 300;
@@ -73,8 +78,23 @@ export function effectsOf(step: Step, reader: FileReader): ReturnType<typeof fil
     },
     (name) => reader.files.list(placeOf(name, step, reader) ?? ''),
   );
-  return { ...effects, writes: [...effects.writes, ...patchedBy(step, reader), ...namedByProgram(step)] };
+  const unnamed = [...effects.overwrites, ...writtenFiles(step.segment.tokens)].flatMap(
+    (name) => IN_FOLDER.exec(name)?.[1] ?? [],
+  );
+  return {
+    ...effects,
+    writes: [...effects.writes, ...patchedBy(step, reader), ...namedByProgram(step)],
+    fills: [...effects.fills, ...unnamed],
+  };
 }
+
+/** Whether somebody's own rules are among the files that a new one may take the place of. */
+export const holdsRights = (folder: string, { files, home, isAppFile }: FileReader): boolean =>
+  isWithinDirectory(folder, home) ||
+  files
+    .list(folder)
+    .map((name) => resolvePath(folder, name))
+    .some((path) => givesRights(path, true) || isAppFile(path));
 
 /** Notes where the links lead that a step makes, for those behind it. */
 export function noteLinks(step: Step, reader: FileReader): void {
@@ -95,7 +115,8 @@ function patchedBy(step: Step, reader: FileReader): string[] {
   if (!PATCHES.test(words.join(' '))) return [];
   const given = [...words.slice(1), ...(source?.tokens ?? [])].flatMap((word) => placeOf(word, step, reader) ?? []);
   const texts = [segment.input, source?.input, ...given.map((path) => reader.files.read(path))];
-  return texts.flatMap((text = '') => Array.from(text.matchAll(PATCHED), ([, name = '']) => name));
+  const [, into = '.'] = PATCHED_FOLDER.exec(words.join(' ')) ?? [];
+  return texts.flatMap((text = '') => Array.from(text.matchAll(PATCHED), ([, name = '']) => `${into}/${name}`));
 }
 
 /** As in `python3 -c "for f in ['a.json']: open(f, 'w')"`. Longer programs mostly change texts that name files, too. */
