@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -29,13 +30,19 @@ type Instead = Pick<PromptOptions, 'since' | 'stored' | 'replacesFrom'>;
 
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
+  readonly #threads = new KeyedQueue();
+
+  /** Once no message of the thread is being deleted: a turn that began earlier would be stopped with its session. */
+  settled(threadId: string): Promise<void> {
+    return this.#threads.settled(threadId);
+  }
+
   /** Answers what is left, as the pages show it. */
-  async deleteMessages(
-    projectId: string,
-    threadId: string,
-    messageId: string,
-    mode: DeleteMode,
-  ): Promise<AgentMessage[]> {
+  deleteMessages(projectId: string, threadId: string, messageId: string, mode: DeleteMode): Promise<AgentMessage[]> {
+    return this.#threads.run(threadId, () => this.#delete(projectId, threadId, messageId, mode));
+  }
+
+  async #delete(projectId: string, threadId: string, messageId: string, mode: DeleteMode): Promise<AgentMessage[]> {
     const { threadManager } = this.host;
     const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, mode);
     const now = await threadManager.getThread(projectId, threadId);
@@ -63,10 +70,13 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { threadManager } = this.host;
     // What the user has stopped since they wrote the new message is that one.
     const since = writtenAt(userMessageId);
-    const { thread, messages, kept } = await this.#cut(projectId, threadId, messageId, 'down', since);
+    const { thread, messages, kept } = await this.#threads.run(threadId, async () => {
+      const cut = await this.#cut(projectId, threadId, messageId, 'down', since);
+      if (cut.kept.length < cut.messages.length) await this.#trimSession(cut.thread, cut.kept, cut.messages);
+      return cut;
+    });
     // Another window may have done so already.
     if (kept.length === messages.length) return send({ since });
-    await this.#trimSession(thread, kept, messages);
     const replaced = new Set(messages.filter((message) => !kept.includes(message)).map(({ id }) => id));
     let isStored = false;
     const stored = async (): Promise<void> => {

@@ -76,6 +76,30 @@ test('with a failed turn its failure is deleted, and the answer before it counts
   expect(JSON.stringify(driver.prompts.at(-1))).not.toContain('cut off');
 });
 
+test('what is said while messages are deleted begins with what is left, and is not stopped with the old session', async () => {
+  const driver = new ScriptedDriver();
+  const giveUp = Promise.withResolvers<boolean>();
+  Object.assign(driver, { trimSessionHistory: () => giveUp.promise });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const rests = () => expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+  for (const userMessageId of ['first', 'second']) {
+    await engine.sendPrompt(...ids, settings, userMessageId, { userMessageId });
+    await rests();
+  }
+  const deleted = engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
+  const sent = engine.sendPrompt(...ids, settings, 'third', { userMessageId: messageId() });
+  await setTimeout(50);
+  giveUp.resolve(false);
+  await Promise.all([deleted, sent]);
+  await rests();
+  expect(driver.prompts.at(-1)).toMatchObject({
+    historyRecap: expect.stringMatching(/^(?!.*USER: first).*USER: second/s),
+  });
+});
+
 test('an agent is told of a stopped answer that stays, whatever followed it is written anew or deleted', async () => {
   const driver = new ScriptedDriver();
   Object.assign(driver, { trimSessionHistory: async () => true });

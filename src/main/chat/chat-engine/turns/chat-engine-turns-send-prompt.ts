@@ -101,7 +101,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       // The user's words join that work. A turn that they began would hide it.
       await this.takenOver(threadId);
       // What takes the place of earlier words waits for none.
-      if (!request.stored) await this.host.units['turns-steer'].letEarlierGoFirst(threadId);
+      if (!request.stored) {
+        await this.host.units['threads-delete'].settled(threadId);
+        await this.host.units['turns-steer'].letEarlierGoFirst(threadId);
+      }
     }
     const claim = await claimTurn(this.host, request);
     try {
