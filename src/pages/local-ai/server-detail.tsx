@@ -12,6 +12,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { ENGINE_NAMES } from './add-local-server.tsx';
 import { localServersOf, modelOf } from './local-servers.ts';
 import { ServerLog } from './server-log.tsx';
@@ -73,6 +74,7 @@ export function ServerDetail({ row, onUse }: Props) {
             type="button"
             className={state === 'off' ? 'primary' : 'plain'}
             disabled={isBusy}
+            onClickCapture={dropSecondClick}
             onClick={() => act(() => (state === 'off' ? servers.start(id) : servers.stop(row)))}
           >
             {state === 'off' ? 'Start' : 'Stop'}

@@ -2,6 +2,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { placeName } from './memory-words.ts';
 import { rememberedOf } from './remembered.ts';
@@ -13,7 +14,8 @@ export function MemoryOffers({ thread }: { thread: Thread }) {
   const version = useStore(remembered.version);
   const offers = useAnswer(thread.id, () => remembered.offersOf(thread), version)?.value ?? [];
   return offers.map((offer) => (
-    <div key={offer.id} className="offer" role="group" aria-label="Learned">
+    // The next one takes its place once it is answered.
+    <div key={offer.id} className="offer" role="group" aria-label="Learned" onClickCapture={dropSecondClick}>
       <Mark name="review" label="Waits for your word" />
       <span className="verb">Learned</span>
       <span className="cut" title={offer.content}>

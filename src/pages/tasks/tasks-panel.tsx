@@ -7,6 +7,7 @@ import type {
 } from '../../lib/types/task-manager.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { clock } from '../ui/times.ts';
 import './tasks.css';
@@ -148,6 +149,7 @@ function Process({
         className="quiet"
         aria-label={`${asked ? 'Force' : 'Stop'} ${process.command}`}
         title={asked ? 'End it at once' : 'Ask it to end'}
+        onClickCapture={dropSecondClick}
         onClick={() => {
           stop(process, asked);
           setAsked(true);
