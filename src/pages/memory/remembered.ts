@@ -1,3 +1,4 @@
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import {
   MEMORY_PROPOSAL_NOTICE,
   type MemoryEntry,
@@ -24,6 +25,7 @@ export class Remembered {
   /** The texts behind it, for whoever would rather write than click. */
   readonly files: EditedFiles;
   readonly #workspace: Workspace;
+  readonly #saves = new KeyedQueue();
 
   constructor(workspace: Workspace) {
     this.#workspace = workspace;
@@ -87,7 +89,12 @@ export class Remembered {
   }
 
   /** An entry that is for somebody else now moves to their file. Fails with the reason. */
-  async save(entry: MemoryEntry, fields: Partial<MemoryEntry>): Promise<void> {
+  save(entry: MemoryEntry, fields: Partial<MemoryEntry>): Promise<void> {
+    // Each stores whole files, and leaving a field for a switch saves both.
+    return this.#saves.run('', () => this.#save(entry, fields));
+  }
+
+  async #save(entry: MemoryEntry, fields: Partial<MemoryEntry>): Promise<void> {
     const { api } = this.#workspace;
     const from = fileOf(entry);
     const stored = await api.invoke('memory:getEntries', from.projectId, from.threadId);
