@@ -3,6 +3,7 @@ import type { BrainstormDocument } from '../../lib/types/planning/brainstorm.ts'
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Workspace } from '../state/workspace.ts';
 import { PlanWork } from './plan-work.ts';
+import { plannedThreadsOf, type PlanRecords } from './planned.ts';
 import { remarking } from './remarking.ts';
 
 test('a Brainstorm is finalized with a remark once that is kept, and nobody waits for what follows', async () => {
@@ -27,4 +28,27 @@ test('a Brainstorm is finalized with a remark once that is kept, and nobody wait
     ['brainstorm:addDecisionComment', 'p', 't', 'b', 2, 'finalize', 'Keep it small'],
     ['brainstorm:finalize', 'p', 't', 'b', 2],
   ]);
+});
+
+test('a revision counts as asked for only once an agent is told', async () => {
+  const requireModel = vi
+    .fn<() => Promise<object>>()
+    .mockRejectedValueOnce(new Error('Choose a model'))
+    .mockResolvedValue({});
+  const workspace = {
+    api: { invoke: () => Promise.resolve(null), on: () => undefined },
+    notices: { attempt: (work: () => Promise<unknown>) => work().catch(() => undefined) },
+    threads: { get: () => undefined },
+    requireModel,
+  } as unknown as Workspace;
+  const { answer, asked } = plannedThreadsOf(workspace).of('t');
+  const value = { lifecycle: { activeStage: 'prd' }, prd: { id: 'd', version: 2 } } as unknown as PlanRecords;
+  const work = new PlanWork(workspace, { id: 't', projectId: 'p' } as Thread);
+  const versions = [];
+  for (const _ of ['refused', 'told']) {
+    answer.set({ value });
+    await work.revise('prd', []);
+    versions.push(asked.get());
+  }
+  expect(versions).toEqual([null, 'd 2']);
 });

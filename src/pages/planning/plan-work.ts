@@ -62,15 +62,16 @@ export class PlanWork {
     }
   }
 
-  /** Says something to the thread's agent. */
-  async say(text: string, specAction?: 'implement', attachments: PromptAttachment[] = []): Promise<void> {
+  /** Says something to the thread's agent. Undefined when that failed. */
+  say(text: string, specAction?: 'implement', attachments: PromptAttachment[] = []): Promise<boolean | undefined> {
     const { api } = this.#workspace;
-    await this.do(async (...ids) => {
+    return this.do(async (...ids) => {
       const { settings = {} } = await this.#workspace.requireModel(this.#now());
       await api.invoke('agent:sendPrompt', ...ids, settings, text, attachments, {
         specAction,
         userMessageId: messageId(),
       });
+      return true;
     });
   }
 
@@ -124,8 +125,7 @@ export class PlanWork {
     const wishes = open.length
       ? `Take in ${count(open.length, 'note')}:\n${points.join('\n')}`
       : 'Take in what has changed since it was written.';
-    await this.say(`Revise ${STAGES[stage].result}. ${wishes}`);
-    asked.set(document ? versionKey(document) : null);
+    if (await this.say(`Revise ${STAGES[stage].result}. ${wishes}`)) asked.set(document ? versionKey(document) : null);
   }
 
   /** Answers whether it is kept. */
