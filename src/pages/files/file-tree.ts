@@ -88,8 +88,13 @@ export class FileTree {
   async toggle(path: string, open = !this.#open.has(path)): Promise<void> {
     if (open) this.#open.add(path);
     else this.#open.delete(path);
-    if (open && !this.#folders.has(path)) await this.#read(path);
-    else this.#show();
+    if (!open || this.#folders.has(path)) return this.#show();
+    const failure = await this.#read(path);
+    if (failure === null) return;
+    // It would pass for an empty one.
+    this.#open.delete(path);
+    this.#show();
+    this.#notices.fail(failure);
   }
 
   /** Opens every folder above a file, so that it stands in the tree. */
@@ -214,7 +219,8 @@ export class FileTree {
     return done;
   }
 
-  async #read(folder: string): Promise<void> {
+  /** Answers why it can't be read. */
+  async #read(folder: string): Promise<string | null> {
     let failure: string | null = null;
     const entries = await this.#api
       .invoke('projectFiles:list', this.#projectId, folder, ...this.#rest)
@@ -226,6 +232,7 @@ export class FileTree {
     if (entries) this.#folders.set(folder, folder ? entries : entries.filter(({ name }) => name !== '.git'));
     else this.#folders.delete(folder);
     this.#show();
+    return failure;
   }
 
   /** Folders can hold hundreds of thousands of files: their lists are joined, not copied line by line. */

@@ -31,9 +31,11 @@ function openFolders() {
   };
   const api = { invoke, on: () => () => undefined, send: () => undefined } as unknown as PageApi;
   const kept = new TextKeeper().nextPage();
-  const folders = new WorkFolders(api, new Notices(), kept);
+  const notices = new Notices();
+  const folders = new WorkFolders(api, notices, kept);
   return {
     asked,
+    notices,
     disk,
     folders,
     kept,
@@ -46,7 +48,7 @@ test('what was typed in a scope is named before it goes, and goes with that scop
   for (const scope of ['default', 'pay', remoteScopeKey('attic', 't')]) {
     const { files } = of(scope);
     await files.show('a.txt');
-    files.keep('a.txt', EditorState.create({ doc: `typed in ${scope}` }), true);
+    files.keep('a.txt', EditorState.create({ doc: `typed in ${scope}` }));
   }
   expect([unsavedPathsIn(kept, 'p pay '), unsavedPathsIn(kept, 'p')]).toEqual([['a.txt'], ['a.txt', 'a.txt', 'a.txt']]);
   kept.forgetOf('pay');
@@ -98,7 +100,7 @@ test('what is copied from or to another machine goes by way of it', async () => 
 });
 
 test('a folder that cannot be read does not pass for an empty one', async () => {
-  const { disk, of } = openFolders();
+  const { disk, notices, of } = openFolders();
   const { tree } = of('default');
   disk.isThere = false;
   await tree.load();
@@ -106,4 +108,13 @@ test('a folder that cannot be read does not pass for an empty one', async () => 
   disk.isThere = true;
   await tree.load();
   expect([tree.failure.get(), tree.rows.get()]).toEqual([null, [ENTRY]]);
+  const closed = { name: 'src', path: 'src', kind: 'directory' } as const;
+  disk.folders.set('', [closed]);
+  await tree.load();
+  disk.isThere = false;
+  await tree.toggle('src');
+  expect([tree.isOpen(closed), notices.list.get()]).toMatchObject([
+    false,
+    [{ message: '/home/ada/shop is not there.' }],
+  ]);
 });
