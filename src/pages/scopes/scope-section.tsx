@@ -223,7 +223,7 @@ function ScopeThreads({ project, bucket }: { project: Project; bucket: ScopeBuck
     );
   if (!own.length) return <p className="none">No threads</p>;
   return SLICES.map((slice) => {
-    const held = own.filter((thread) => sliceOf(thread) === slice.id);
+    const held = own.filter((thread) => sliceOf(threads.shown(thread)) === slice.id);
     const folded = slice.id === 'done' && restFolded;
     return (
       held.length > 0 && (

@@ -109,6 +109,13 @@ test('what a former run of the app left at work counts once it is known what bec
   expect(threads.shown({ ...left, statusAt: 2 }).status).toBe('executing');
 });
 
+test('a thread for which others work stands among those at work in its scope', () => {
+  const threads = new Threads({ on: () => () => {} } as unknown as PageApi, new Notices());
+  const busy: Thread = { ...thread('busy', 2), status: 'executing' };
+  threads.put([busy, { ...thread('lead', 1), status: 'completed', waitsFor: 'agents' }, thread('rests', 1)]);
+  expect(threads.around(busy, 'scope').map(({ id }) => id)).toEqual(['busy', 'lead']);
+});
+
 test('the threads of an archived project go with it, and come back with who works for them', async () => {
   let tell: (kind: string, id: string, archived: boolean) => void = () => {};
   const lead = thread('lead', 1);

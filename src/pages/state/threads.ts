@@ -249,7 +249,7 @@ export class Threads {
     return list === 'project'
       ? this.ofProject(thread.projectId).filter((each) => rank(each) === rank(thread))
       : this.ofScope(thread.projectId, thread.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID).filter(
-          (each) => sliceOf(each) === sliceOf(thread),
+          (each) => sliceOf(this.shown(each)) === sliceOf(this.shown(thread)),
         );
   }
 

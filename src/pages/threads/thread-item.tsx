@@ -4,6 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { dispatchedOf } from '../assistants/dispatched.ts';
+import { useThreadName } from '../assistants/run-name.ts';
 import { highlight } from '../palette/matching.tsx';
 import { sliceOf } from '../scopes/scope-slices.ts';
 import { chordOf } from '../state/shortcuts.ts';
@@ -60,6 +61,7 @@ export const ThreadItem = memo(function ThreadItem({
   const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;
   const noted = useSelected(workspace.notedThreads.ids, (ids) => ids.has(thread.id));
   const dispatched = useSelected(dispatchedOf(workspace).counts, (counts) => counts.get(thread.id) ?? 0);
+  const name = useThreadName(thread);
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const archive = (line: HTMLElement) => {
@@ -95,7 +97,7 @@ export const ThreadItem = memo(function ThreadItem({
           draggable: true,
           'data-line': thread.id,
           'data-among':
-            list === 'scope' ? sliceOf(thread) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest',
+            list === 'scope' ? sliceOf(shown) : thread.bookmarked ? 'bookmarked' : thread.pinned ? 'pinned' : 'rest',
         })}
         onClick={() => (found ? void workspace.openFound(found) : workspace.navigation.openThread(thread.id))}
         onKeyDown={(event) => {
@@ -109,7 +111,7 @@ export const ThreadItem = memo(function ThreadItem({
         }}
       >
         <Mark name={face.mark} />
-        <span className="name">{thread.title}</span>
+        <span className="name">{name}</span>
         {thread.bookmarked ? (
           <Bookmark className="i kept" role="img" aria-label="Bookmarked" />
         ) : (
