@@ -34,7 +34,7 @@ function Messages({ thread, conversation }: { thread: Thread; conversation: Conv
     <Chooser
       label="Go to a message"
       placeholder="Find one of your messages"
-      nothing={answer ? 'You wrote nothing like that here.' : 'Reading your messages'}
+      nothing={answer ? (answer.failure ?? 'You wrote nothing like that here.') : 'Reading your messages'}
       query={query}
       onQuery={setQuery}
       hits={hits}

@@ -5,7 +5,8 @@ import type { GitHubAuthStatus, GitHubDeviceCode } from '../../lib/types/source-
 import { sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { FailedAnswer, StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { useAnswer } from '../ui/use-answer.ts';
 import { GITHUB_NOTICE, githubAccountOf } from './github-account.ts';
 import { isWebAddress } from './reading-lines.tsx';
 import './github.css';
@@ -18,7 +19,7 @@ export function AccountDialog() {
   const account = githubAccountOf(workspace);
   const status = useStore(account.status);
   const isSigningIn = useStore(account.dialog) === 'sign-in';
-  useEffect(() => void workspace.notices.attempt(() => account.load()), [workspace, account]);
+  const answer = useAnswer('', () => account.load());
   const signedIn = async () => {
     await account.load();
     workspace.notices.dismiss(GITHUB_NOTICE);
@@ -30,7 +31,11 @@ export function AccountDialog() {
         <Dialog.Backdrop className="backdrop" />
         <Dialog.Popup className="dialog form-dialog">
           <Dialog.Title>GitHub account</Dialog.Title>
-          {!status && <WorkingLine>Reading the accounts</WorkingLine>}
+          {answer?.failure !== undefined ? (
+            <FailedAnswer of={answer} />
+          ) : (
+            !status && <WorkingLine>Reading the accounts</WorkingLine>
+          )}
           {status && (isSigningIn ? <DeviceFlow onSignedIn={() => void signedIn()} /> : <Accounts status={status} />)}
           <div className="answers">
             {status?.configured && !isSigningIn && (
