@@ -47,7 +47,7 @@ class BrowserNews {
     this.finding.update((now) => ({ tabId, text: now?.text ?? '', wishes: (now?.wishes ?? 0) + 1 }));
   }
 
-  forget(tabIds: Iterable<string>): void {
+  forget(tabIds: readonly string[] | ReadonlySet<string>): void {
     const gone = new Set(tabIds);
     this.states.update((states) => new Map([...states].filter(([id]) => !gone.has(id))));
   }

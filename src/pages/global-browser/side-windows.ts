@@ -54,7 +54,7 @@ class SideWindows {
     this.peek.set(null);
     void notices.attempt(async () => {
       await api.invoke('browser:destroy', peek.tabId, 'closed');
-      browserNewsOf(this.#workspace).forget(peek.tabId);
+      browserNewsOf(this.#workspace).forget([peek.tabId]);
     });
   }
 
