@@ -5,11 +5,11 @@ import { normalizedSiteHost } from '../../lib/extensions/site-rules.ts';
 import type { BrowserExtensionView, ExtensionUpdatePatch } from '../../lib/types/extension.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { useBoxes } from '../browser/kept-list.ts';
+import { SavedField } from '../settings/saved-field.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Detail, DetailHeading } from '../ui/patterns/frame.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { askToRemove, changeExtension, isPinningFull } from './extension-actions.ts';
 import { ExtensionIcon } from './extension-icon.tsx';
@@ -33,6 +33,9 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
     updateAsks,
   } = extension;
   const change = (patch: ExtensionUpdatePatch): void => void changeExtension(workspace, id, patch);
+  const save = async (patch: ExtensionUpdatePatch): Promise<void> => {
+    await api.invoke('browser:updateExtension', GLOBAL_BROWSER_PROJECT_ID, id, patch);
+  };
   const update = async (): Promise<void> => {
     setUpdating(true);
     await notices.attempt(() => api.invoke('browser:updateExtensionFromStore', id, updateAsks));
@@ -97,17 +100,19 @@ export function ExtensionDetail({ extension }: { extension: BrowserExtensionView
       </Tick>
       <Places extension={extension} />
       <DetailHeading title="Sites" />
-      <SiteHosts
-        label="Never on"
+      <SavedField
+        name="Never on"
+        of={id}
         placeholder="bank.example, mail.example"
-        hosts={extension.blockedHosts}
-        onChange={(blockedHosts) => change({ blockedHosts })}
+        value={extension.blockedHosts.join(', ')}
+        onSave={async (text) => save({ blockedHosts: sitesIn(text) })}
       />
-      <SiteHosts
-        label="Only on"
+      <SavedField
+        name="Only on"
+        of={id}
         placeholder="Every site"
-        hosts={extension.allowedHosts}
-        onChange={(allowedHosts) => change({ allowedHosts })}
+        value={extension.allowedHosts.join(', ')}
+        onSave={async (text) => save({ allowedHosts: sitesIn(text) })}
       />
       <DetailHeading title="What it may do" />
       <ul className="extension-facts">
@@ -167,35 +172,13 @@ function Places({ extension }: { extension: BrowserExtensionView }) {
   );
 }
 
-interface SiteHostsProps {
-  label: string;
-  placeholder: string;
-  hosts: readonly string[];
-  onChange: (hosts: string[]) => void;
-}
-
-/** Hosts between commas, kept when the field is left. */
-function SiteHosts({ label, placeholder, hosts, onChange }: SiteHostsProps) {
-  const { notices } = useWorkspace();
-  const [draft, setDraft] = useState<string | null>(null);
-  const keep = (): void => {
-    if (draft === null) return;
-    const given = draft.split(/[\s,]+/).filter(Boolean);
-    const read = given.map((each) => normalizedSiteHost(URL.parse(each)?.hostname || each));
-    const wrong = given.find((_, at) => read[at] === null);
-    if (wrong !== undefined) return notices.fail(`“${wrong}” is no site. Enter names such as mail.example.`);
-    setDraft(null);
-    const next = read.filter((host) => host !== null);
-    if (next.join() !== hosts.join()) onChange(next);
-  };
-  return (
-    <TextLine
-      label={label}
-      placeholder={placeholder}
-      value={draft ?? hosts.join(', ')}
-      onChange={setDraft}
-      onBlur={keep}
-      onKeyDown={({ key }) => key === 'Enter' && keep()}
-    />
-  );
-}
+/** Sites as they were typed, between commas. Fails for what is none. */
+const sitesIn = (text: string): string[] =>
+  text
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .map((each) => {
+      const host = normalizedSiteHost(URL.parse(each)?.hostname || each);
+      if (host === null) throw new Error(`“${each}” is no site. Enter names such as mail.example.`);
+      return host;
+    });
