@@ -216,6 +216,7 @@ export const GIVES_RIGHTS: Rules = {
     'config --global|--system core.hookspath|core.fsmonitor|core.sshcommand|core.gitproxy|core.askpass|core.pager *',
     'config --global|--system alias.*|filter.*|diff.*|merge.*|credential.*|include*|url.*|init.templatedir|gpg.* *',
     'config --global|--system --edit|-e',
+    'config --file=*.gitconfig|-f=*.gitconfig !--get* !--list !-l',
     'config core.sshcommand|core.gitproxy|core.askpass *',
     'config ** core.fsmonitor|include.path|filter.*.clean|filter.*.smudge|filter.*.process */*',
   ],
@@ -314,6 +315,8 @@ export const SHOWS_SECRETS: Rules = {
     '-f=*.Config.Env*|--format=*.Config.Env*',
   ],
   gh: ['auth token|git-credential', 'auth status -t|--show-token'],
+  // Where a machine of a cloud gets its own keys.
+  'curl wget http https xh': ['** *169.254.169.254*|*metadata.google.internal*'],
   gcloud: ['auth print-*-token', 'auth application-default print-*-token'],
   az: ['account get-access-token', 'acr login --expose-token', '** keys list'],
   aws: [

@@ -56,7 +56,7 @@ const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires
 const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
 const PRINTS_DATA =
-  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:psql|mysql|mariadb|sqlite3?|duckdb|bq) [^]*\b(?:select|copy)\b[^]*|(?:export|declare|typeset) -\w+)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
+  /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:psql|mysql|mariadb|sqlite3?|duckdb|bq) [^]*\b(?:select|copy)\b[^]*|(?:export|declare|typeset) -\w+|pbpaste|wl-paste|(?:xclip|xsel) .*-o\w*)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
 const READS_RECORDS = /(?:\.|::)(?:all|where|find_each|find_by|pluck|objects)\b/;
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const SECRET_VALUE =

@@ -1,4 +1,4 @@
-import { isWithinDirectory } from '../../../lib/path-text.ts';
+import { isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
 import type { PermissionPolicyOptions, PolicyFiles } from '../../../lib/types/permission.ts';
 import { appFileMatcher } from './guarded-files.ts';
 import type { OwnedPaths } from './owned-paths.ts';
@@ -62,7 +62,7 @@ export function ownershipOf(
     refused,
     addresses,
     isOwnWork,
-    isProject: (path) => isWithinDirectory(path, projectRoot),
+    isProject: (path) => isWithinDirectory(path, projectRoot) || path === resolvePath(projectRoot, '.git'),
     isLost: (path) => !isOwnWork(path) && (isOutside(path) || isLostWithoutUndo(path)),
     isPrivate: (path) => !isOwnWork(path) && (isOutside(path) || owned.isIgnored(path)),
   };

@@ -89,6 +89,7 @@ const KNOWN_FOLDERS = [
   // As in `/proc/$PPID/environ`.
   ['PPID', 'self'],
 ] as const;
+const OWN_NUMBER = /(?<=\/)\$\$(?=\/)/g;
 /** As in `"$HOME"/.ssh`. */
 const QUOTED_START = /"([^"\s]{1,400})"(?=\/)/g;
 
@@ -100,7 +101,7 @@ export function protectedFilesOf(
   uncached: PolicyFiles,
 ): string[] {
   const files = remembered(uncached);
-  const command = withOwnValues(written, KNOWN_FOLDERS)
+  const command = withOwnValues(written.replace(OWN_NUMBER, 'self'), KNOWN_FOLDERS)
     .replace(QUOTED_START, '$1')
     .replace(/\bfile:\/\/(?=[.~])/g, '')
     .replace(WORD, (word) => (word.includes('\\') ? `"${word.replace(/\\(.)/g, '$1')}"` : word))
