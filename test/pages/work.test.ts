@@ -72,7 +72,7 @@ describe('files', () => {
       standIn.world.texts['README.md'] = 'Of somebody else';
     });
     await text.press('Control+s');
-    await page.getByText('The file changed on the disk.').waitFor();
+    await page.getByText('An agent or another program changed this file').waitFor();
     await page.getByText('Of somebody else').waitFor();
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
     await page.getByRole('button', { name: 'Save mine' }).click();
@@ -135,6 +135,15 @@ describe('files', () => {
     await question.getByRole('button', { name: 'Cancel' }).click();
     await line.dblclick();
     await text.and(page.locator(':focus')).waitFor();
+    // An untouched text follows its file.
+    for (const now of ['Lower', 'Low']) {
+      await page.evaluate((words) => {
+        standIn.world.texts['tax/rates.txt'] = words;
+        dispatchEvent(new Event('focus'));
+      }, now);
+      await soon(() => text.innerText()).toBe(now);
+    }
+    await page.keyboard.press('Control+z');
     await page.keyboard.type('Too ');
     await soon(() => text.innerText()).toBe('Too Low');
     await line.click({ button: 'right' });
@@ -146,7 +155,7 @@ describe('files', () => {
       standIn.world.texts['tax/rates.txt'] = 'High';
     });
     await text.press('Control+s');
-    await page.getByRole('alert').getByRole('button', { name: 'Take the file’s' }).click();
+    await page.getByRole('alert').getByRole('button', { name: 'Take theirs' }).click();
     await soon(() => text.innerText()).toBe('High');
     await text.press('Control+z');
     await soon(() => text.innerText()).toBe('Too Low');

@@ -47,7 +47,7 @@ function openFile() {
   const start = () =>
     new EditedFiles(treeDisk(api, { projectId: 'p' }), notices, new UnsavedTexts(keeper.nextPage(), 'p'));
   const files = start();
-  const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }), true);
+  const write = (text: string) => files.keep('a.txt', EditorState.create({ doc: text }));
   return {
     files,
     keeper,
@@ -116,6 +116,29 @@ test('a text outlives its file, and is never written over another one', async ()
   put();
   expect(await files.save('a.txt', 'mine')).toBe(true);
   expect([read(), state()?.dirty]).toEqual(['mine', false]);
+});
+
+test('what others write in other passages joins the text; of a passage that both wrote, one version is chosen', async () => {
+  const { files, write, state, read, put } = openFile();
+  const text = (...paragraphs: string[]) => paragraphs.join('\n\n');
+  put(text('# Salt', 'One.', 'Two.', 'Three.'));
+  await files.show('a.txt');
+  write(text('# Salt', 'One.', 'Two, I say.', 'Three.', 'Four.'));
+  put(text('# Sea', 'One!', 'Two.', 'Three.'));
+  expect(await files.save('a.txt', state()?.editor?.sliceDoc() ?? '')).toBe(true);
+  expect(read()).toBe(text('# Sea', 'One!', 'Two, I say.', 'Three.', 'Four.'));
+  expect([state()?.editor?.sliceDoc(), state()?.dirty]).toEqual([read(), false]);
+
+  write(text('# Sea', 'One!', 'Two, I sing.', 'Three.', 'Four.', 'Five.'));
+  const theirs = text('# The sea', 'One!', 'Two, they say.', 'Three.', 'Four.');
+  put(theirs);
+  await files.refresh('a.txt');
+  expect(state()?.editor?.sliceDoc()).toBe(text('# The sea', 'One!', 'Two, I sing.', 'Three.', 'Four.', 'Five.'));
+  expect([read(), state()?.theirs?.content, state()?.dirty]).toEqual([theirs, theirs, true]);
+  files.takeTheirs('a.txt');
+  const chosen = text('# The sea', 'One!', 'Two, they say.', 'Three.', 'Four.', 'Five.');
+  expect([state()?.editor?.sliceDoc(), state()?.theirs, state()?.dirty]).toEqual([chosen, undefined, true]);
+  expect([await files.save('a.txt', chosen), read()]).toEqual([true, chosen]);
 });
 
 test('a mark before the text stays in the file, and is not edited with it', async () => {

@@ -1,4 +1,4 @@
-import type { EditorState } from '@codemirror/state';
+import type { EditorState, TransactionSpec } from '@codemirror/state';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
@@ -6,18 +6,33 @@ import type { Notices } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import type { FileDisk } from './file-disk.ts';
+import { joinTexts, UNKNOWN } from './joined-texts.ts';
 import type { UnsavedTexts } from './unsaved-texts.ts';
 
+/** Another text of the file, which somebody wrote to the disk. */
+export interface OtherText extends ProjectTextFile {
+  /** The same, with what was written here in passages that it leaves alone. */
+  offered: string;
+}
+
+/** An editor that shows a file. */
+interface OpenEditor {
+  state: EditorState;
+  dispatch(change: TransactionSpec): void;
+}
+
 export interface EditedFile {
-  /** As it was read or saved last; null for what is no text. */
+  /** As it was read or saved last, with what has joined the text since; null for what is no text. */
   saved: ProjectTextFile | null;
+  /** When a picture or a document last changed. */
+  changedAt?: number;
   /** Text, cursor and history, once an editor has shown it. */
   editor?: EditorState;
   /** What the app did not live to save. */
   recovered?: string;
   dirty: boolean;
-  /** What stands on the disk now, when that is not what the editor began with. */
-  theirs?: ProjectTextFile;
+  /** What stands on the disk now, while a passage of it was also changed here. */
+  theirs?: OtherText;
 }
 
 type ChangedFile = { [Key in keyof EditedFile]: EditedFile[Key] | undefined };
@@ -31,6 +46,8 @@ const idOf = (path: string): string => `save ${path}`;
 export class EditedFiles {
   readonly all = new Store<FileMap>(new Map());
   readonly shown = new Store<string | null>(null);
+  /** Changes with every letter, of which only those hear who show the text beside its editor. */
+  readonly typed = new Store<EditorState | null>(null);
   /** Once all that was left unsaved stands here again. */
   readonly recovered: Promise<unknown>;
   readonly #disk: FileDisk;
@@ -38,6 +55,7 @@ export class EditedFiles {
   readonly #unsaved: UnsavedTexts;
   readonly #patience = new Patience();
   readonly #writtenAt = new Map<string, number | undefined>();
+  readonly #editors = new Map<string, OpenEditor>();
   /** What is read while a save is on its way would pass for somebody else's text. */
   readonly #turns = new KeyedQueue();
 
@@ -53,7 +71,7 @@ export class EditedFiles {
     if (path !== null) await this.refresh(path);
   }
 
-  /** An untouched text follows the disk; a changed one keeps its words and learns of the others. */
+  /** What others write joins the text, and a passage that was changed here keeps its words until somebody has chosen. */
   refresh(path: string): Promise<void> {
     return this.#turns.run(path, async () => {
       const read = await this.#read(path);
@@ -61,11 +79,13 @@ export class EditedFiles {
       // Out of reach, it stays as it was read.
       if (read === undefined && known) return;
       const now = read ?? null;
+      const changedAt = now ? undefined : await this.#disk.changedAt(path).catch(() => undefined);
       const recovered = known?.editor ? undefined : this.#recover(path, now);
       if (recovered) return this.#change(path, recovered);
-      if (known && known.saved?.revision === now?.revision) return this.#change(path, { ...known, theirs: undefined });
-      if (known?.dirty && now) return this.#change(path, { ...known, theirs: this.#disk.merges ? undefined : now });
-      if (!known?.dirty) this.#change(path, { saved: now, dirty: false });
+      if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
+      const { saved, editor, dirty = false } = known ?? {};
+      if (saved && now && (dirty ? !this.#disk.merges : editor)) this.#join(path, saved, now);
+      else if (!dirty) this.#change(path, { saved: now, changedAt, dirty });
     });
   }
 
@@ -76,8 +96,45 @@ export class EditedFiles {
     if (left.text === now?.content) return { saved: now, dirty: false };
     const { text: recovered, revision } = left;
     const saved = { ...(now ?? { path, content: '', size: 0, modifiedAt: 0 }), revision };
-    const theirs = now && now.revision !== revision && !this.#disk.merges ? now : undefined;
-    return { saved, recovered, dirty: true, theirs };
+    if (!now || now.revision === revision || this.#disk.merges) return { saved, recovered, dirty: true };
+    // What the text began with is gone.
+    const theirs = { ...now, offered: now.content };
+    return { saved: { ...saved, content: UNKNOWN }, recovered, dirty: true, theirs };
+  }
+
+  /** Brings what others made of a text into what it has become here, and answers that unless both wrote in one passage. */
+  #join(path: string, began: ProjectTextFile, now: ProjectTextFile): string | undefined {
+    const { editor, recovered } = this.all.get().get(path) ?? {};
+    const mine = editor?.sliceDoc() ?? recovered ?? began.content;
+    const isFoundAgain = began.content === UNKNOWN && began.revision === now.revision;
+    const from = isFoundAgain ? now : began;
+    const { text, base, isWhole } = joinTexts(from.content, mine, now.content);
+    const shown = text === mine ? { editor, recovered } : this.#write(path, text, 'join');
+    const theirs = isWhole ? undefined : { ...now, offered: joinTexts(base, now.content, text).text };
+    const saved = isWhole ? now : { ...from, content: base };
+    this.#change(path, { saved, ...shown, dirty: text !== now.content, theirs });
+    if (text !== now.content) this.#unsaved.keep(path, () => ({ text, revision: saved.revision }));
+    return isWhole ? text : undefined;
+  }
+
+  /** Puts another text into the editor, which changes only what differs. */
+  #write(path: string, text: string, userEvent: 'join' | 'replace'): Pick<ChangedFile, 'editor' | 'recovered'> {
+    const { editor } = this.all.get().get(path) ?? {};
+    if (!editor) return { recovered: text };
+    const change = { changes: { from: 0, to: editor.doc.length, insert: text }, userEvent };
+    const open = this.#editors.get(path);
+    if (!open) return { editor: editor.update(change).state };
+    open.dispatch(change);
+    return { editor: this.all.get().get(path)?.editor };
+  }
+
+  /** Answers what to do when the editor closes. */
+  opened(path: string, editor: OpenEditor): () => void {
+    this.#editors.set(path, editor);
+    this.keep(path, editor.state);
+    return () => {
+      if (this.#editors.get(path) === editor) this.#editors.delete(path);
+    };
   }
 
   /** Agents write while somebody reads. Who writes too is told when saving, not in the middle of a word. */
@@ -87,21 +144,30 @@ export class EditedFiles {
     // It may just be gone.
     if (changedAt === undefined && (await this.#read(path)) === undefined) return this.#patience.failed();
     this.#patience.succeeded();
-    if (changedAt === this.#writtenAt.get(path)) return;
+    const rests = changedAt === this.#writtenAt.get(path);
     this.#writtenAt.set(path, changedAt);
-    await this.refresh(path);
+    const shown = this.all.get().get(path)?.changedAt;
+    // A picture or a document may be half written until it rests.
+    if (shown === undefined ? !rests : rests && changedAt !== shown) await this.refresh(path);
   }
 
-  keep(path: string, editor: EditorState, dirty: boolean): void {
+  keep(path: string, editor: EditorState): void {
     const known = this.all.get().get(path);
-    // Whoever has taken over all that differed has nothing left to choose, or to save.
-    if (known?.theirs && known.theirs.content === editor.sliceDoc())
-      return this.#change(path, { saved: known.theirs, editor, dirty: false });
+    const dirty = !editor.doc.eq(editor.toText(known?.saved?.content ?? ''));
+    const { theirs } = known ?? {};
+    // Whoever has taken over all that differed has nothing left to choose.
+    if (theirs && theirs.offered === editor.sliceDoc()) return this.#choose(path, theirs, editor);
     const revision = known?.saved?.revision;
     if (dirty && revision !== undefined) this.#unsaved.keep(path, () => ({ text: editor.sliceDoc(), revision }));
-    // Nobody needs to hear of every letter.
+    // The lists of files needn't hear of every letter.
     if (known?.dirty === dirty) known.editor = editor;
     else if (known) this.#change(path, { ...known, editor, dirty });
+    this.typed.set(editor);
+  }
+
+  #choose(path: string, { offered, ...now }: OtherText, editor: EditorState | undefined): void {
+    this.#change(path, { saved: now, editor, dirty: offered !== now.content });
+    if (offered !== now.content) this.#unsaved.keep(path, () => ({ text: offered, revision: now.revision }));
   }
 
   /** Files with changes that only this window has. */
@@ -139,26 +205,33 @@ export class EditedFiles {
     return this.#turns.run(path, async () => {
       const known = this.all.get().get(path);
       if (!known?.saved) return false;
-      const { revision } = (known.theirs && replaced) ?? known.saved;
-      const write = () =>
-        this.#disk.write(path, text, revision).catch(async (error: unknown) => {
+      const began = (known.theirs && replaced) ?? known.saved;
+      let sent = text;
+      const write = (from: ProjectTextFile): Promise<ProjectTextFile | undefined> =>
+        this.#disk.write(path, sent, from.revision).catch(async (error: unknown) => {
           const now = await this.#read(path);
-          if (now && now.revision !== revision) {
-            this.#change(path, { ...(this.all.get().get(path) ?? known), dirty: true, theirs: now });
-            return undefined;
+          if (now && now.revision !== from.revision) {
+            const joined = this.#join(path, from, now);
+            if (joined === undefined) return undefined;
+            sent = joined;
+            return write(now);
           }
           // Out of reach, it would be asked for in vain again and again before anybody hears of it.
-          const anew = now === null ? await this.#writeAnew(path, text) : undefined;
+          const anew = now === null ? await this.#writeAnew(path, sent) : undefined;
           if (!anew) this.#notices.fail(error, idOf(path));
           return anew;
         });
       const waits = `${path} is not saved yet: its machine has not answered.`;
-      const written = await (this.#disk.isFar ? this.#notices.whileSlow(idOf(path), waits, write) : write());
+      const written = await (this.#disk.isFar
+        ? this.#notices.whileSlow(idOf(path), waits, () => write(began))
+        : write(began));
       if (!written) return false;
       this.#notices.dismiss(idOf(path));
-      const { editor } = this.all.get().get(path) ?? {};
+      let { editor } = this.all.get().get(path) ?? {};
       // Whoever writes on while it is saved has something new to save.
-      this.#change(path, { saved: written, editor, dirty: editor !== undefined && editor.sliceDoc() !== text });
+      const dirty = editor !== undefined && editor.sliceDoc() !== sent;
+      if (!dirty && written.content !== sent) ({ editor } = this.#write(path, written.content, 'join'));
+      this.#change(path, { saved: written, editor, dirty });
       return true;
     });
   }
@@ -168,8 +241,15 @@ export class EditedFiles {
     const { editor, theirs, saved } = this.all.get().get(path) ?? {};
     const text = theirs ?? saved;
     this.#notices.dismiss(idOf(path));
-    this.#change(path, editor && text ? { saved: { ...text }, editor, dirty: false } : undefined);
+    const shown = () => text && { saved: text, ...this.#write(path, text.content, 'replace'), dirty: false };
+    this.#change(path, (editor && shown()) ?? undefined);
     await this.refresh(path);
+  }
+
+  /** Where both wrote, theirs stands; one step back brings the other. */
+  takeTheirs(path: string): void {
+    const { theirs } = this.all.get().get(path) ?? {};
+    if (theirs) this.#choose(path, theirs, this.#write(path, theirs.offered, 'replace').editor);
   }
 
   /** A file, or all in a folder. */
@@ -198,6 +278,7 @@ export class EditedFiles {
       next.set(path, {
         saved: file.saved ?? null,
         dirty: file.dirty ?? false,
+        ...(file.changedAt !== undefined && { changedAt: file.changedAt }),
         ...(file.editor && { editor: file.editor }),
         ...(file.recovered !== undefined && { recovered: file.recovered }),
         ...(file.theirs && { theirs: file.theirs }),

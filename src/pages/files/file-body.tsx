@@ -1,5 +1,5 @@
-import { lazy, Suspense, useDeferredValue, useEffect, useMemo } from 'react';
-import { standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
+import { lazy, Suspense, useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { addressAt, standaloneFileAddress, toWebAddress, treeFileAddress } from '../../lib/windows/app-file-address.ts';
 import { previewTypeForPath } from '../../lib/previews/preview-types.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { ShownFile } from '../conversation/markdown/picture.tsx';
@@ -82,27 +82,40 @@ export function FileBody({ file, ...shown }: Props & { file: EditedFile | undefi
 }
 
 /** It follows what is typed, without holding it up. */
-function ReadText({ text, path, folder }: Pick<Props, 'path' | 'folder'> & { text: string }) {
+function ReadText({ files, path, folder, text }: Pick<Props, 'files' | 'path' | 'folder'> & { text: string }) {
   const place = folder?.place;
+  const typed = useSelected(files.typed, () => files.all.get().get(path)?.editor?.doc);
+  const shown = useDeferredValue(typed);
   return (
     <section className="scroll read-text" aria-label="As it reads" tabIndex={0}>
       <ShownFile value={useMemo(() => ({ path, place }), [path, place])}>
-        <Markdown text={useDeferredValue(text)} />
+        <Markdown text={useMemo(() => shown?.toString() ?? text, [shown, text])} />
       </ShownFile>
     </section>
   );
 }
 
+/** Whoever has chosen writes on. */
+function choose(act: () => unknown): void {
+  act();
+  enterText();
+}
+
 function Content({ files, folder, path, file, reads = false }: Props & { file: EditedFile }) {
+  const [openedAt] = useState(Date.now);
   const { saved, theirs } = file;
+  const version = saved?.revision ?? file.changedAt ?? openedAt;
   const preview = previewTypeForPath(path);
   if (!saved || !isShownAsText(file, path)) {
-    const address = folder ? treeFileAddress({ ...addressedPlace(folder.place), path }) : standaloneFileAddress(path);
+    const address = addressAt(
+      folder ? treeFileAddress({ ...addressedPlace(folder.place), path }) : standaloneFileAddress(path),
+      version,
+    );
     switch (preview?.kind) {
       case 'image':
         return (
           <div className="scroll shown-picture">
-            <img src={address} alt={nameOf(path)} />
+            <img src={address} alt={nameOf(path)} decoding="async" />
           </div>
         );
       case 'audio':
@@ -112,7 +125,7 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
       case 'document':
         return <iframe title={nameOf(path)} src={toWebAddress(address)} />;
       default:
-        return <DocumentView key={path} files={files} place={folder?.place} path={path} />;
+        return <DocumentView key={path} files={files} place={folder?.place} path={path} version={version} />;
     }
   }
   return (
@@ -120,12 +133,13 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
       {theirs && (
         <div className="undo" role="alert">
           <p>
-            <b>The file changed on the disk.</b> Your text stands here, with what differs on the disk in red.
+            <b>An agent or another program changed this file, too.</b> Your text stands here, with theirs in red where
+            both differ.
           </p>
-          <button type="button" className="quiet" onClick={() => void files.giveUp(path)}>
-            Take the file’s
+          <button type="button" className="quiet" onClick={() => choose(() => files.takeTheirs(path))}>
+            Take theirs
           </button>
-          <button type="button" className="primary" onClick={() => askEditor('save-mine')}>
+          <button type="button" className="primary" onClick={() => choose(() => askEditor('save-mine'))}>
             Save mine
           </button>
         </div>
@@ -135,11 +149,7 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
           <TextEditor key={path} files={files} path={path} file={{ ...file, saved }} folder={folder} />
         </Suspense>
         {reads && (
-          <ReadText
-            text={file.editor?.doc.toString() ?? file.recovered ?? saved.content}
-            path={path}
-            {...(folder && { folder })}
-          />
+          <ReadText files={files} path={path} text={file.recovered ?? saved.content} {...(folder && { folder })} />
         )}
       </div>
     </>

@@ -2,7 +2,7 @@ import { isolateHistory } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { unifiedMergeView } from '@codemirror/merge';
-import { Compartment, EditorState, Text } from '@codemirror/state';
+import { Compartment, EditorState, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
@@ -38,10 +38,8 @@ export default function TextEditor({ files, path, file, folder }: Props) {
 
   const start = useEffectEvent(
     // An editor that was here a moment ago has left its state there, not in what is drawn.
-    () => files.all.get().get(path)?.editor ?? withText(stateOf(saved.content), file.recovered),
+    () => files.all.get().get(path)?.editor ?? withText(stateOf((theirs ?? saved).content), file.recovered),
   );
-  const isDirty = useEffectEvent((state: EditorState) => !state.doc.eq(textOf(saved.content, state)));
-  const onChange = useEffectEvent(({ state }: EditorView) => files.keep(path, state, isDirty(state)));
   /** Whoever writes elsewhere does not do so into the file that comes beside it; whoever looks through the tree goes on there. */
   const takesFocus = useEffectEvent(() => {
     const at = document.activeElement;
@@ -59,10 +57,11 @@ export default function TextEditor({ files, path, file, folder }: Props) {
       parent: host.current,
       dispatchTransactions: (transactions, own) => {
         own.update(transactions);
-        if (transactions.some((each) => each.docChanged)) onChange(own);
+        if (transactions.some((each) => each.docChanged)) files.keep(path, own.state);
       },
     });
     editor.current = view;
+    const closed = files.opened(path, view);
     view.contentDOM.setAttribute('aria-label', `Text of ${path}`);
     view.contentDOM.tabIndex = 0;
     // The browser has just put the cursor at the beginning. On a busy computer the editor would hear of it too late.
@@ -82,7 +81,8 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     return () => {
       current = false;
       view.dispatch({ effects: languageServers.reconfigure([]) });
-      files.keep(path, view.state, isDirty(view.state));
+      files.keep(path, view.state);
+      closed();
       view.destroy();
     };
   }, [path, files]);
@@ -117,22 +117,10 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     };
   }, [workspace, isIdeMode, folder, path]);
 
-  // An untouched text follows the file.
-  const follow = useEffectEvent((content: string) => {
-    const view = editor.current;
-    if (!view || file.dirty || !isDirty(view.state)) return;
-    // Whoever reads on keeps the place, and one step back brings what was just typed.
-    view.dispatch({
-      changes: new TextSince(view.state.doc).replacement(textOf(content, view.state)),
-      annotations: isolateHistory.of('full'),
-    });
-  });
-  useEffect(() => follow(saved.content), [saved]);
-
   useEffect(() => {
     editor.current?.dispatch({
       effects: otherVersion.reconfigure(
-        theirs ? unifiedMergeView({ original: theirs.content, mergeControls: chunkButton, gutter: false }) : [],
+        theirs ? unifiedMergeView({ original: theirs.offered, mergeControls: chunkButton, gutter: false }) : [],
       ),
     });
   }, [theirs, path]);
@@ -140,11 +128,11 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   return <div ref={host} className="text-editor" />;
 }
 
-/** Of a passage that differs: `accept` leaves the text in the editor as it is, `reject` brings the file's in. */
+/** Of a passage that differs: `accept` leaves the text in the editor as it is, `reject` brings the other in. */
 function chunkButton(choice: 'accept' | 'reject', act: (event: MouseEvent) => void): HTMLElement {
   const button = document.createElement('button');
   button.type = 'button';
-  button.textContent = choice === 'accept' ? 'Keep mine' : 'Take the file’s';
+  button.textContent = choice === 'accept' ? 'Keep mine' : 'Take theirs';
   button.addEventListener('mousedown', act);
   return button;
 }
@@ -165,6 +153,16 @@ function add(view: EditorView, { text, words }: AddedText): void {
   view.focus();
 }
 
+/** A whole text that is put in place of another. Whoever reads on keeps the place, and whoever steps back undoes what they did, not what others wrote. */
+const ofOthers = EditorState.transactionFilter.of((put) => {
+  const isJoined = put.isUserEvent('join');
+  if (!isJoined && !put.isUserEvent('replace')) return put;
+  return {
+    changes: new TextSince(put.startState.doc).replacement(put.newDoc),
+    annotations: isJoined ? Transaction.addToHistory.of(false) : isolateHistory.of('full'),
+  };
+});
+
 function stateOf(content: string): EditorState {
   return EditorState.create({
     doc: content,
@@ -179,6 +177,7 @@ function stateOf(content: string): EditorState {
       language.of([]),
       otherVersion.of([]),
       languageServers.of([]),
+      ofOthers,
     ],
   });
 }
@@ -186,7 +185,5 @@ function stateOf(content: string): EditorState {
 /** Undoing it leads back to the text of the file. */
 function withText(state: EditorState, text: string | undefined): EditorState {
   if (text === undefined) return state;
-  return state.update({ changes: new TextSince(state.doc).replacement(textOf(text, state)) }).state;
+  return state.update({ changes: new TextSince(state.doc).replacement(state.toText(text)) }).state;
 }
-
-const textOf = (content: string, state: EditorState): Text => Text.of(content.split(state.lineBreak));

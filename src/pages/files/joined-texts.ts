@@ -1,0 +1,50 @@
+import { differences, type Difference } from '../../lib/differences.ts';
+
+export interface JoinedTexts {
+  /** Mine, with all of theirs that leaves my passages alone. */
+  text: string;
+  /** What both began with, as far as they agree now: only where both wrote does it still differ from theirs. */
+  base: string;
+  /** There is no passage that both wrote. */
+  isWhole: boolean;
+}
+
+/** In place of a text that nobody knows any more: no text has this character. */
+export const UNKNOWN = '\0';
+
+/** Brings together what two have made of one text, line by line. A paragraph is a line. */
+export function joinTexts(base: string, mine: string, theirs: string): JoinedTexts {
+  const [began = [], here = [], there = []] = [base, mine, theirs].map((text) => (text ? text.split('\n') : []));
+  const own = differences(began, here);
+  const others = differences(began, there);
+  const isSame = (a: Difference, b: Difference): boolean =>
+    a.fromA === b.fromA &&
+    a.toA === b.toA &&
+    here.slice(a.fromB, a.toB).join('\n') === there.slice(b.fromB, b.toB).join('\n');
+  const agreed = others.filter((other) => own.some((each) => isSame(each, other)));
+  const alone = others.filter((other) => !own.some((each) => meet(each, other)));
+  const inMine = alone.map((each) => {
+    const before = own.findLast(({ toA }) => toA <= each.fromA);
+    const moved = before ? before.toB - before.toA : 0;
+    return { ...each, fromA: each.fromA + moved, toA: each.toA + moved };
+  });
+  return {
+    text: withLines(here, inMine, there),
+    base: withLines(began, [...agreed, ...alone], there),
+    isWhole: agreed.length + alone.length === others.length,
+  };
+}
+
+/** What is only inserted meets nothing at the edge of a changed passage, as its place there is clear. */
+function meet(a: Difference, b: Difference): boolean {
+  const isInserted = a.fromA === a.toA || b.fromA === b.toA;
+  const isOnePlace = a.fromA === b.fromA && a.toA === b.toA;
+  return isInserted && !isOnePlace ? a.fromA < b.toA && b.fromA < a.toA : a.fromA <= b.toA && b.fromA <= a.toA;
+}
+
+function withLines(lines: readonly string[], changes: readonly Difference[], from: readonly string[]): string {
+  const joined = [...lines];
+  for (const { fromA, toA, fromB, toB } of changes.toSorted((a, b) => b.fromA - a.fromA || b.toA - a.toA))
+    joined.splice(fromA, toA - fromA, ...from.slice(fromB, toB));
+  return joined.join('\n');
+}
