@@ -31,23 +31,26 @@ export const pathsOf = (changes: readonly GitFileChange[]): string[] =>
 /** A repository inside this one, of which git looks at nothing. */
 export const isRepository = ({ path, status }: GitFileChange): boolean => status === 'untracked' && path.endsWith('/');
 
+/** What is not taken along with the rest. */
+export const isLeftOut = (change: GitFileChange): boolean => isRepository(change) || change.takesBack === true;
+
 const changesNow = async ({ api, projectId, scope }: Checkout): Promise<GitFileChange[]> =>
   (await api.invoke('git:status', projectId, scope)).changes;
 
-/** Stages what there is by now, with a list only what that has as well, and answers the repositories that it left out. */
+/** Stages what there is by now, with a list only what that has as well, and answers what it left out. */
 export async function stageFiles(
   checkout: Checkout,
   changes?: readonly GitFileChange[],
   now?: readonly GitFileChange[],
-): Promise<string[]> {
+): Promise<GitFileChange[]> {
   const { api, projectId, scope } = checkout;
   const seen = changes && new Set(changes.map(idOf));
   const wanted = (now ?? (await changesNow(checkout))).filter((change) =>
     seen ? seen.has(idOf(change)) : groupOf(change) === 'working',
   );
-  const files = wanted.filter((change) => !isRepository(change));
+  const files = wanted.filter((change) => !isLeftOut(change));
   if (files.length > 0) await api.invoke('git:stage', projectId, pathsOf(files), scope);
-  return pathsOf(wanted.filter(isRepository));
+  return wanted.filter(isLeftOut);
 }
 
 /** A commit takes what its reader has staged, also a moment ago, and `all` that they saw while nothing is staged. */
@@ -66,16 +69,27 @@ export async function stageForCommit(checkout: Checkout, all: readonly GitFileCh
 
 export async function stage(checkout: Checkout, changes?: readonly GitFileChange[]): Promise<void> {
   const { api, projectId, scope } = checkout;
-  let repositories: string[] = [];
+  let left: GitFileChange[] = [];
   await checkout.act('Staging', async () => {
-    repositories = await stageFiles(checkout, changes);
+    left = await stageFiles(checkout, changes);
   });
-  if (repositories.length === 0) return;
-  checkout.askThen(
-    `Stage ${someOf(repositories)} without the files?`,
-    'It is a repository of its own. Git would only note its commit here, and whoever clones this repository gets an empty folder.',
-    'Stage the note',
-    () => checkout.act('Staging', () => api.invoke('git:stage', projectId, repositories, scope)),
+  const submodules = left.filter(({ takesBack }) => takesBack);
+  const asked = pathsOf(submodules.length > 0 ? submodules : left);
+  if (asked.length === 0) return;
+  const [title, text, confirm] =
+    submodules.length > 0
+      ? [
+          `Stage ${someOf(asked)} on another commit?`,
+          'This branch names a commit that is not checked out there, as after a pull. Whoever commits this takes that one back.',
+          'Stage it',
+        ]
+      : [
+          `Stage ${someOf(asked)} without the files?`,
+          'It is a repository of its own. Git would only note its commit here, and whoever clones this repository gets an empty folder.',
+          'Stage the note',
+        ];
+  checkout.askThen(title, text, confirm, () =>
+    checkout.act('Staging', () => api.invoke('git:stage', projectId, asked, scope)),
   );
 }
 

@@ -185,6 +185,11 @@ function ChangeLine({ checkout, change, counted, chosen, tabStop, onChoose }: Li
           onClick={() => (staged ? unstage : stage)(checkout, [change])}
         />
       )}
+      {change.takesBack && (
+        <p className="fact">
+          Not on the commit that this branch names, as after a pull. <code>git submodule update</code> brings it there.
+        </p>
+      )}
       {nameOf(path) === '.gitignore' && <OwnIgnoreLine checkout={checkout} change={change} />}
     </div>
   );

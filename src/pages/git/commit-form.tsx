@@ -4,7 +4,7 @@ import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
-import { groupOf, isRepository, stageForCommit } from './change-actions.ts';
+import { groupOf, isLeftOut, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 /** The message stays until its commit is made. */
@@ -26,7 +26,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const all =
     hasOwnContent || status.conflictState !== 'none'
       ? []
-      : status.changes.filter((change) => groupOf(change) === 'working' && !isRepository(change));
+      : status.changes.filter((change) => groupOf(change) === 'working' && !isLeftOut(change));
   const hasContent = hasOwnContent || all.length > 0;
   const isReady = status.conflicted.length === 0 && hasContent && message.trim() !== '' && !isCommitting;
 

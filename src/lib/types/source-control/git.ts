@@ -10,6 +10,8 @@ export interface GitFileChange {
   staged: boolean;
   /** Of a conflicted file that only the other side still has. */
   deletedBy?: ConflictSide;
+  /** Of a submodule without the commit that is recorded for it, as after a pull: committing it takes that one back. */
+  takesBack?: true;
 }
 
 export interface GitStatus {

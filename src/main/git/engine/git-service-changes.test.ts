@@ -158,6 +158,13 @@ test('a submodule is named, and a discard that leaves it on its commit does not 
   await expect(git.discard(repo.path, ['lib/inner', 'b'])).rejects.toThrow('Check out another one in lib/inner');
   const status = await git.getStatus(repo.path);
   expect([told(status), status.submodules]).toEqual([['working modified lib/inner'], ['lib/inner']]);
+  expect(status.changes[0]?.takesBack).toBe(undefined);
+  // As a pull leaves it.
+  repo.git('add', 'lib/inner');
+  inner.git('checkout', '-q', 'HEAD~1');
+  expect((await git.getStatus(repo.path)).changes).toMatchObject([{ staged: true }, { takesBack: true }]);
+  repo.git('reset', '-q');
+  inner.git('checkout', '-q', 'main');
   repo.git('submodule', '--quiet', 'init');
   repo.git('submodule', '--quiet', 'absorbgitdirs');
   repo.git('config', 'submodule.recurse', 'true');

@@ -8,9 +8,9 @@ import type {
   GitStatus,
 } from '../../../lib/types/source-control/git.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
-import type { GitClient } from './git-client.ts';
+import { GitClient, literalPath } from './git-client.ts';
 import { parseDrift } from './git-parsers.ts';
-import { gitDirPath } from './git-reads.ts';
+import { gitDirPath, isAncestor } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
 
 const UNMERGED = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU']);
@@ -29,11 +29,11 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
   ]);
   const [head = '', ...entries] = output.split('\0');
   const { branch, upstream, ahead, behind } = parseBranchLine(head);
-  const changes = parseChanges(entries);
+  const submodules = await readSubmodules(git.directory);
+  const changes = await markTakenBack(git, parseChanges(entries), submodules);
   const count = (isCounted: (change: GitFileChange) => boolean): number =>
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
-  const submodules = await readSubmodules(git.directory);
   return {
     repositoryRoot: git.directory,
     branch,
@@ -57,6 +57,21 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
 async function readSubmodules(directory: string): Promise<string[]> {
   const text = await readFile(join(directory, '.gitmodules'), 'utf8').catch(() => '');
   return [...text.matchAll(/^\s*path\s*=\s*"?(.+?)"?\s*$/gm)].map(([, path = '']) => path);
+}
+
+async function markTakenBack(
+  git: GitClient,
+  changes: GitFileChange[],
+  submodules: readonly string[],
+): Promise<GitFileChange[]> {
+  const moved = changes.filter(
+    ({ path, status, staged }) => !staged && status === 'modified' && submodules.includes(path),
+  );
+  for (const change of moved) {
+    const [, recorded = ''] = (await git.ask('ls-files', '--stage', '--', literalPath(change.path))).split(' ');
+    if (!(await isAncestor(new GitClient(join(git.directory, change.path)), recorded, 'HEAD'))) change.takesBack = true;
+  }
+  return changes;
 }
 
 /** Such as `## main...origin/main [ahead 1]`. */

@@ -4,7 +4,7 @@ import type { GitBranch } from '../../../lib/types/source-control/git.ts';
 import type { PullRequestComparison } from '../../../lib/types/source-control/pull-request.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import { SettingsPickers } from '../../composer/turn-pickers.tsx';
-import { isRepository } from '../../git/change-actions.ts';
+import { isLeftOut } from '../../git/change-actions.ts';
 import { type Checkout, type Snapshot, useCheckout } from '../../git/checkout.ts';
 import { failureSentence, valueOf } from '../../git/git-failures.ts';
 import { useStore } from '../../state/store.ts';
@@ -65,7 +65,7 @@ function Form({
   const [isComposing, setIsComposing] = useState(false);
   const failure = useFormFailure();
 
-  const canCommit = head === status.branch && !status.changes.every(isRepository) && status.conflictState === 'none';
+  const canCommit = head === status.branch && !status.changes.every(isLeftOut) && status.conflictState === 'none';
   const commits = wantsCommit && canCommit;
   const pushes = commits || isUnpushed(branches.find(({ kind, name }) => kind === 'local' && name === head));
   const compared = useAnswer(`${base} ${head}`, () => api.invoke('pr:compare', ...repository.args, base, head, scope));
@@ -194,7 +194,7 @@ async function publish(checkout: Checkout, branch: string, message: string | und
   try {
     if (message) {
       const { changes } = await api.invoke('git:status', projectId, scope);
-      const unstaged = changes.filter((change) => !change.staged && !isRepository(change)).map(({ path }) => path);
+      const unstaged = changes.filter((change) => !change.staged && !isLeftOut(change)).map(({ path }) => path);
       if (unstaged.length > 0) await api.invoke('git:stage', projectId, unstaged, scope);
       await api.invoke('git:commit', projectId, message, scope);
     }
