@@ -124,6 +124,17 @@ test('a cache is cleared only after a yes', async () => {
   await expect.poll(() => clear.count()).toBe(0);
 });
 
+test('recordings are given up only after a yes', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await openSettings(page, 'Speech');
+  const kept = page.getByRole('combobox', { name: 'Keep the last' });
+  const before = await kept.innerText();
+  await kept.click();
+  await page.getByRole('option', { name: '10 recordings' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  expect([await kept.innerText(), await callsOf(page, 'speech:enforceHistoryLimit')]).toEqual([before, []]);
+});
+
 test('an online account is signed in and out', async () => {
   const page = await host.open({ scenario: 'busy' });
   await openSettings(page, 'About');

@@ -207,9 +207,18 @@ function Signals({ sound: { cues }, change }: Props) {
 const LIMITS = [10, 30, 100, 500];
 
 function Kept({ sound: { historyLimit }, change }: Props) {
-  const { api } = useWorkspace();
+  const { api, asked } = useWorkspace();
   const keep = async (limit: number) => {
     if (await change({ historyLimit: limit })) await api.invoke('speech:enforceHistoryLimit', limit);
+  };
+  const choose = (limit: number) => {
+    if (limit >= historyLimit) return void keep(limit);
+    asked.set({
+      title: `Keep only the last ${count(limit, 'recording')}?`,
+      text: 'Older ones are deleted with their sound.',
+      confirm: 'Keep only those',
+      run: () => void keep(limit),
+    });
   };
   return (
     <Setting name="Keep the last" note="Older ones are deleted with their sound.">
@@ -220,7 +229,7 @@ function Kept({ sound: { historyLimit }, change }: Props) {
         choices={[...new Set([...LIMITS, historyLimit])]
           .toSorted((one, other) => one - other)
           .map((value) => ({ value, label: count(value, 'recording') }))}
-        onChange={(limit) => void keep(limit)}
+        onChange={choose}
       />
     </Setting>
   );
