@@ -7,6 +7,8 @@ import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn } from './support/person.ts';
 
 const ASKED = 'أصلح مجموع الفواتير في التقرير الشهري قبل نهاية الأسبوع';
+/** Short enough to be seen whole everywhere. */
+const TITLE = 'أصلح المجموع';
 const ANSWER = `المجموع مقرّب مرتين في \`src/totals.ts\`، وهذا ما يجب فعله:
 
 1. احذف التقريب الأول.
@@ -51,9 +53,9 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
   const card = page.getByRole('region', { name: 'Question' });
   await card.and(page.locator(':not([data-unread])')).waitFor();
   await page.locator('.threads .item[aria-current]').press('F2');
-  await page.getByRole('textbox', { name: 'New name' }).fill(ASKED);
+  await page.getByRole('textbox', { name: 'New name' }).fill(TITLE);
   await page.keyboard.press('Enter');
-  await page.locator('h1', { hasText: ASKED }).waitFor();
+  await page.locator('h1', { hasText: TITLE }).waitFor();
   await app.screenshot('arabic');
   const sides = {
     title: beginsAt(page.locator('h1')),
