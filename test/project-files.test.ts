@@ -164,9 +164,9 @@ test('a page shows, plays and edits the files of a project, and hears when they 
   expect(await carried()).toEqual([]);
 });
 
-test('a plot that is drawn anew is shown anew in a later answer', async () => {
+test('a plot that is drawn anew is shown anew, in a later answer and in the file view', async () => {
   await using work = await AgentAtWork.start('TDL Pi');
-  const { conversation, folder } = work;
+  const { page, conversation, folder } = work;
   const draw = (width: number) =>
     writeFileSync(join(folder, 'plot.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="9"/>`);
   const widths = (place: Locator) =>
@@ -180,4 +180,10 @@ test('a plot that is drawn anew is shown anew in a later answer', async () => {
   draw(40);
   await work.ask('Plot it better', { text: 'Here is the second one: ![plot](plot.svg)' });
   await expect.poll(() => widths(conversation)).toEqual([30, 40]);
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const files = page.getByRole('tabpanel', { name: 'Files' });
+  await files.getByRole('treeitem', { name: 'plot.svg' }).click();
+  await expect.poll(() => widths(files)).toEqual([40]);
+  draw(50);
+  await expect.poll(() => widths(files)).toEqual([50]);
 });

@@ -12,10 +12,13 @@ export function DocumentView({
   files,
   place,
   path,
+  version,
 }: {
   files: EditedFiles;
   place: FilePlace | undefined;
   path: string;
+  /** Another one is read anew. */
+  version: string | number;
 }) {
   const { api } = useWorkspace();
   const [shown, setShown] = useState<{ html: string } | { reason: string }>();
@@ -43,7 +46,7 @@ export function DocumentView({
     return () => {
       isShown = false;
     };
-  }, [api, files, place, path]);
+  }, [api, files, place, path, version]);
   if (!shown) return <WorkingLine>Reading the file</WorkingLine>;
   return 'html' in shown ? (
     <iframe title={nameOf(path)} sandbox="" srcDoc={`${LOOK}${shown.html}`} />
