@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
 import { leavingBranch, standingOf } from './branch-actions.ts';
+import { discard } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
 test('whoever leaves a branch is asked first while an agent works in the same folder', async () => {
@@ -30,6 +31,8 @@ test('whoever leaves a branch is asked first while an agent works in the same fo
   await leave();
   expect([asked?.text.match(/“.*”/)?.[0], left]).toEqual(['“Beside”', 0]);
   asked?.run();
+  discard(new Checkout(workspace, { projectId: 'p' }), []);
+  expect(asked?.text).toContain('At work in this folder: “Beside”.');
   all.delete('5');
   await leave();
   expect(left).toBe(2);

@@ -34,7 +34,7 @@ export async function leavingBranch(checkout: Checkout, leave: () => unknown, lo
     .get()
     .get(projectId)
     ?.buckets.find(({ id }) => id === scope);
-  const working = threadsAtWorkIn(checkout);
+  const working = atWorkIn(checkout);
   const prices: { title: string; text: string }[] = [];
   if (lost)
     prices.push({
@@ -47,14 +47,20 @@ export async function leavingBranch(checkout: Checkout, leave: () => unknown, lo
       title: `Leave the branch of “${bucket.name}”?`,
       text: `This scope works on ${bucket.root.branch}. On any other branch its threads and its Git wait until you repair it under Scopes, which switches back.`,
     });
-  if (working.length > 0)
+  if (working)
     prices.push({
       title: 'Leave the branch while an agent works on it?',
-      text: `At work in this folder: ${someOf(working.map(({ title }) => `“${title}”`))}. What is written and committed from now on lands on the other branch.`,
+      text: `${working} What is written and committed from now on lands on the other branch.`,
     });
   const [first] = prices;
   if (!first) return void leave();
   checkout.askThen(first.title, prices.map(({ text }) => text).join(' '), 'Leave it', leave);
+}
+
+/** For whoever is about to change the files under an agent. */
+export function atWorkIn(checkout: Checkout): string {
+  const titles = threadsAtWorkIn(checkout).map(({ title }) => `“${title}”`);
+  return titles.length > 0 ? `At work in this folder: ${someOf(titles)}.` : '';
 }
 
 function threadsAtWorkIn({ workspace, place }: Checkout): Thread[] {

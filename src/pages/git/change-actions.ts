@@ -4,6 +4,7 @@ import { nameOf } from '../files/path-names.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
+import { atWorkIn } from './branch-actions.ts';
 import type { Checkout } from './checkout.ts';
 
 export const STATUS_LETTERS: Record<GitChangeStatus, { letter: string; label: string }> = {
@@ -106,6 +107,7 @@ export function discard(checkout: Checkout, changes: readonly GitFileChange[]): 
     tracked > 0 && `What is not staged in ${count(tracked, 'file')} is lost.`,
     untracked > 0 && `${count(untracked, 'untracked file is', 'untracked files are')} deleted.`,
     'This cannot be undone.',
+    atWorkIn(checkout),
   ];
   checkout.askThen(
     `Discard the changes of ${changes.length === 1 ? nameOf(changes[0]?.path ?? '') : count(changes.length, 'file')}?`,

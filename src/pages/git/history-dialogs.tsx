@@ -5,6 +5,7 @@ import { Choices } from '../ui/choices.tsx';
 import { count } from '../ui/count.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Tick } from '../ui/tick.tsx';
+import { atWorkIn } from './branch-actions.ts';
 import type { DialogProps } from './git-dialogs.tsx';
 import { TextLine } from '../ui/text-line.tsx';
 
@@ -15,6 +16,7 @@ export function StashDialog({
   onClose,
 }: DialogProps & { paths: string[] | undefined }) {
   const [message, setMessage] = useState('');
+  const working = atWorkIn(checkout);
   const submit = () =>
     checkout.act('Stashing', () =>
       checkout.api.invoke('git:stash', checkout.projectId, message, paths, checkout.scope),
@@ -28,6 +30,7 @@ export function StashDialog({
       onClose={onClose}
     >
       <p className="why">The changes are put aside until you bring them back. Untracked files stay where they are.</p>
+      {working && <p className="why">{working} What is changed there so far is put aside, too.</p>}
       <TextLine label="Note" autoFocus placeholder="Optional" value={message} onChange={setMessage} />
     </FormDialog>
   );
@@ -48,7 +51,9 @@ export function ResetDialog({ checkout, snapshot: { status }, commit, onClose }:
       onSubmit={submit}
       onClose={onClose}
     >
-      <p className="why">The commits after “{commit.message}” leave the branch.</p>
+      <p className="why">
+        The commits after “{commit.message}” leave the branch. {atWorkIn(checkout)}
+      </p>
       <Choices
         label="What becomes of their changes"
         value={mode}
