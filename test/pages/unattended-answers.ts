@@ -63,7 +63,6 @@ export function unattendedAnswers(standIn: StandIn): Handlers {
     : [];
   const tellOfAnswers = () => standIn.emit('assistant:autoAnswersChanged', answers);
   return {
-    'assistant:get': (id) => ({ id, name: 'Dependency watch' }) as never,
     'assistant:listBackgroundRuns': () => runs,
     'assistant:acknowledgeBackgroundRuns': (ids) => {
       runs = runs.map((each) => (ids.includes(each.runThreadId) ? { ...each, acknowledgedAt: now } : each));

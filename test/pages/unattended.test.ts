@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { makeAssistant } from './assistant-fixtures.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads } from './steps.ts';
 
@@ -13,8 +14,10 @@ test('the rail tells what happened meanwhile, what was answered, and what goes o
   await page.getByRole('button', { name: /agents? at work/ }).click();
   const away = page.getByRole('region', { name: 'While you were away' });
   await away.getByText('Missed: Reroruv was closed').waitFor();
-  await soon(() => away.getByText('Dependency watch').count()).toBe(2);
-  await away.getByRole('button', { name: 'Run it: Look for advisories' }).press('Enter');
+  const watch = makeAssistant('watch', 'Dependency watch');
+  await page.evaluate((assistant) => standIn.emit('assistant:changed', [assistant]), watch);
+  await soon(() => away.getByText('Dependency watch').count()).toBe(3);
+  await away.getByRole('button', { name: 'Run it: Dependency watch: Look for advisories' }).press('Enter');
   await soon(() => callsOf(page, 'assistant:runMissed')).toEqual([['advisories:1']]);
   await away.getByRole('button', { name: 'Dismiss all' }).click();
   await away.waitFor({ state: 'detached' });

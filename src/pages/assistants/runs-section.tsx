@@ -146,7 +146,10 @@ function Run({
       <Mark name={face.mark} />
       <span className="when">{dayAndTime(run.createdAt, now)}</span>
       <span className="cut">{words}</span>
-      <span className="fact">{isSettled ? wait(run.lastActivity - run.createdAt) : face.fact}</span>
+      <span className="fact">
+        {/* Nobody saw when it broke off. */}
+        {!isSettled ? face.fact : !brokeOff(run) && wait(run.lastActivity - run.createdAt)}
+      </span>
     </button>
   );
 }

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { useThreadName } from '../assistants/run-name.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { callingThreads, markOfCard, waitingSince } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -84,8 +85,9 @@ function Call({ thread, open }: { thread: Thread; open: boolean }) {
   const cards = useSelected(workspace.waiting.cards, (map) => map.get(thread.id) ?? NO_CARDS);
   const now = useNow(1_000);
   const floats = useStore(workspace.navigation.floats);
+  const name = useThreadName(thread);
   return (
-    <section aria-label={thread.title}>
+    <section aria-label={name}>
       <button
         type="button"
         className="from"
@@ -93,7 +95,7 @@ function Call({ thread, open }: { thread: Thread; open: boolean }) {
         onClick={() => workspace.navigation.openThread(thread.id)}
       >
         {open && <Mark name={markOfCard(cards[0])} />}
-        <span className="name">{thread.title}</span>
+        <span className="name">{name}</span>
         <span className="fact">{wait(now - waitingSince(thread, cards))}</span>
       </button>
       {open && !floats ? (

@@ -5,6 +5,7 @@ import type { AutoAnswer } from '../../lib/types/auto-answer.ts';
 import type { FollowUpNotice } from '../../lib/types/follow-up.ts';
 import { ASSISTANT_SPACE_ID } from '../../lib/types/thread.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
+import { useRunName } from '../assistants/run-name.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
@@ -139,7 +140,7 @@ function Run({ run }: { run: BackgroundRun }) {
   const workspace = useWorkspace();
   const unattended = unattendedOf(workspace);
   const words = useAnswer(run.runThreadId, () => describeRun(workspace.api, run))?.value;
-  const name = words?.name ?? '';
+  const name = useRunName(run.assistantId, words?.task) || 'A run';
   const mark = run.outcome !== 'completed' ? 'fail' : words?.isShort ? 'review' : 'fresh';
   return (
     <LineWithActs name={name} acts={[{ label: 'Dismiss', icon: X, run: () => void unattended.acknowledge([run]) }]}>
@@ -162,9 +163,10 @@ function Run({ run }: { run: BackgroundRun }) {
 function Missed({ run }: { run: MissedRun }) {
   const workspace = useWorkspace();
   const unattended = unattendedOf(workspace);
+  const name = useRunName(run.assistantId, run.title);
   return (
     <LineWithActs
-      name={run.title}
+      name={name}
       acts={[
         { label: 'Run it', icon: Play, run: () => void unattended.runMissed(run) },
         { label: 'Dismiss', icon: X, run: () => void unattended.dismissMissed([run]) },
@@ -173,7 +175,7 @@ function Missed({ run }: { run: MissedRun }) {
       <Item
         mark="review"
         tone=""
-        name={run.title}
+        name={name}
         at={run.dueAt}
         onOpen={() => void workspace.openFrom(ASSISTANT_SPACE_ID, run.threadId)}
       >

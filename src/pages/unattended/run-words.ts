@@ -10,8 +10,8 @@ import { undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { plainWords } from '../state/plain-words.ts';
 
 export interface RunWords {
-  /** What it was to do. */
-  name: string;
+  /** What it was to do, unless that was deleted. */
+  task: string | undefined;
   /** What came of it, in a line. */
   outcome: string;
   /** It ended well, and left something undone. */
@@ -19,15 +19,14 @@ export interface RunWords {
 }
 
 export async function describeRun(api: PageApi, run: BackgroundRun): Promise<RunWords> {
-  const [assistant, task, thread, outcome] = await Promise.all([
-    run.assistantId ? api.invoke('assistant:get', run.assistantId) : null,
+  const [task, thread, outcome] = await Promise.all([
     api.invoke('thread:get', ASSISTANT_SPACE_ID, run.taskId),
     api.invoke('thread:get', ASSISTANT_SPACE_ID, run.runThreadId),
     outcomeOf(api, run),
   ]);
   const undone = thread ? undoneBy(thread) : undefined;
   return {
-    name: task?.title ?? assistant?.name ?? 'A run',
+    task: task?.title,
     outcome: undone ? `${undone}. ${outcome}` : outcome,
     isShort: undone !== undefined,
   };
