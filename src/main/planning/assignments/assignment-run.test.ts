@@ -250,10 +250,13 @@ test('a start leaves the planning session behind, and a second one the session a
   await vi.waitFor(async () => expect((await threadManager.getThread(...HERE))?.status).toBe('completed'));
   const planning = (await threadManager.getThread(...HERE))?.sessionId;
   await threadManager.updateSettings(...HERE, settings);
+  const deleteSession = vi.fn<() => Promise<void>>().mockResolvedValue();
+  Object.assign(driver, { deleteSession });
 
   await run.startAssignment(...HERE);
   const started = await threadManager.getThread(...HERE);
   expect(started?.sessionId).not.toBe(planning);
+  expect(deleteSession).toHaveBeenCalledExactlyOnceWith(expect.any(String), planning);
   expect(started).toMatchObject({ assignmentRole: 'coordinator', settings: { assignmentMode: false, loopMode: true } });
   await run.startAssignment(...HERE);
   expect((await threadManager.getThread(...HERE))?.sessionId).toBe(started?.sessionId);

@@ -18,7 +18,6 @@ import { AssignmentApiRoutes } from './api/assignment-api-routes.ts';
 import { AssignmentApiServer } from './api/assignment-api-server.ts';
 import type { AssignmentEngine } from './assignment-engine.ts';
 import type { AssignmentPartners, SpecificationReview } from './assignment-partners.ts';
-import { retireSessionState } from '../../chat/chat-engine/sessions/session-end.ts';
 
 export interface DesignAssignmentRequest {
   /** The model the user assigned. No other takes its place. */
@@ -213,16 +212,16 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   }
 
   async #retirePlanningSession(projectId: string, threadId: string): Promise<void> {
-    const { threadManager, sessionStatuses, log } = this.host;
-    const sessionId = (await threadManager.getThread(projectId, threadId))?.sessionId;
-    if (!sessionId) return;
+    const { threadManager, sessionStatuses, units, log } = this.host;
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (!thread?.sessionId) return;
+    const { sessionId } = thread;
     if (sessionStatuses.get(sessionId)?.state === 'working') {
       // Without its session nobody could stop it any more.
       await this.host.abort(projectId, threadId);
       await threadManager.clearStoppedByUser(projectId, threadId);
     }
-    retireSessionState(this.host, sessionId);
-    await threadManager.clearSessionId(projectId, threadId);
+    await units['threads-delete'].dropSession(thread, sessionId);
     log.info('Retired the planning session before Assignment execution', { projectId, threadId, sessionId });
   }
 

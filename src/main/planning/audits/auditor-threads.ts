@@ -8,7 +8,6 @@ import type { UtilityTurn } from '../../chat/chat-engine/utilities/chat-engine-u
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import type { BudgetContext } from '../../utilities/utility-orchestration-service/turn-state.ts';
 import type { Planning } from '../planning.ts';
-import { retireSessionState } from '../../chat/chat-engine/sessions/session-end.ts';
 
 export interface PreparedAuditUtilities {
   /** What the auditor is told of its tools. */
@@ -88,7 +87,7 @@ export class AuditorThreads {
       validateEntityId(coordinatorThreadId, 'Coordinator thread ID'),
       next,
     );
-    await this.#resetAuditorRuntimeIfChanged(projectId, auditor, next);
+    await this.#resetAuditorRuntimeIfChanged(auditor, next);
     await threadManager.updateSettings(projectId, auditor.id, next);
     const updated = await threadManager.updateThread(projectId, auditor.id, { userInputLocked: true });
     return (await threadManager.getThread(projectId, auditor.id)) ?? updated;
@@ -135,18 +134,13 @@ export class AuditorThreads {
   }
 
   /** What a provider's limit holds back is the session that met it, so another model begins a new one. */
-  async #resetAuditorRuntimeIfChanged(
-    projectId: string,
-    { id, sessionId, settings }: Thread,
-    next: ThreadSettings,
-  ): Promise<void> {
-    const { units, state, threadManager } = this.#host;
+  async #resetAuditorRuntimeIfChanged(auditor: Thread, next: ThreadSettings): Promise<void> {
+    const { units, state } = this.#host;
+    const { id, sessionId, settings } = auditor;
     if (!sessionId || (settings?.harnessId && !hasOtherRuntime(settings, next))) return;
     await units.utilities?.cleanupTurnUtilities(sessionId);
-    retireSessionState(this.#host, sessionId);
-    state.retryScheduler?.clear(sessionId);
     state.retryScheduler?.dropThread(id);
-    await threadManager.clearSessionId(projectId, id);
+    await units['threads-delete'].dropSession(auditor, sessionId);
   }
 
   /** The coordinator's settings with the model that its user chose for audits. */
@@ -198,7 +192,7 @@ export class AuditorThreads {
     const { projectId, id } = coordinator;
     const auditor =
       (await this.findAuditorThread(projectId, id, coordinator)) ?? (await this.#create(coordinator, settings));
-    await this.#resetAuditorRuntimeIfChanged(projectId, auditor, settings);
+    await this.#resetAuditorRuntimeIfChanged(auditor, settings);
     await threadManager.updateSettings(projectId, auditor.id, settings);
     const updated = await threadManager.updateThread(projectId, auditor.id, {
       achievementRole: 'auditor',

@@ -1,10 +1,10 @@
-import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { AUDIT_REPORT_SCHEMA } from '../../../lib/planning/audit-schemas.ts';
 import type { AgentMessage, UserPresentation } from '../../../lib/types/agent-message.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
 import { maskMessages } from '../../base/secret-masks.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { sessionRuntime } from '../../chat/chat-engine/sessions/session-registry.ts';
 import { latestAssignmentAuditOutput } from '../../chat/chat-engine/pure/audit-evidence.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
 
@@ -95,14 +95,9 @@ export class AuditorTurns {
   async #report(projectId: string, threadId: string): Promise<AgentMessage[]> {
     const thread = await this.#host.threadManager.getThread(projectId, threadId);
     if (!thread?.sessionId) return [];
-    const { sessionId, sessionHarnessId, sessionAccountId, settings } = thread;
-    const harnessId = sessionHarnessId ?? settings?.harnessId ?? DEFAULT_AGENT_ID;
-    const { driver, projectPath } = await this.#host.units.turns.resolve(
-      projectId,
-      harnessId,
-      threadId,
-      sessionAccountId,
-    );
+    const { sessionId } = thread;
+    const { harnessId, accountId } = sessionRuntime(this.#host, thread, sessionId);
+    const { driver, projectPath } = await this.#host.units.turns.resolve(projectId, harnessId, threadId, accountId);
     return maskMessages(threadId, await driver.loadMessages(projectPath, sessionId));
   }
 }

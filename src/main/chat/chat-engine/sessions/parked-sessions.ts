@@ -1,6 +1,7 @@
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
 /** Whoever answered in the thread may have kept a session for it. */
@@ -22,7 +23,7 @@ export async function deleteParkedSessions(
   const accounts = host.units['providers-accounts'];
   // The newest session that an agent has of a thread is found among those of all threads. Of the agent at work it is known.
   const asked = new Set<AgentDriver | undefined>();
-  if (current && sessionHarnessId)
+  if (current && sessionHarnessId && !isVantleSessionId(current))
     asked.add(await accounts.driverForAccount(sessionHarnessId, sessionAccountId).catch(() => undefined));
   for (const { harnessId, accountId } of host.database.all<Speaker>(SPEAKERS, threadId)) {
     try {

@@ -28,6 +28,11 @@ export type DeleteMode = 'down' | 'single' | 'up';
 /** What a message is sent with that takes the place of others. */
 type Instead = Pick<PromptOptions, 'since' | 'stored' | 'replacesFrom'>;
 
+interface SessionRuntime {
+  driver: AgentDriver | undefined;
+  projectPath: string | undefined;
+}
+
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
   readonly #threads = new KeyedQueue();
@@ -194,10 +199,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
     await threadManager.setSessionId(projectId, id, copyId, thread.sessionHarnessId, thread.sessionAccountId);
     if (projectPath) await driver?.tagSessionThread?.(projectPath, copyId, id);
-    await this.#retire(sessionId, driver, projectPath);
+    await this.#retire(sessionId, { driver, projectPath });
   }
 
-  async #runtimeOf(thread: Thread, sessionId: string) {
+  async #runtimeOf(thread: Thread, sessionId: string): Promise<SessionRuntime> {
     const { harnessId, accountId } = sessionRuntime(this.host, thread, sessionId);
     await this.host.sharedDriver(harnessId);
     return {
@@ -210,15 +215,21 @@ export class ChatEngineThreadsDelete extends EngineUnit {
 
   /** Nothing can go on in it. The next prompt replays the conversation to a new one. */
   async #giveUpSession(thread: Thread, sessionId: string): Promise<void> {
-    const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);
+    const runtime = await this.#runtimeOf(thread, sessionId);
     const { id: threadId, projectId } = thread;
     const { status } = (await this.host.threadManager.getThread(projectId, threadId)) ?? thread;
     if (isUnderWay(status)) await this.host.abort(projectId, threadId);
-    await this.host.threadManager.clearSessionId(projectId, threadId);
-    await this.#retire(sessionId, driver, projectPath);
+    await this.dropSession(thread, sessionId, runtime);
   }
 
-  async #retire(sessionId: string, driver: AgentDriver | undefined, projectPath: string | undefined): Promise<void> {
+  /** The thread's next prompt begins another session. Kept by its agent, this one would outlive the thread. */
+  async dropSession(thread: Thread, sessionId: string, runtime?: SessionRuntime): Promise<void> {
+    const known = runtime ?? (await this.#runtimeOf(thread, sessionId));
+    await this.host.threadManager.clearSessionId(thread.projectId, thread.id);
+    await this.#retire(sessionId, known);
+  }
+
+  async #retire(sessionId: string, { driver, projectPath }: SessionRuntime): Promise<void> {
     retireSessionState(this.host, sessionId);
     if (!projectPath) return;
     await driver?.deleteSession?.(projectPath, sessionId).catch((error: unknown) => {
