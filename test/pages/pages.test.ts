@@ -310,6 +310,23 @@ describe('drafts', () => {
     await soon(() => message(page).inputValue()).toBe('Count all tests');
   });
 
+  test('what was typed for a thread that did not come is there for the next one', async () => {
+    const page = await host.open({ scenario: 'empty' });
+    const choose = () => page.getByRole('button', { name: /^Open a folder/ }).click();
+    await page.evaluate(() => {
+      standIn.held.set('project:findByPath', Promise.withResolvers());
+      standIn.failing.set('project:findByPath', 'The disk is away.');
+    });
+    await choose();
+    await soon(() => callsOf(page, 'project:findByPath')).toHaveLength(1);
+    await page.keyboard.type('Count all');
+    await page.evaluate(() => standIn.held.get('project:findByPath')?.resolve());
+    await page.getByRole('alert').getByText('The disk is away').waitFor();
+    await page.evaluate(() => standIn.failing.clear());
+    await choose();
+    await soon(() => message(page).inputValue()).toBe('Count all');
+  });
+
   test('are there again after a restart, and saved before the window closes', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');

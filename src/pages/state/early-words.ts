@@ -15,6 +15,8 @@ export class EarlyWords {
   readonly typed = new Store<Typed | null>(null);
   readonly #drafts: Drafts;
   readonly #outbox: Outbox;
+  /** Of a thread that never came, when there was no other to leave them with. */
+  #left = '';
 
   constructor(drafts: Drafts, outbox: Outbox) {
     this.#drafts = drafts;
@@ -37,13 +39,15 @@ export class EarlyWords {
     const { sent, text } = this.#take();
     this.#add(thread, sent);
     if (sent) void this.#outbox.send(thread);
-    this.#add(thread, text);
+    for (const words of [this.#left, text]) this.#add(thread, words);
+    this.#left = '';
   }
 
-  /** No thread came: the words stay in sight, and are not sent to anybody. */
+  /** No thread came: the words stay in sight, or wait for the next one, and are not sent to anybody. */
   leaveWith(thread: Thread | undefined): void {
     const { sent, text } = this.#take();
     if (thread) for (const words of [sent, text]) this.#add(thread, words);
+    else this.#left = [this.#left, sent, text].filter(Boolean).join('\n\n');
   }
 
   #take(): Typed {
