@@ -15,7 +15,7 @@ import { goalFromConversation } from '../lifecycle/achievement-goal.ts';
 import type { Planning } from '../planning.ts';
 import { auditReportFile } from './audit-engine.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
-import { AuditCutShortError } from './auditor-turns.ts';
+import { AuditCutShortError, AuditStoppedError } from './auditor-turns.ts';
 import type { ChatEngineAudit } from './chat-engine-audit.ts';
 
 const MAX_AUDITS = 8;
@@ -174,9 +174,9 @@ export class AchievementLoop {
   }
 
   async #giveUp(thread: Thread, reason: string): Promise<void> {
+    await this.#markFailure(thread, reason);
     await this.#host.threadManager.setAuditState(thread.projectId, thread.id, null);
     await this.#switchOff(thread);
-    this.#markFailure(thread, reason);
     this.#toast(thread, reason);
   }
 
@@ -213,10 +213,10 @@ export class AchievementLoop {
     try {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread) return;
+      await this.#markFailure(thread, message, error instanceof AuditStoppedError);
       if (thread.settings?.loopMode) await this.#switchOff(thread);
       if (thread.auditState && thread.auditState !== 'report_ready')
         await threadManager.setAuditState(projectId, threadId, null);
-      this.#markFailure(thread, message);
     } catch (cause) {
       log.error('A failed Achievement loop could not be ended:', { projectId, threadId }, cause);
     }
@@ -244,9 +244,11 @@ export class AchievementLoop {
     }
   }
 
-  #markFailure({ projectId, id }: Thread, message: string): void {
-    const { engineeringLifecycle: lifecycle } = this.#host;
+  /** Before the mode is switched off: from then on the thread's work is over, and would be told as done. */
+  async #markFailure({ projectId, id }: Thread, message: string, isStop = false): Promise<void> {
+    const { engineeringLifecycle: lifecycle, threadManager } = this.#host;
     if (lifecycle.get(projectId, id)) lifecycle.fail(projectId, id, message);
+    if (!isStop) await threadManager.setStatus(projectId, id, 'failed', { read: false, error: message });
   }
 
   /** What was last told of the thread's Achievement is true no longer. */

@@ -159,6 +159,7 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   await soon(async () => expect((await thread()).settings?.loopMode).toBe(false));
   const gaveUp = 'Achievement stopped after 8 audits without satisfying the goal.';
   await soon(() => told('error', gaveUp));
+  expect(await thread()).toMatchObject({ status: 'failed', lastError: gaveUp });
   expect(driver.prompts).toHaveLength(6);
 
   const [finding] = EXAMPLE_FAILED_AUDIT.findings;
@@ -170,6 +171,7 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   expect(driver.prompts.splice(6)).toHaveLength(6);
 
   // The app has ended with each of its last audits.
+  await threads.setStatus(...HERE, 'completed');
   await threads.updateSettings(...HERE, looping);
   await threads.updateThread(...HERE, { achievementGoal: 'Build the export' });
   await threads.setAuditState(...HERE, 'running');
