@@ -89,6 +89,11 @@ describe('files', () => {
     await find.getByRole('textbox', { name: 'Replace with' }).fill('fee');
     await find.getByRole('button', { name: 'Replace all' }).click();
     await soon(() => text.innerText()).toBe('a fee, a fee and feees');
+    await text.fill('“It’s $1,” he said');
+    await find.getByRole('textbox', { name: 'Find' }).fill(`"it's $1,"`);
+    await find.getByRole('textbox', { name: 'Replace with' }).fill('a $1 fee,');
+    await find.getByRole('button', { name: 'Replace all' }).click();
+    await soon(() => text.innerText()).toBe('a $1 fee, he said');
     await page.keyboard.press('Escape');
     await soon(() => find.count()).toBe(0);
 
@@ -109,7 +114,7 @@ describe('files', () => {
     await close();
     await page.getByRole('button', { name: 'Save it' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
-    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a fee, a fee and feees!');
+    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a $1 fee, he said!');
   });
 
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {

@@ -4,20 +4,21 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { grep } from './project-search.ts';
 
-test('a match is shown and reached also far along its line', async () => {
+test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
+  const find = async (query: string) => {
+    const { signal } = new AbortController();
+    return (await grep(folder, { query, caseSensitive: false }, process.env, signal)).locations;
+  };
   try {
     writeFileSync(join(folder, 'a.txt'), `  const total = 1;\n${'é'.repeat(500)} const total = 2;\n`);
-    const { locations } = await grep(
-      folder,
-      { query: 'total', caseSensitive: false },
-      process.env,
-      new AbortController().signal,
-    );
-    expect(locations).toEqual([
+    expect(await find('total')).toEqual([
       { path: 'a.txt', line: 1, character: 8, preview: 'const total = 1;' },
       { path: 'a.txt', line: 2, character: 507, preview: `…${'é'.repeat(17)} const total = 2;` },
     ]);
+    const chapters = Array.from({ length: 12 }, (_, index) => `Chapter ${index + 1}.md`);
+    for (const name of chapters) writeFileSync(join(folder, name), '“It’s only paper (50% of it).”');
+    expect((await find(`"it's only paper (50% of it)."`))?.map(({ path }) => path)).toEqual(chapters);
   } finally {
     rmSync(folder, { recursive: true });
   }

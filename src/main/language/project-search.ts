@@ -1,5 +1,6 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
+import { withAnyQuotationMarks } from '../../lib/search/quotation-marks.ts';
 import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -11,8 +12,10 @@ const MAX_HITS = 200;
 const MAX_PREVIEW = 240;
 /** So much of a long line is shown before what was found in it. */
 const BEFORE_MATCH = 24;
+/** As names stand in a list of files. */
+const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
-/** Finds a text, as it stands, in the files of a project. */
+/** Finds a text in the files of a project. */
 export async function grep(
   root: string,
   { query = '', caseSensitive }: Pick<IdeRequest, 'query' | 'caseSensitive'>,
@@ -20,15 +23,16 @@ export async function grep(
   signal: AbortSignal,
 ): Promise<IdeAnswer> {
   if (query.trim() === '') return { locations: [] };
+  const pattern = withAnyQuotationMarks(query);
   const args = [
     '--json',
-    '--fixed-strings',
+    ...(pattern === null ? ['--fixed-strings'] : []),
     ...(caseSensitive ? [] : ['--ignore-case']),
     '--max-count=20',
     '--max-filesize=2M',
     '--glob=!.tdl/**',
     '--',
-    query,
+    pattern ?? query,
     '.',
   ];
   const { end, code, stdout } = await runProgram('rg', args, {
@@ -39,14 +43,12 @@ export async function grep(
     signal,
   });
   if (end === 'failed') throw new Error('Project grep requires ripgrep (rg) on PATH.');
-  const hits: IdeLocation[] = [];
-  let next = 0;
-  // The rest may be long, and is not read.
-  for (let from = 0; next !== -1 && hits.length <= MAX_HITS; from = next + 1) {
-    next = stdout.indexOf('\n', from);
-    const hit = next === -1 ? undefined : hitOf(stdout.toString('utf8', from, next));
-    if (hit) hits.push(hit);
-  }
+  const hits = stdout
+    .toString()
+    .split('\n')
+    .flatMap((line) => hitOf(line) ?? [])
+    // The program looks into many files at once, and answers as it finds.
+    .toSorted((a, b) => compare(a.path, b.path) || a.line - b.line);
   // One folder that cannot be read spoils nothing that was found elsewhere.
   if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
   return { locations: hits.slice(0, MAX_HITS), truncated: end !== 'exit' || hits.length > MAX_HITS };

@@ -14,12 +14,30 @@ import { EditorView, runScopeHandlers, type Panel } from '@codemirror/view';
 import { ArrowDown, ArrowUp, ChevronRight, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { createRoot } from 'react-dom/client';
+import { withAnyQuotationMarks } from '../../lib/search/quotation-marks.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 
 const MOST_COUNTED = 1_000;
 
 /** Finds and replaces inside an editor's text, in a bar that floats over it. */
 export const findBar = search({ literal: true, createPanel });
+
+/** Finds words, and puts others there, as somebody typed them. */
+class WordQuery extends SearchQuery {
+  readonly words: string;
+  readonly replacement: string;
+
+  constructor(words: string, replacement: string) {
+    const pattern = withAnyQuotationMarks(words);
+    super(
+      pattern === null
+        ? { search: words, replace: replacement, literal: true }
+        : { search: pattern, replace: replacement.replaceAll('$', '$$$$'), literal: true, regexp: true },
+    );
+    this.words = words;
+    this.replacement = replacement;
+  }
+}
 
 function createPanel(view: EditorView): Panel {
   const dom = document.createElement('div');
@@ -32,6 +50,8 @@ function createPanel(view: EditorView): Panel {
 
 function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
   const query = getSearchQuery(state);
+  const { words, replacement } =
+    query instanceof WordQuery ? query : { words: query.search, replacement: query.replace };
   const field = useRef<HTMLInputElement>(null);
   const [replacing, setReplacing] = useState(false);
   const {
@@ -44,9 +64,9 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
   const active = matches.findIndex((match) => match.from === from && match.to === to) + 1;
   useEffect(() => field.current?.select(), []);
 
-  const change = (changed: { search: string } | { replace: string }) => {
-    const next = new SearchQuery({ search: query.search, replace: query.replace, literal: true, ...changed });
-    const nearest = 'search' in changed && next.valid ? nearestMatch(next, state) : undefined;
+  const change = (wanted: string, by: string) => {
+    const next = new WordQuery(wanted, by);
+    const nearest = wanted !== words && next.valid ? nearestMatch(next, state) : undefined;
     view.dispatch({
       effects: setSearchQuery.of(next),
       ...(nearest && { selection: { anchor: nearest.from, head: nearest.to }, scrollIntoView: true }),
@@ -75,14 +95,14 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
         main-field="true"
         placeholder="Find"
         aria-label="Find"
-        value={query.search}
-        onChange={(event) => change({ search: event.target.value })}
+        value={words}
+        onChange={(event) => change(event.target.value, replacement)}
         onKeyDown={(event) => {
           if (event.key === 'Enter') (event.shiftKey ? findPrevious : findNext)(view);
         }}
       />
       <span className="fact" role="status">
-        {query.search && countOf(matches.length, active)}
+        {words && countOf(matches.length, active)}
       </span>
       <IconButton label="Previous match" icon={ArrowUp} onClick={() => findPrevious(view)} />
       <IconButton label="Next match" icon={ArrowDown} onClick={() => findNext(view)} />
@@ -93,8 +113,8 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
             className="field"
             placeholder="Replace with"
             aria-label="Replace with"
-            value={query.replace}
-            onChange={(event) => change({ replace: event.target.value })}
+            value={replacement}
+            onChange={(event) => change(words, event.target.value)}
             onKeyDown={(event) => {
               if (event.key === 'Enter') replaceNext(view);
             }}
