@@ -94,6 +94,11 @@ test.skipIf(!canSpeak)(
       await press(page, 'Read aloud');
       await press(page, 'Stop reading');
       await page.getByRole('button', { name: 'Read aloud' }).waitFor(PATIENCE);
+      await page.evaluate(() => {
+        navigator.mediaDevices.enumerateDevices = () => Promise.resolve([]);
+      });
+      await press(page, 'Read aloud');
+      await see(page, 'No loudspeaker or headphones were found.');
 
       await fieldOf(page, 'Message').fill('Please. Today.');
       await page.keyboard.press('Home');

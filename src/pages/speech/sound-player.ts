@@ -24,6 +24,11 @@ class SoundPlayer {
         audio.addEventListener('ended', () => resolve(true));
         audio.addEventListener('error', fail);
         audio.play().catch(fail);
+        // Without a device it would play on, unheard.
+        void navigator.mediaDevices.enumerateDevices().then((devices) => {
+          if (!devices.some(({ kind }) => kind === 'audiooutput'))
+            reject(new Error('No loudspeaker or headphones were found. Connect some, and try again.'));
+        });
       });
     } finally {
       audio.pause();
