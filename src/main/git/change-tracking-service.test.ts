@@ -189,6 +189,14 @@ test('of a project that is beyond the limits less is kept, and the turn that wor
   );
 });
 
+test('a collection of photos takes the room of no notebook', async () => {
+  for (let photo = 0; photo < 9; photo += 1) write(`photos/${photo}.jpg`, 'p'.repeat(10));
+  write('plots.ipynb', 'n'.repeat(40));
+  const tracker = new ChangeTrackingService(new MemoryBlobs(), { limits: { maxTotalBytes: 100 }, isProject: true });
+  const left = ['photos/6.jpg', 'photos/7.jpg', 'photos/8.jpg'].map((path) => ({ path, reason: 'limit', size: 10 }));
+  expect((await tracker.snapshot(project)).unkept).toEqual(left);
+});
+
 test('of what git ignores little is kept, and a mass of it takes the room of nothing else', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project });
   write('.gitignore', '/data\n/local\n');

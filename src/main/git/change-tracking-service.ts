@@ -1,5 +1,5 @@
 import { lstat, realpath } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { dirname, extname, join, relative, resolve } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { untilAborted } from '../../lib/async/timing.ts';
 import { succeeds } from '../../lib/async/succeeds.ts';
@@ -583,7 +583,8 @@ export class ChangeTrackingService {
     const left = new Map<number, NotKeptReason>();
     /** Answers how much room is left. */
     const leave = (wanted: readonly number[], most: number, reason: NotKeptReason): number => {
-      for (const index of beyondRoom(wanted, most, (each) => sizeAt(statuses, each))) left.set(index, reason);
+      const kindOf = (index: number) => extname(paths[index] ?? '');
+      for (const index of beyondRoom(wanted, most, (each) => sizeAt(statuses, each), kindOf)) left.set(index, reason);
       return wanted.reduce((rest, index) => rest - (left.has(index) ? 0 : sizeAt(statuses, index)), most);
     };
     leave(
@@ -749,12 +750,23 @@ async function resolveProjectRoot(projectPath: string): Promise<string> {
   return realpath(absolute);
 }
 
-/** Of files that are to be read, the largest for which there is no room. */
-function beyondRoom(wanted: readonly number[], room: number, sizeOf: (index: number) => number): number[] {
+/**
+ * Of files that are to be read, those for which there is no room: first of the kind that takes most of it, as a collection of
+ * photos does, and of one kind the largest.
+ */
+function beyondRoom(
+  wanted: readonly number[],
+  room: number,
+  sizeOf: (index: number) => number,
+  kindOf: (index: number) => string,
+): number[] {
   const beyond: number[] = [];
-  if (wanted.reduce((sum, index) => sum + sizeOf(index), 0) <= room) return beyond;
+  const sizes = new Map<string, number>();
+  for (const index of wanted) sizes.set(kindOf(index), (sizes.get(kindOf(index)) ?? 0) + sizeOf(index));
+  if (sizes.values().reduce((sum, size) => sum + size, 0) <= room) return beyond;
+  const ofKind = (index: number) => sizes.get(kindOf(index)) ?? 0;
   let left = room;
-  for (const index of wanted.toSorted((one, other) => sizeOf(one) - sizeOf(other)))
+  for (const index of wanted.toSorted((one, other) => ofKind(one) - ofKind(other) || sizeOf(one) - sizeOf(other)))
     if ((left -= sizeOf(index)) < 0) beyond.push(index);
   return beyond;
 }
