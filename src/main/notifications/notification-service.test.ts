@@ -177,6 +177,7 @@ it('keeps quiet about what is no news', async () => {
   const { service, received, settle } = await app();
   const quiet: Partial<Thread>[] = [
     { read: true },
+    { archived: true },
     { coordinatorThreadId: 'c' },
     { assignmentRole: 'coordinator', waitsFor: 'workflow' },
     { independentAudit: true, auditState: 'report_ready' },

@@ -259,7 +259,7 @@ export class NotificationService implements ThreadNotifications {
     const { projectId, id: threadId, status } = thread;
     const key = keyOf(thread);
     if (!this.#started) return;
-    if (worksOn(thread) || threadAwaitsIndependentAuditReview(thread)) return;
+    if (thread.archived || worksOn(thread) || threadAwaitsIndependentAuditReview(thread)) return;
     const before = this.#lastStatuses.get(key);
     if (mayBeNews || !mayAskElsewhere(thread)) this.#lastStatuses.set(key, status);
     const stalled = isStalled(thread);

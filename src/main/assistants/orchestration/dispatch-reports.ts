@@ -1,10 +1,9 @@
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
-import type { Thread } from '../../../lib/types/thread.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { brokeOff, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
-import { hasEndedWell, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
+import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
@@ -59,7 +58,7 @@ export class OwedReports {
   readonly #settling = new KeyedQueue();
   /** Threads of teammates whose next answer the user asked for themselves. */
   readonly #directReplies = new Set<string>();
-  /** Threads whose end couldn't be told, each with the conversation that hears of it after its next turn. */
+  /** Threads whose end couldn't be told, each with the conversation that is to hear of it. */
   readonly #untold = new Map<string, string>();
 
   constructor(host: ChatEngine, teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>) {
@@ -135,20 +134,26 @@ export class OwedReports {
     );
   }
 
-  /** A turn of the conversation is over, which may have failed too often before. */
-  async tellUntold({ id, status }: Thread): Promise<void> {
-    if (!hasEndedWell(status)) return;
-    const runThreadIds = [...this.#untold].flatMap(([run, requesting]) => (requesting === id ? run : []));
+  /** What one conversation, or any, couldn't hear before: it had failed too often, or was archived. */
+  async tellUntold(requestingThreadId?: string): Promise<void> {
+    const runThreadIds = [...this.#untold].flatMap(([run, requesting]) =>
+      requesting === (requestingThreadId ?? requesting) ? run : [],
+    );
     for (const run of runThreadIds) this.#untold.delete(run);
     if (runThreadIds.length > 0) await this.settleLeftBehind(runThreadIds);
   }
 
-  /** What conversations wait for. */
+  /** What conversations wait for. One that was archived waits for nothing. */
   async open(): Promise<OrchestrationDispatchEntry[]> {
     const { reports } = await this.#store.read();
-    return reports.filter(
+    const open = reports.filter(
       ({ runThreadId: id, isBrokenOff }) => !isBrokenOff && !this.#untold.has(id) && !this.#directReplies.has(id),
     );
+    const { threadManager } = this.#host;
+    const waiting = await Promise.all(
+      open.map((each) => threadManager.getVisibleThread(each.requestingProjectId, each.requestingThreadId)),
+    );
+    return open.filter((_each, index) => waiting[index]);
   }
 
   /** Has the agent of the conversation tell the user what became of the work. Never rejects. */

@@ -106,17 +106,14 @@ test('the work of a thread is done once, with that of the threads that it set to
     if (id !== 'caller') runId = id;
     done.push(`${id === 'caller' ? id : 'run'}${read ? ', read' : ''}`);
   });
-  const hands = (operation: 'dispatch' | 'continue', input: () => UnknownRecord): TurnScript => {
-    return async (turn) => {
-      turn.accept();
-      await call(operation, input());
-      turn.complete(turn.say('It is on its way.'));
-      turn.idle();
-    };
-  };
   const run = Promise.withResolvers<void>();
   driver.play(
-    hands('dispatch', () => ({ projectId: TEST_PROJECT, prompt: 'Add up' })),
+    async (turn) => {
+      turn.accept();
+      await call('dispatch', { projectId: TEST_PROJECT, prompt: 'Add up' });
+      turn.complete(turn.say('It is on its way.'));
+      turn.idle();
+    },
     async (turn) => {
       turn.accept();
       await run.promise;
@@ -139,6 +136,20 @@ test('the work of a thread is done once, with that of the threads that it set to
   driver.play(answer('Eighty-four.'));
   await engine.sendPrompt(TEST_PROJECT, runId, { ...MODEL }, 'And twice that?');
   await expect.poll(() => done.splice(2)).toEqual(['run']);
+
+  // So is what nobody else can tell for now.
+  const archive = (archived: number) =>
+    engine.database.run("UPDATE threads SET archived = ? WHERE id = 'caller'", archived);
+  archive(1);
+  driver.play(answer('Ninety.'), answer('It is ninety.'));
+  await call('continue', { threadId: runId, prompt: 'And six more?' });
+  await expect.poll(() => done.splice(2)).toEqual(['run']);
+  await expect.poll(() => engine.state.endsBeingTold.size).toBe(0);
+  expect(driver.prompts).toHaveLength(5);
+  archive(0);
+  await it.owed.tellUntold();
+  await expect.poll(() => driver.prompts.at(-1)?.text).toContain('The work you dispatched');
+  await expect.poll(() => done.splice(2)).toEqual(['caller']);
 
   // Each hears of the other.
   await it.addThread('other', 'auto_review');

@@ -1,3 +1,4 @@
+import { hasEndedWell } from '../../../lib/workspace/thread-status.ts';
 import { OrchestrationDispatchRepo } from '../../database/repositories/orchestration-dispatch-repo.ts';
 import { inBackground } from '../../chat/chat-engine/turns/turn-signals.ts';
 import type { GatewayExecutors } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
@@ -38,6 +39,7 @@ export function startOrchestration(
   // By then the threads that go on after a start are at work again.
   core.onStart('upkeep', 'work for other threads', () => owedReports.settleLeftBehind());
   chatEngine.workTakenOver.add((threadIds) => owedReports.settleLeftBehind(threadIds));
+  core.hooks.archiveChanged.add(() => owedReports.tellUntold());
   // Whoever deletes a thread doesn't wait until an agent has heard of it.
   core.hooks.threadDeleted.add((_projectId, threadId) =>
     inBackground(chatEngine, 'The end of deleted work was not told', () => owedReports.settle(threadId)),
@@ -58,7 +60,9 @@ export function startOrchestration(
 export function createOrchestrationExecutor(services: OrchestrationServices): GatewayExecutors['orchestration'] {
   const { chatEngine, owedReports } = services;
   chatEngine.workDone.add(({ id, status }) => owedReports.settle(id, status));
-  chatEngine.turnSettled.add((thread) => owedReports.tellUntold(thread));
+  chatEngine.turnSettled.add(async ({ id, status }) => {
+    if (hasEndedWell(status)) await owedReports.tellUntold(id);
+  });
   const operations = {
     targets: listTargets,
     dispatch: dispatchThread,
