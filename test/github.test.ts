@@ -137,13 +137,23 @@ test('from an agent’s changes to a merged pull request and the log of its depl
   await look(app, 'github-dock');
   await press(page, /Into main/);
   await page.getByRole('tab', { name: 'Commits 1' }).waitFor();
-  repo.git('commit', '-q', '--allow-empty', '-m', 'Pushed while it was read');
-  repo.git('push', '-q', 'origin', 'HEAD');
+  const push = () => {
+    repo.git('commit', '-q', '--allow-empty', '-m', 'Pushed while it was read');
+    repo.git('push', '-q', 'origin', 'HEAD');
+  };
+  push();
+  await press(page, 'Review');
+  await dialogOf(page).getByRole('radio', { name: 'Approve' }).click();
+  await answer(page, 'Send the review');
+  await dialogOf(page).getByText('It has new commits.').waitFor();
+  await answer(page, 'Cancel');
+  await page.getByRole('tab', { name: 'Commits 2' }).waitFor();
+  push();
   await press(page, 'Merge');
   await answer(page, 'Squash and merge');
   await dialogOf(page).getByText('Head branch was modified.').waitFor();
   await answer(page, 'Cancel');
-  await page.getByRole('tab', { name: 'Commits 2' }).waitFor();
+  await page.getByRole('tab', { name: 'Commits 3' }).waitFor();
   await press(page, 'Merge');
   await answer(page, 'Squash and merge');
   await press(page, 'Delete its branch');

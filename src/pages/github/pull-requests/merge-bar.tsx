@@ -189,7 +189,13 @@ function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) 
   const [text = '', setText] = useDraft(repository, `review ${detail.number}`);
   const [verdict, setVerdict] = useState<ReviewEvent>('COMMENT');
   const submit = async () => {
-    await repository.send(() => repository.api.invoke('pr:review', ...repository.args, detail.number, verdict, text));
+    const { api, args } = repository;
+    const now = verdict === 'APPROVE' && (await api.invoke('pr:detail', ...args, detail.number));
+    if (now && now.headSha !== detail.headSha) {
+      repository.refresh();
+      throw new Error('It has new commits. Look at them, and send the review again.');
+    }
+    await repository.send(() => api.invoke('pr:review', ...args, detail.number, verdict, text));
     setText(undefined);
   };
   return (
