@@ -8,6 +8,7 @@ import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
 import { Tick } from '../ui/tick.tsx';
+import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { ConnectionTest } from './connection-test.tsx';
 import { vantlesOf } from './vantles.ts';
 
@@ -25,11 +26,14 @@ interface Fields {
   port: string;
   authentication: VantleAuthentication;
   identityFile: string;
-  /** Undefined while nobody has touched them: what is stored stays. */
+  allowsClassical: boolean;
+}
+
+/** Undefined while nobody has touched them: what is stored stays. */
+interface Secrets {
   privateKey?: string;
   passphrase?: string;
   password?: string;
-  allowsClassical: boolean;
 }
 
 /** Adds a machine, or changes how one is reached. */
@@ -46,10 +50,11 @@ export function VantleDialog({
   const canKeepSecrets = useSelected(vantles.registry, (registry) => registry?.secureStorageAvailable !== false);
   // Its keyring may have been opened since.
   useEffect(() => void vantles.load(), [vantles]);
-  const [fields, setFields] = useState(() => fieldsOf(vantle));
-  const change = (patch: Partial<Fields>) => setFields((now) => ({ ...now, ...patch }));
-  const { name, host, user, port, authentication, allowsClassical } = fields;
-  const settings = settingsOf(fields, vantle);
+  const { form, change, drop, settle } = useUnsavedForm(`vantle ${vantle?.id ?? 'new'}`, fieldsOf(vantle));
+  // These are written down nowhere but in the vault.
+  const [secrets, setSecrets] = useState<Secrets>({});
+  const { name, host, user, port, authentication, allowsClassical } = form;
+  const settings = settingsOf({ ...form, ...secrets }, vantle);
   const stored = (has: boolean | undefined) => (has ? 'Stays as it is' : '');
   const isReady = host.trim() !== '' && Number(port) > 0;
   const save = async () => {
@@ -64,7 +69,8 @@ export function VantleDialog({
       title={vantle ? `Connection to ${vantle.name}` : 'Add a Vantle'}
       confirm={vantle ? 'Save' : 'Add'}
       ready={isReady}
-      onSubmit={save}
+      onSubmit={() => save().then(settle)}
+      onCancel={drop}
       onClose={onClose}
     >
       {!canKeepSecrets && (
@@ -96,7 +102,7 @@ export function VantleDialog({
         <TextLine
           label="Key file"
           placeholder="~/.ssh/id_ed25519"
-          value={fields.identityFile}
+          value={form.identityFile}
           onChange={(text) => change({ identityFile: text })}
         />
       )}
@@ -107,8 +113,8 @@ export function VantleDialog({
           spellCheck={false}
           disabled={!canKeepSecrets}
           placeholder={stored(vantle?.hasPrivateKey) || '-----BEGIN OPENSSH PRIVATE KEY-----'}
-          value={fields.privateKey ?? ''}
-          onChange={(value) => change({ privateKey: value })}
+          value={secrets.privateKey ?? ''}
+          onChange={(privateKey) => setSecrets({ ...secrets, privateKey })}
         />
       )}
       {(authentication === 'identity' || authentication === 'vault') && (
@@ -118,8 +124,8 @@ export function VantleDialog({
           disabled={!canKeepSecrets}
           autoComplete="off"
           placeholder={stored(vantle?.hasPassphrase) || 'None'}
-          value={fields.passphrase ?? ''}
-          onChange={(text) => change({ passphrase: text })}
+          value={secrets.passphrase ?? ''}
+          onChange={(passphrase) => setSecrets({ ...secrets, passphrase })}
         />
       )}
       {authentication === 'password' && (
@@ -129,8 +135,8 @@ export function VantleDialog({
           disabled={!canKeepSecrets}
           autoComplete="off"
           placeholder={stored(vantle?.hasPassword)}
-          value={fields.password ?? ''}
-          onChange={(text) => change({ password: text })}
+          value={secrets.password ?? ''}
+          onChange={(password) => setSecrets({ ...secrets, password })}
         />
       )}
       <Tick
@@ -141,7 +147,7 @@ export function VantleDialog({
         Allow classical key exchange
       </Tick>
       <ConnectionTest
-        key={JSON.stringify(fields)}
+        key={JSON.stringify(settings)}
         isReady={isReady}
         test={(requestId) => vantles.api.invoke('vantle:testConnection', requestId, settings)}
       />
@@ -162,7 +168,7 @@ function fieldsOf(vantle: PresentedVantleEntry | undefined): Fields {
   };
 }
 
-function settingsOf(fields: Fields, vantle: PresentedVantleEntry | undefined): VantleSettingsInput {
+function settingsOf(fields: Fields & Secrets, vantle: PresentedVantleEntry | undefined): VantleSettingsInput {
   const { authentication, privateKey, passphrase, password, allowsClassical } = fields;
   const [host, user] = [fields.host.trim(), fields.user.trim()];
   const hasKey = authentication === 'identity' || authentication === 'vault';
