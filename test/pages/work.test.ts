@@ -111,10 +111,20 @@ describe('files', () => {
     expect(await callsOf(page, 'app:confirmClose')).toEqual([]);
     await text.press('End');
     await page.keyboard.type('!');
+    await page.evaluate(() => {
+      standIn.world.texts['README.md'] = 'Of somebody else';
+    });
+    await close();
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await page.getByText('It could not be saved. Stay to see why.').waitFor();
+    await page.getByRole('button', { name: 'Stay' }).click();
+    await page.getByRole('button', { name: 'Save mine' }).click();
+    await text.and(page.locator(':focus')).waitFor();
+    await page.keyboard.type('!');
     await close();
     await page.getByRole('button', { name: 'Save it' }).click();
     await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
-    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a $1 fee, he said!');
+    expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('a $1 fee, he said!!');
   });
 
   test('take the keys of the tree until somebody enters the text, which outlives its file', async () => {

@@ -12,6 +12,8 @@ interface Question extends CloseRequest {
   waiting: string[];
   /** Messages that this window sends once there is room on their machine. */
   held: number;
+  /** What is still not saved could not be. */
+  hasTried?: boolean;
 }
 
 /** Answers the app's question whether the window may close. Drafts are saved before any answer. */
@@ -65,7 +67,7 @@ export function CloseQuestion() {
     await folders.saveAll();
     // A slow disk leaves time to choose otherwise.
     if (question.get() !== request) return;
-    const left = { ...request, work: withUnsaved(request.work, folders.unsaved()) };
+    const left = { ...request, work: withUnsaved(request.work, folders.unsaved()), hasTried: true };
     if (request.park || quitWords(left.work)) question.set(left);
     else answer(true);
   };
@@ -79,6 +81,7 @@ export function CloseQuestion() {
     >
       {request.park ? closeWords(request.work, request.waiting) : quitWords(request.work)}
       {request.park && request.held > 0 && ' What waits for room stays in its thread, unsent.'}
+      {unsaved > 0 && request.hasTried && ` ${unsaved === 1 ? 'It' : 'They'} could not be saved. Stay to see why.`}
       {unsaved > 0 && (
         <button type="button" className="quiet" onClick={() => void save()}>
           Save {unsaved === 1 ? 'it' : 'them'}
