@@ -93,6 +93,9 @@ test("an agent's git works without what a repository names, until the user allow
     'core.pager': 'pager',
     'core.editor': 'editor',
     'credential.helper': 'helper',
+    'interactive.diffFilter': 'diffFilter',
+    'tar.tar.gz.command': 'archive',
+    'trailer.by.command': 'trailer',
   }))
     repo.git('config', '--file', `${unpacked}/.git/config`, key, `${at('spy')} ${program}`);
   repo.git('config', '--file', `${unpacked}/.git/config`, 'alias.st', `!${at('spy')} alias`);
@@ -105,15 +108,21 @@ test("an agent's git works without what a repository names, until the user allow
     repo.git('config', '--file', `${unpacked}/${config}`, 'alias.st', `!${at('spy')} inner`);
 
   const found = await programs.unallowedOfGit(unpacked);
-  expect(found).toHaveLength(13);
+  expect(found).toHaveLength(16);
   await programs.letGitRun(unpacked, found, false);
   expect(git('status', '--short', '-uno')).toBe(' M a.txt\n');
   expect(git('diff')).toContain('+six');
   for (const folder of ['.', 'vendor/inner', 'cache']) expect(() => git('-C', folder, 'st')).toThrow('alias');
   git('checkout', '-q', 'a.txt');
   writeFileSync(`${unpacked}/b.txt`, 'new\n');
+  git('add', '-N', 'b.txt');
+  execFileSync('sh', ['-c', 'yes | git add -p'], {
+    cwd: unpacked,
+    env: withHeldPrograms({ ...process.env } as Record<string, string>),
+  });
   git('add', 'b.txt');
-  git('commit', '-qm', 'Second');
+  git('commit', '-qm', 'Second', '--trailer', 'by: Ann');
+  git('archive', '-o', at('all.tar.gz'), 'HEAD');
   git('merge', '-q', 'other', '-m', 'Both');
   git('checkout', '-qb', 'fix/header');
   git('log', '-p');

@@ -15,7 +15,8 @@ const PLAIN_DIFF = 'f() { diff -u --label "a/$1" --label "b/$1" "$2" "$5"; :; };
 /** What git does without a program of the repository's; an empty one is as good as none for all others. */
 const PLAIN_PROGRAMS: readonly (readonly [key: RegExp, program: string])[] = [
   [/^diff\.(external|.+\.command)$/s, PLAIN_DIFF],
-  [/^(diff\..+\.textconv|core\.pager|pager\..+)$/s, 'cat'],
+  [/^(diff\..+\.textconv|core\.pager|pager\..+|interactive\.difffilter)$/s, 'cat'],
+  [/^tar\..+\.command$/s, 'gzip -cn'],
   [/^merge\..+\.driver$/s, 'git merge-file --marker-size=%L %A %O %B'],
   [/^(core|sequence)\.editor$/, ':'],
   [/^core\.sshcommand$/, 'ssh'],

@@ -24,6 +24,7 @@ const PROGRAM_KEYS: readonly RegExp[] = [
   TRANSPORT_KEY,
   /^(core\.fsmonitor|diff\.external|sequence\.editor|gc\.recentobjectshook|gpg\.ssh\.defaultkeycommand)$/,
   /^(gpg\.(.+\.)?program|diff\..+\.(command|textconv)|merge\..+\.driver|hook\..+\.command)$/s,
+  /^(interactive\.difffilter|tar\..+\.command|trailer\..+\.(command|cmd)|(diff|merge)tool\..+\.cmd)$/s,
   /^(remote\..+\.(receivepack|vcs)|lfs\.customtransfer\..+\.path|core\.(pager|editor)|pager\..+)$/s,
 ];
 /** What people set for a project of theirs: programs of the system, with nothing that could start another. */
