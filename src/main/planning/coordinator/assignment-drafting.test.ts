@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
+import type { AgentDriver } from '../../../lib/types/driver.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { AUTHOR, COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from './test-coordinator.ts';
@@ -67,6 +68,10 @@ test('a retry goes on in the session that failed, and with another harness begin
   await soon(() => expect(app.events.filter(({ type }) => type === 'assignment.failed')).toHaveLength(2));
   expect(new Set(pi.prompts.map((prompt) => prompt.sessionId))).toEqual(new Set([sessionId]));
   expect(pi.prompts.at(-1)?.settings.modelId).toBe('better');
+  const deleteSession = vi.fn<NonNullable<AgentDriver['deleteSession']>>();
+  Object.assign(pi, { deleteSession });
+  await unit.drafts.close();
+  expect(deleteSession).toHaveBeenCalledWith(expect.anything(), sessionId);
 
   await threads.updateSettings(...HERE, { harnessId: 'codex', modelId: 'm' });
   codex.play(answer(graph('Anew')));

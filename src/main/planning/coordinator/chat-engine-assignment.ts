@@ -40,8 +40,8 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
   readonly control: AssignmentControl;
   readonly drafting: AssignmentDrafting;
   readonly discussion: AssignmentDiscussion;
+  readonly drafts: AssignmentDraftRuns;
   readonly #services: CoordinatorServices;
-  readonly #drafts: AssignmentDraftRuns;
 
   constructor(host: ChatEngine, services: CoordinatorServices) {
     super(host);
@@ -49,14 +49,14 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     this.handoffs = new CoordinatorHandoffs(host);
     this.turns = new CoordinatorTurns(host, services);
     this.control = new AssignmentControl(host, services, this.turns);
-    this.#drafts = new AssignmentDraftRuns(host);
-    this.drafting = new AssignmentDrafting(host, services, this.#drafts);
-    this.discussion = new AssignmentDiscussion(host, services, this.drafting, this.#drafts);
+    this.drafts = new AssignmentDraftRuns(host);
+    this.drafting = new AssignmentDrafting(host, services, this.drafts);
+    this.discussion = new AssignmentDiscussion(host, services, this.drafting, this.drafts);
     host.disposableSessionEvent.add((record, event) => this.#forwardAssignmentDraftTrace(record, event));
     host.threadStopped.add(async (projectId, threadId) => {
       const thread = { projectId, threadId };
       // What a failed run left is kept for its retry.
-      if (this.#drafts.isRunning(thread)) await this.#drafts.cancel(thread, 'stopped');
+      if (this.drafts.isRunning(thread)) await this.drafts.cancel(thread, 'stopped');
     });
   }
 
@@ -167,7 +167,7 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
 
   /** Goes on with the drafts that the end of the app cut short, unless the user wants to do that. */
   recoverAssignmentDrafts(resume: boolean): Promise<void> {
-    return this.#drafts.recover(
+    return this.drafts.recover(
       resume
         ? ({ projectId, threadId, settings, instructions, sessionId }) =>
             this.drafting.request(projectId, threadId, { ...settings, assignmentMode: true }, instructions, sessionId)
@@ -177,7 +177,7 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
 
   /** Shows the coordinator what the session that writes its draft is at. */
   #forwardAssignmentDraftTrace({ projectId, threadId, sessionId }: SessionRecord, event: AgentEvent): void {
-    if (event.type === 'message.completed' || this.#drafts.sessionOf({ projectId, threadId }) !== sessionId) return;
+    if (event.type === 'message.completed' || this.drafts.sessionOf({ projectId, threadId }) !== sessionId) return;
     const update = specTraceUpdate(threadId, sessionId, event);
     if (update) this.host.broadcast({ type: 'assignment.trace', sessionId, projectId, threadId, update });
   }

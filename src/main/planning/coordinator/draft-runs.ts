@@ -136,6 +136,11 @@ export class AssignmentDraftRuns {
     return true;
   }
 
+  /** After the next start nobody goes on with the sessions of failed runs. */
+  async close(): Promise<void> {
+    await Promise.all([...this.#runs.values()].flatMap(({ preserved }) => preserved?.dispose() ?? []));
+  }
+
   /** Shows the activity on the run's one card. Never rejects. */
   async #publish(thread: DraftThread, activity: SubagentActivity): Promise<void> {
     const { projectId, threadId } = thread;

@@ -16,9 +16,12 @@ export function joinCoordinator(chatEngine: ChatEngine, services: CoordinatorSer
 }
 
 /** The same, and serves what the user asks of them. */
-export function startCoordinator({ chatEngine, threadManager, ipc }: Core, planning: Planning): ChatEngineAssignment {
+export function startCoordinator(core: Core, planning: Planning): ChatEngineAssignment {
+  const { chatEngine, threadManager, ipc } = core;
   const assignment = joinCoordinator(chatEngine, planning);
-  const { control, drafting } = assignment;
+  const { control, drafting, drafts } = assignment;
+  core.hooks.threadDeleted.add((projectId, threadId) => drafts.cancel({ projectId, threadId }));
+  core.onQuit('sessions', 'failed Assignment drafts', () => drafts.close());
   ipc.handle('agent:generateAssignmentDraft', async (_event, project, thread, settings, instructions) => {
     const [projectId, threadId] = coordinatorIds(project, thread);
     const { sessionId = '' } = (await threadManager.getThread(projectId, threadId)) ?? {};
