@@ -1,5 +1,10 @@
 import { useEffect, useState } from 'react';
-import { MERGE_METHODS, type MergeMethod, type ReviewEvent } from '../../../lib/types/source-control/pull-request.ts';
+import {
+  MERGE_METHODS,
+  type MergeMethod,
+  type PullRequestDetail,
+  type ReviewEvent,
+} from '../../../lib/types/source-control/pull-request.ts';
 import { leavingBranch } from '../../git/branch-actions.ts';
 import { checkoutOf } from '../../git/checkout.ts';
 import { openGit } from '../../git/git-subject.ts';
@@ -185,13 +190,24 @@ function EndedBar({ repository, bundle: { detail } }: PullProps) {
   );
 }
 
+/**
+ * The newest commit when a dialog was opened: those that come while somebody writes there are read behind it, unseen. Whoever
+ * was told of them goes on with what is there by then.
+ */
+function useSeenHead({ headSha }: PullRequestDetail): [seen: string, tell: () => void] {
+  const [seen, setSeen] = useState<string | null>(headSha);
+  return [seen ?? headSha, () => setSeen(null)];
+}
+
 function ReviewDialog({ repository, bundle: { detail }, onClose }: DialogProps) {
+  const [seenHead, tellOfCommits] = useSeenHead(detail);
   const [text = '', setText] = useDraft(repository, `review ${detail.number}`);
   const [verdict, setVerdict] = useState<ReviewEvent>('COMMENT');
   const submit = async () => {
     const { api, args } = repository;
     const now = verdict === 'APPROVE' && (await api.invoke('pr:detail', ...args, detail.number));
-    if (now && now.headSha !== detail.headSha) {
+    if (now && now.headSha !== seenHead) {
+      tellOfCommits();
       repository.refresh();
       throw new Error('It has new commits. Look at them, and send the review again.');
     }
@@ -219,7 +235,8 @@ function MergeDialog({
   onMerged,
   onClose,
 }: DialogProps & { method: MergeMethod; onMerged: () => void }) {
-  const { number, headRef, headSha, baseRef } = bundle.detail;
+  const { number, headRef, baseRef } = bundle.detail;
+  const [seenHead, tellOfCommits] = useSeenHead(bundle.detail);
   const branches = useAnswer('', () => repository.api.invoke('git:branches', repository.projectId))?.value;
   const local = branches?.find(({ name, upstream }) => name === headRef && upstream === `origin/${headRef}`);
   const [title = '', setTitle] = useDraft(repository, `merge title ${number}`);
@@ -227,9 +244,10 @@ function MergeDialog({
   const merge = async () => {
     const { api, args } = repository;
     try {
-      await repository.send(() => api.invoke('pr:merge', ...args, number, method, title, message, headSha));
+      await repository.send(() => api.invoke('pr:merge', ...args, number, method, title, message, seenHead));
     } catch (error) {
       // Somebody may have pushed to it, merged or closed it.
+      tellOfCommits();
       repository.refresh();
       throw error;
     }
