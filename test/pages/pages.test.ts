@@ -182,7 +182,11 @@ describe('threads', () => {
     });
     await page.getByRole('heading', { name: 'atlas-web' }).hover();
     await page.getByRole('button', { name: 'Search threads in atlas-web' }).click();
-    await page.keyboard.type('cormorants');
+    await page.evaluate(() => standIn.failing.set('threads:search', 'The search is away.'));
+    await page.keyboard.type('cormo');
+    await threads(page).getByText('The search is away.').waitFor();
+    await page.evaluate(() => standIn.failing.clear());
+    await page.keyboard.type('rants');
     await threads(page)
       .getByRole('button', { name: /Dark theme.*a word about cormorants/ })
       .click();

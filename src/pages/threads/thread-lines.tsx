@@ -133,10 +133,10 @@ function calledWorkers(threads: readonly Thread[], openId: string | null): Reado
 function Results({ found, query, openId }: { found: Found | null; query: string; openId: string | null }) {
   const workspace = useWorkspace();
   if (!found) return <p className="none">Searching…</p>;
-  const { hits, archived } = found;
+  const { hits, archived, failure } = found;
   return (
     <>
-      {!hits.length && <p className="none">No matching threads</p>}
+      {(failure ?? !hits.length) && <p className="none">{failure ?? 'No matching threads'}</p>}
       {hits.map((hit, index) => (
         <ThreadItem
           key={hit.thread.id}

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { sentenceOf } from '../state/notices.ts';
 import { prepareSearch, searchThreads, type ThreadHit } from '../state/thread-search.ts';
 import { useWorkspace } from '../state/workspace.ts';
 
@@ -10,11 +11,13 @@ export interface Found {
   hits: readonly ThreadHit[];
   /** Listed apart, since opening one brings it back. */
   archived: readonly ThreadHit[];
+  /** Why there may be more. */
+  failure?: string;
 }
 
 /** The search box of one project. `text` is null while the box is closed, `found` while the first answer is awaited. */
 export function useThreadSearch(projectId: string) {
-  const { api, threads, notices } = useWorkspace();
+  const { api, threads } = useWorkspace();
   const [text, setText] = useState<string | null>(null);
   const [found, setFound] = useState<Found | null>(null);
   // The strip of marks has no room for the box: nothing would tell there why threads are missing.
@@ -24,24 +27,28 @@ export function useThreadSearch(projectId: string) {
   useEffect(() => {
     if (!query) return;
     let current = true;
-    const timer = setTimeout(
-      () =>
-        void notices.attempt(async () => {
-          const options = { projectId, limit: MOST_FOUND };
-          const hits = await searchThreads(api, query, options);
-          threads.put(hits.map((hit) => hit.thread));
-          if (!current) return;
-          setFound({ query, hits, archived: [] });
-          const archived = await searchThreads(api, query, { ...options, archived: true });
-          if (current) setFound({ query, hits, archived });
-        }),
-      TYPING_MS,
-    );
+    const search = async () => {
+      const options = { projectId, limit: MOST_FOUND };
+      const hits = await searchThreads(api, query, options);
+      threads.put(hits.map((hit) => hit.thread));
+      if (!current) return;
+      setFound({ query, hits, archived: [] });
+      const archived = await searchThreads(api, query, { ...options, archived: true });
+      if (current) setFound({ query, hits, archived });
+    };
+    const fail = (error: unknown) =>
+      current &&
+      setFound((now) => ({
+        query,
+        ...(now?.query === query ? now : { hits: [], archived: [] }),
+        failure: sentenceOf(error),
+      }));
+    const timer = setTimeout(() => void search().catch(fail), TYPING_MS);
     return () => {
       current = false;
       clearTimeout(timer);
     };
-  }, [query, projectId, api, threads, notices]);
+  }, [query, projectId, api, threads]);
 
   const box = useCallback((element: HTMLElement | null) => {
     if (!element) return undefined;
