@@ -8,6 +8,7 @@ import { LANGUAGE, SHELL } from './command-patterns.ts';
 /** Signs and words of the shell, and variables. */
 const BEFORE_COMMAND = /^(?:then|do|else|if|while|until|!|\{|\(|[\w-]+\(\)|[\w*|"'-]+\)|\w+=.*)$/s;
 const RUNS_FILE = new RegExp(`^(?:${SHELL}|${LANGUAGE}|source|\\.)$`, 'i');
+const SUBSTITUTED = /(?<!\\)\$\(([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
 /** As `wipe() {` and `function wipe`. */
 const FUNCTION = /^(?:function\s+([\w-]+)|([\w-]+)\s*\(\s*\))[\s()]*/;
 
@@ -50,6 +51,10 @@ export function handedText(step: ShellSegment, next: ShellSegment | undefined): 
   const runs = (each: ShellSegment): boolean => RUNS_FILE.test(basename(commandWordsOf(each)[0] ?? ''));
   return runs(step) || (next?.joint === '|' && runs(next)) ? givenText(step) : undefined;
 }
+
+/** The commands whose output stands in a text, as in `$(cat a.txt)`. One with brackets of its own counts to the first. */
+export const substitutedIn = (text: string): string[] =>
+  Array.from(text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
 
 /** The steps that get what one before them prints, with all of a loop that reads it. */
 export function givenTo(later: readonly ShellSegment[]): readonly ShellSegment[] {

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { segmentOperands, shellSegments, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
-import { commandWordsOf, givenTo } from './command-words.ts';
+import { commandWordsOf, givenTo, substitutedIn } from './command-words.ts';
 import { startsConsole } from './lost-data.ts';
 import { belongsTo, isForAnybody, secretVariablesIn } from './secret-variables.ts';
 
@@ -29,10 +29,10 @@ const NO_FOLDER = /^(?:[\w.-]*server?|httpd?|[\d.:]+|\w+:\/\/.*)$/;
 const TRANSFERS = /^(?:sftp|ftp|lftp|smbclient)$/;
 const PUT_FILE = /\bm?put\s{1,9}(?:-\w+\s{1,9})?([^\s;"']{1,400})/g;
 /** Their last word names the place. */
-const COPIES = /^(?:scp|rsync|rclone|aws|gsutil|gcloud|s3cmd|mc|s5cmd|azcopy|az)$/;
+export const COPIES = /^(?:scp|rsync|rclone|aws|gsutil|gcloud|s3cmd|mc|s5cmd|azcopy|az)$/;
 /** Elsewhere lies whatever they are given. */
 const ONLY_ELSEWHERE = /^(?:az|mc)$/;
-const ELSEWHERE = /^[^/]{2,}:|^[^/\s]+@/;
+export const ELSEWHERE = /^[^/]{2,}:|^[^/\s]+@/;
 const THIS_MACHINE =
   /(?:^|[/@\s"'])(?:localhost|127\.\d+\.\d+\.\d+|\[?::1\]?|0\.0\.0\.0|host\.docker\.internal)(?=[:/\s"']|$)|(?:^|\s):\d+/;
 const HOST = /\b(?:https?|wss?|ftp):\/\/(?:[^\s/@"']*@)?([\w.-]+)/g;
@@ -52,8 +52,6 @@ const NAMED_FILE = /^(?:(?:[^@<=]*=|[\w-]*(?=@))?[@<]|(?:FILE|OPEN):)([^;]+)/is;
 const READS_INPUT = /^(?:-|@-|.*=@-|\.)$/;
 /** Of `rsync` and its like; what stands behind them is not sent. */
 const NOT_SENT = /^(?:--(?:exclude|include|filter|rsh|profile|region|acl|expires-in)|-[eiPplSF])$/;
-/** As in `-d "$(cat file)"`. */
-const SUBSTITUTED = /(?<!\\)\$\(\s*(?:<\s*)?([^()]{1,1000})(?:\)|$)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they print is all that there is. */
 const PRINTS_DATA =
   /^(?:pg_dump(?:all)?|mysqldump|mariadb-dump|mongodump|sqlite3? .*\.dump|redis-cli .*--rdb|history|(?:psql|mysql|mariadb|sqlite3?|duckdb|bq) [^]*\b(?:select|copy)\b[^]*|(?:export|declare|typeset) -\w+|pbpaste|wl-paste|(?:xclip|xsel) .*-o\w*)(?: |$)|^(?:env|printenv|set)(?: \d?>.*)?$/;
@@ -162,9 +160,8 @@ export function sentFiles(
   // With the next push it leaves.
   if (program === 'git' && operands[0] === 'add' && words.some((word) => /^(?:-\w*f|--force)/.test(word)))
     return operands;
-  const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked).flatMap(
-    (inner) => inner.split(/[\s|<]+/),
-  );
+  // As in `-d "$(cat file)"`.
+  const taken = substitutedIn(segment.text).flatMap((inner) => inner.split(/[\s|<]+/));
   if (COPIES.test(program) && !isServer(words))
     return ELSEWHERE.test(operands.at(-1) ?? '') ||
       (ONLY_ELSEWHERE.test(program) && !words.some((word) => RECEIVES.test(word)))
@@ -209,7 +206,7 @@ export const printsData = (words: readonly string[]): boolean => PRINTS_DATA.tes
 
 /** As in `curl -d "$(env)"`. */
 export const takesData = (segment: ShellSegment): boolean =>
-  Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked)
+  substitutedIn(segment.text)
     .flatMap((inner) => shellSegments(inner, { posix: true }) ?? [])
     .some(({ tokens }) => printsData(tokens) || (!DESCRIBES.test(segment.text) && printsCode(tokens)));
 

@@ -4,8 +4,8 @@ import { destructiveSegmentRemovals } from '../../../lib/commands/shell-targets.
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { isWithinDirectory, parentPath, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { RUNS_LANGUAGE } from './command-patterns.ts';
-import { commandWordsOf, handedText } from './command-words.ts';
+import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
+import { commandWordsOf, handedText, substitutedIn } from './command-words.ts';
 import { saysThatItDestroys, startsLoadedFile } from './destructive-commands.ts';
 import { destroysElsewhere, discardsWork, runsUnread } from './destructive-patterns.ts';
 import { isScratchDatabase, removesData, startsConsole, startsDatabase } from './lost-data.ts';
@@ -26,10 +26,9 @@ const MAX_SCRIPTS = 512;
 const MAX_CALLED = 500_000;
 
 const LOADS = /^(?:curl|wget|base64|xxd|openssl)$/;
-const RUNS_TAKEN = /^(?:eval|source|\.|(?:ba|z|da|k|a)?sh)$/;
+const RUNS_TAKEN = new RegExp(`^(?:eval|source|\\.|${SHELL})$`);
 /** As a text of commands, in `$(cat a.txt)` and `$(< a.txt)`. */
 const TAKEN_FILE = /[$<]\((?:cat\s|<)\s{0,9}([^\s()"']{1,400})/g;
-const SUBSTITUTED = /(?<!\\)\$\(([^()]{1,1000})\)|(?<!\\)`([^`]{1,1000})`/g;
 /** What they are given is text for people, or to look for. */
 const TAKES_TEXTS = /^(?:echo|printf|git|gh|sed|awk|.*grep|rg)$/;
 /** The tests that are to run, by their names. */
@@ -190,7 +189,7 @@ function removedByScript(step: Step, reader: FileReader, depth: number, by: Orig
   if (folder === undefined || depth > MAX_DEPTH) return undefined;
   const [program = '', ...given] = words;
   const tool = `${folder}\n${program}`;
-  const taken = Array.from(segment.text.matchAll(SUBSTITUTED), ([, inner, ticked = '']) => inner ?? ticked);
+  const taken = substitutedIn(segment.text);
   const own = [...textsIn(step, reader), ...programsInVariables(segment), ...taken];
   const scripts: Script[] = [
     ...searched.flatMap((place) =>

@@ -1,14 +1,15 @@
 import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
-import { RUNS_LANGUAGE } from './command-patterns.ts';
+import { RUNS_LANGUAGE, SHELL } from './command-patterns.ts';
 import { gitScripts } from './git-scripts.ts';
 import { makeScripts } from './make-scripts.ts';
 import { withArguments } from './own-values.ts';
 import { packageScripts } from './package-scripts.ts';
 import { commandsIn, type Script, settingCommandsIn } from './program-texts.ts';
 
-const SHELL = /^(?:.*\/)?(?:ba|z|da|k|a)?sh$/;
+const RUNS_SHELL = new RegExp(`^(?:.*/)?(?:${SHELL})$`);
+const SHELL_SCRIPT = new RegExp(String.raw`^#!.*\b(?:${SHELL})\b`);
 /** What stands in their files runs only for some words, or inside of an image. */
 const HAS_OWN_RULES = /^(?:git|make|just|docker|podman)$/;
 const UNNAMED_SETTINGS: Readonly<Record<string, readonly string[]>> = {
@@ -40,9 +41,9 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   if (program === 'node' && rest[0] === '--run') return packageScripts(['npm', 'run', ...rest.slice(1)], folder, files);
   const named = [...packageScripts(words, folder, files), ...makeScripts(words, folder, files)];
   if (named.length > 0) return named;
-  if (SHELL.test(program) && rest.some((word) => /^-\w*c$/.test(word)))
+  if (RUNS_SHELL.test(program) && rest.some((word) => /^-\w*c$/.test(word)))
     return operands[0] === undefined ? [] : [{ text: operands[0], folder }];
-  const isShell = SHELL.test(program) || program === 'source' || program === '.';
+  const isShell = RUNS_SHELL.test(program) || program === 'source' || program === '.';
   const isRunner = isShell || RUNS_LANGUAGE.test(program);
   const file = isRunner ? operands.find((word) => word !== 'run') : program;
   if (!file) return [];
@@ -52,7 +53,7 @@ export function scriptsOf(words: readonly string[], folder: string, files: Polic
   const places = isRunner ? ['.js', '/index.js', '.py', '/__main__.py'].map((end) => module + end) : [];
   const path = [written, ...places].find((place) => files.read(place) !== undefined) ?? written;
   const [script] = read(path);
-  if (script !== undefined && (isShell || /^#!.*\b(?:ba|z|da|k|a)?sh\b/.test(script.text)))
+  if (script !== undefined && (isShell || SHELL_SCRIPT.test(script.text)))
     return [{ ...script, text: withArguments(script.text, rest.slice(rest.indexOf(file) + 1)) }];
   // A program does the same by the name of a link.
   const name = !isRunner && files.isLink(path) ? files.realPath(path)?.split('/').at(-1) : undefined;

@@ -2,24 +2,18 @@ import { globMatcher } from '../../../lib/glob-matcher.ts';
 import { isWithinDirectory, resolvePath } from '../../../lib/path-text.ts';
 import type { PolicyFiles } from '../../../lib/types/permission.ts';
 import { segmentOperands, type ShellSegment } from '../../../lib/commands/shell-segments.ts';
-import { DOWNLOAD } from './command-patterns.ts';
 import { commandWordsOf } from './command-words.ts';
+import { COPIES, ELSEWHERE, sentFiles, sentOn } from './leaving-data.ts';
 import { enter, type FileReader, type Step } from './script-steps.ts';
 
 /** They show what is in each file that they are given. */
 const SHOWS = /^(?:cat|bat|less|more|head|tail|base64|xxd|strings)$/;
 const SEARCHES = /^(?:[ef]?grep|rg)$/;
-const COPIES = /^(?:scp|rsync|rclone|aws|gsutil)$/;
-const CONNECTS = new RegExp(`^(?:nc|ncat|socat|ssh|sftp|ftp|${COPIES.source.slice(1, -1)})$`);
-const LOADS = new RegExp(`^${DOWNLOAD}$`);
-const UPLOADS = /^-\w*[TFd]|^--(?:upload-file|form|data|post-file|body-file)/;
-const ELSEWHERE = /^[^/]{2,}:/;
 /** They hold no secrets of the user's, and more files than all others. */
 const OF_TOOLS = /^(?:node_modules|\.git|\.?venv|vendor|site-packages)$/;
 const MAX_FOLDERS = 2_000;
 /** That one step takes. */
 const MAX_TAKEN = 64;
-const THIS_MACHINE = /\b(?:localhost|127\.0\.0\.1)\b/;
 
 /** A folder that a command takes with the hidden files in it. */
 interface WholeFolder {
@@ -76,9 +70,9 @@ function wholeFolders(step: ShellSegment, later: readonly ShellSegment[]): Whole
     const inside = operands.map((operand) =>
       from > 0 && !/^[~/]/.test(operand) ? `${words[from]}/${operand}` : operand,
     );
-    return taken(inside, later.some(sendsAway));
+    return taken(inside, sendAway(later));
   }
-  if (name === 'zip' && has('r')) return taken(operands, later.some(sendsAway));
+  if (name === 'zip' && has('r')) return taken(operands, sendAway(later));
   if (COPIES.test(name)) return taken(operands.slice(0, -1), ELSEWHERE.test(operands.at(-1) ?? ''));
   if (name === 'cp' && has('rRa')) return taken(operands.slice(0, -1), false);
   if (SEARCHES.test(name) && (name === 'rg' ? has('u.') || words.includes('--hidden') : has('rR')))
@@ -114,12 +108,9 @@ function givesFilesToShow(words: readonly string[], next: ShellSegment | undefin
   return next?.joint === '|' && next.tokens[0] === 'xargs' && next.tokens.slice(1, 5).some((word) => SHOWS.test(word));
 }
 
-/** As `curl -T`, `nc host` and `scp`. */
-function sendsAway(step: ShellSegment): boolean {
-  const [name = '', ...rest] = commandWordsOf(step);
-  if (THIS_MACHINE.test(rest.join(' '))) return false;
-  return CONNECTS.test(name) || (LOADS.test(name) && rest.some((word) => UPLOADS.test(word)));
-}
+/** What comes before these steps goes through a pipe, or they send a file. */
+const sendAway = (later: readonly ShellSegment[]): boolean =>
+  sentOn(later) !== undefined || later.some((step) => sentFiles(commandWordsOf(step), step, [], step.text).length > 0);
 
 /** A folder with those in it, the upper ones first. */
 function foldersIn(path: string, files: PolicyFiles): string[] {
