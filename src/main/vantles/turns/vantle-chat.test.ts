@@ -173,6 +173,13 @@ test('a message for the next turn is sent there once the run is over, and is for
     ({ role }) => role === 'user',
   )!;
   await engine.units['threads-delete'].deleteMessages(TEST_PROJECT, 'thread', painting.id, 'down');
+  // Its next one hears of the whole conversation, however many steps its work took.
+  const steps = Array.from({ length: 40 }, (_, step): AgentMessage => {
+    const id = `step-${step}`;
+    const text = { type: 'text', id: `${id}-text`, messageID: id, text: 'One more row' } as const;
+    return { id, role: 'assistant', createdAt: Date.now(), parts: [text] };
+  });
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', steps);
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Rather tile it');
   const told = [...runs.values()].at(-1)!.args.join(' ');
   expect(told).toMatch(/Mend the roof[^]*Rather tile it/);

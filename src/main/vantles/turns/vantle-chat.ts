@@ -5,7 +5,6 @@ import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavio
 import { untilAborted, withTimeout } from '../../../lib/async/timing.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../lib/error-text.ts';
-import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
@@ -37,11 +36,12 @@ import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
 
 const UNDER_WAY = 'This Vantle already has an active turn for this chat.';
-const RECAP_MESSAGES = 24;
-const RECAP_LENGTH = 80_000;
 /** Systems take no longer argument; the recap gives way to the user's own words. */
 const MAX_ARGUMENT_BYTES = 120_000;
 const MAX_WINDOWS_ARGUMENT_BYTES = 24_000;
+/** For the requests that a recap lists beside the newest messages. */
+const RECAP_INDEX_BYTES = 9_000;
+const BYTES_PER_TOKEN = 4;
 const MAX_ANSWER_LENGTH = 20_000;
 const STOP_POLLS = 10;
 const STOP_POLL_MS = 500;
@@ -105,8 +105,12 @@ export class VantleChat {
       const { nativeSessionId, usedSoFar } = resumed;
       const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
-      const recap = nativeSessionId ? '' : await this.#recap(thread, message);
       const { platform, isSuperuser = false } = await service.probe(vantleId);
+      // Such a harness reads it from its input.
+      const maxBytes = elsewhereOf(harnessId)?.takesAnswers ? Infinity : maxArgumentBytes(platform);
+      const room = maxBytes - Buffer.byteLength(promptText(prompt, paths));
+      if (room < 0) throw new Error('This message is too long for the agent on the Vantle. Attach its text as a file.');
+      const recap = nativeSessionId ? '' : await this.#recap(thread, harnessId, message.id, room);
       const now = Date.now();
       const binding: VantleTurnBinding = {
         projectId,
@@ -135,10 +139,7 @@ export class VantleChat {
         harnessId,
         settings: turnSettings,
         nativeSessionId,
-        prompt: promptText(prompt, paths, recap, {
-          // Such a harness reads it from its input.
-          maxBytes: elsewhereOf(harnessId)?.takesAnswers ? Infinity : maxArgumentBytes(platform),
-        }),
+        prompt: promptText(prompt, paths, recap),
         paths,
         root,
         isSuperuser,
@@ -409,14 +410,13 @@ export class VantleChat {
     }
   }
 
-  async #recap({ projectId, id }: Thread, prompt: AgentMessage): Promise<string> {
-    const stored = await this.#parts.engine.threadManager.loadMessages(projectId, id);
-    const earlier = stored.filter((message) => message.id !== prompt.id && message.createdAt <= prompt.createdAt);
-    const words = earlier.slice(-RECAP_MESSAGES).map(({ role, parts }) => {
-      const text = textOfParts(parts);
-      return `${role}: ${text}`;
-    });
-    return lastText(words.join('\n\n'), RECAP_LENGTH);
+  /** As any agent hears of a conversation that it does not know. */
+  async #recap({ projectId, id, sessionId = '' }: Thread, harnessId: string, messageId: string, room: number) {
+    const { state, units } = this.#parts.engine;
+    state.sessionNativeHistory.set(sessionId, false);
+    const tokens = Math.floor((room - RECAP_INDEX_BYTES) / BYTES_PER_TOKEN);
+    const recap = await units.transcripts.buildHistoryRecap(projectId, id, harnessId, tokens, messageId);
+    return lastBytes(recap, room - 2);
   }
 
   /** The user may have renamed it since the turn began. */
@@ -451,36 +451,26 @@ function resumable(
   return isSame && previous?.session.id === sessionId ? previous.session : {};
 }
 
-function promptText(
-  { text, context }: RemotePrompt,
-  paths: readonly string[],
-  recap: string,
-  { maxBytes }: { maxBytes: number },
-): string {
-  const compose = (told: string): string =>
-    [
-      BACKGROUND_AGENT_CONTROL_INSTRUCTION,
-      told && `Previous conversation:\n${told}`,
-      context,
-      text,
-      paths.length > 0 && `Attached files in this workspace:\n${paths.join('\n')}`,
-    ]
-      .filter(Boolean)
-      .join('\n\n');
-  const room = maxBytes - Buffer.byteLength(compose('')) - 100;
-  if (room < -100) throw new Error('This message is too long for the agent on the Vantle. Attach its text as a file.');
-  const fitting = Buffer.byteLength(recap) <= room ? recap : lastBytes(recap, Math.max(0, room));
-  return compose(fitting);
+function promptText({ text, context }: RemotePrompt, paths: readonly string[], recap = ''): string {
+  return [
+    BACKGROUND_AGENT_CONTROL_INSTRUCTION,
+    recap,
+    context,
+    text,
+    paths.length > 0 && `Attached files in this workspace:\n${paths.join('\n')}`,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 /** A character that is cut in two goes. */
 function lastBytes(text: string, count: number): string {
-  return count === 0
-    ? ''
-    : Buffer.from(text)
-        .subarray(-count)
-        .toString('utf8')
-        .replace(/^\uFFFD+/, '');
+  const bytes = Buffer.from(text);
+  if (bytes.length <= count) return text;
+  return bytes
+    .subarray(bytes.length - Math.max(0, count))
+    .toString('utf8')
+    .replace(/^\uFFFD+/, '');
 }
 
 function maxArgumentBytes(platform: string): number {
