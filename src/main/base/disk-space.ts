@@ -21,7 +21,7 @@ export async function assertDiskSpace(
   );
 }
 
-async function freeSpace(folder: string): Promise<number> {
+export async function freeSpace(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
   return bavail * bsize;
 }

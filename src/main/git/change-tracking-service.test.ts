@@ -197,6 +197,18 @@ test('a collection of photos takes the room of no notebook', async () => {
   expect((await tracker.snapshot(project)).unkept).toEqual(left);
 });
 
+test('contents are kept only while the disk has room for other programs, too', async () => {
+  for (const name of ['a', 'b', 'c']) write(name, name.repeat(10));
+  // As files that have not changed just now they are not read again.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const blobs = Object.assign(new MemoryBlobs(), { freeSpace: async () => 75 - 10 * blobs.blobs.size });
+  const tracker = new ChangeTrackingService(blobs, { limits: { maxTotalBytes: 100 }, isProject: true });
+  for (const path of ['d', 'e']) {
+    expect((await tracker.snapshot(project)).unkept).toEqual([{ path: 'c', reason: 'limit', size: 10 }]);
+    write(path, '');
+  }
+});
+
 test('of what git ignores little is kept, and a mass of it takes the room of nothing else', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project });
   write('.gitignore', '/data\n/local\n');

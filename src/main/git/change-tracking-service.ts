@@ -59,6 +59,8 @@ export interface CheckpointBlobStore {
   capture?(root: string, paths: readonly string[], maxBytes: number, signal?: AbortSignal): Promise<Capture[]>;
   /** Tells quickly of contents whether they are there. */
   lookUp?(): (hash: string, size: number) => boolean;
+  /** How much more the disk takes. */
+  freeSpace?(): Promise<number>;
   /** Where a file too large to be copied goes while it is undone. */
   placeAside?(hash: string): string;
 }
@@ -592,12 +594,18 @@ export class ChangeTrackingService {
       MOST_IGNORED_BYTES - keptIgnored,
       'ignored',
     );
-    if (this.#isProject && bytes > maxTotalBytes) {
+    const toRead = unread.reduce((sum, index) => sum + (left.has(index) ? 0 : sizeAt(statuses, index)), 0);
+    // The user's own programs need the disk, too. A few contents are no matter.
+    const isMuch = this.#isProject && toRead > maxTotalBytes / 32;
+    const free = (isMuch ? await this.#blobs.freeSpace?.() : undefined) ?? Infinity;
+    const spare = Math.max(0, free - maxTotalBytes / 2);
+    const room = Math.min(maxTotalBytes - keptBytes, spare);
+    if (this.#isProject && toRead > room) {
       const others = unread.filter((index) => !left.has(index) && isNew(index));
-      const room = leave(others.filter(isOld), maxTotalBytes - keptBytes, 'limit');
+      const rest = leave(others.filter(isOld), room, 'limit');
       // There is always room for changes.
       const changed = others.filter((index) => !isOld(index));
-      leave(changed, Math.max(room, last ? maxTotalBytes / 4 : 0), 'limit');
+      leave(changed, Math.max(rest, last ? Math.min(maxTotalBytes / 4, spare) : 0), 'limit');
     }
     for (const [index, reason] of left) note(index, signOf(paths[index] ?? '', statuses, index, reason));
     const wanted = unread.filter((index) => !left.has(index));

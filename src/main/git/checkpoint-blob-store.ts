@@ -3,7 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing, whenMissing } from '../../lib/error-code.ts';
-import { getProjectPath } from '../base/config-root.ts';
+import { getConfigRoot, getProjectPath } from '../base/config-root.ts';
+import { freeSpace } from '../base/disk-space.ts';
 import { atomicWriteSync } from '../base/stored-files.ts';
 import type { CheckpointBlobStore } from './change-tracking-service.ts';
 import { BlobBatches, keepBatch } from './blob-batches.ts';
@@ -56,6 +57,10 @@ export class StorageCheckpointBlobStore implements CheckpointBlobStore {
     assertBlobName(hash);
     const content = readIfThere(join(this.#directory, hash));
     return content && isWhole(hash, content) ? content : this.#batches.read(hash);
+  }
+
+  freeSpace(): Promise<number> {
+    return freeSpace(getConfigRoot()).catch(() => Infinity);
   }
 
   placeAside(hash: string): string {
