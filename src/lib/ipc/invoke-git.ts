@@ -108,6 +108,8 @@ export const invokeGitContract = {
     channel<(projectId: string, remote: string, name: string, scopeBucketId?: string) => Outcome>(),
   'git:remoteUpdates': channel<(projectId: string, scopeBucketId?: string) => GitRemoteUpdate[]>(),
   'git:merge': channel<(projectId: string, target: string, scopeBucketId?: string) => GitMergeResult>(),
+  /** How many commits a rebase onto the target would make anew although a remote has them. */
+  'git:pushedBeyond': channel<(projectId: string, target: string, scopeBucketId?: string) => number>(),
   'git:rebase': channel<(projectId: string, target: string, scopeBucketId?: string) => GitMergeResult>(),
   'git:abortMerge': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),
   'git:abortRebase': channel<(projectId: string, scopeBucketId?: string) => GitStatus>(),

@@ -100,6 +100,9 @@ export function registerGitOperations(context: GitHandlerContext): void {
   ipc.handle('git:merge', async (_, project, target, scope) =>
     git.merge(await checkout(project, scope), validateBranchName(target, 'Merge target')),
   );
+  ipc.handle('git:pushedBeyond', async (_, project, target, scope) =>
+    git.pushedBeyond(await checkout(project, scope), validateBranchName(target, 'Rebase target')),
+  );
   ipc.handle('git:rebase', async (_, project, target, scope) =>
     git.rebase(await checkout(project, scope), validateBranchName(target, 'Rebase target')),
   );

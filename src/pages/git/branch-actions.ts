@@ -4,6 +4,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { type FilePlace, keyOfPlace, placeOfThread } from '../state/file-place.ts';
 import { isAtWork } from '../state/threads.ts';
+import { count } from '../ui/count.ts';
 import type { Checkout, Snapshot } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
@@ -77,9 +78,19 @@ function threadsAtWorkIn({ workspace, place }: Checkout): Thread[] {
   );
 }
 
-export function integrate(checkout: Checkout, how: 'merge' | 'rebase', { ref }: GitBranch): void {
+export function integrate(checkout: Checkout, how: 'merge' | 'rebase', branch: GitBranch, rewrites = false): void {
   const { api, projectId, scope } = checkout;
+  const { ref } = branch;
   void checkout.act(how === 'merge' ? 'Merging' : 'Rebasing', async () => {
+    const pushed =
+      how === 'merge' || rewrites ? 0 : await api.invoke('git:pushedBeyond', projectId, ref, scope).catch(() => 0);
+    if (pushed > 0)
+      return checkout.askThen(
+        `Rebase ${count(pushed, 'commit')} that ${pushed === 1 ? 'is' : 'are'} pushed?`,
+        'The remote keeps the old ones. Replacing them there takes a force push, which this app never makes. A merge rewrites none.',
+        'Rebase',
+        () => integrate(checkout, how, branch, true),
+      );
     const { conflicted, result } = await api.invoke(
       how === 'merge' ? 'git:merge' : 'git:rebase',
       projectId,

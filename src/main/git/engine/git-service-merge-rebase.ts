@@ -7,7 +7,7 @@ import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
 import { mapMergeResult } from './git-parsers.ts';
-import { assertTreeIsh, gitDirPath } from './git-reads.ts';
+import { assertTreeIsh, gitDirPath, isAncestor } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { readStatus } from './git-status.ts';
 
@@ -29,6 +29,18 @@ export class GitServiceMergeRebase {
         return { path, ...(reason && { reason }) };
       });
       return mapMergeResult('Merge stopped due to conflicts.', conflicted);
+    });
+  }
+
+  /** Counts the commits that a rebase onto the target would make anew although a remote has them. */
+  pushedBeyond(projectPath: string, target: string): Promise<number> {
+    return this.#core.read(projectPath, async (git) => {
+      const onto = assertTreeIsh(target);
+      const count = async (kind: string, ...known: string[]): Promise<number> =>
+        Number(await git.read('rev-list', '--count', kind, 'HEAD', '--not', onto, ...known));
+      // Nothing moves then, but a merge among them is taken apart.
+      if ((await isAncestor(git, onto, 'HEAD')) && (await count('--merges')) === 0) return 0;
+      return (await count('--no-merges')) - (await count('--no-merges', '--remotes'));
     });
   }
 

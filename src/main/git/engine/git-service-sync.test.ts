@@ -294,3 +294,19 @@ test('a pull request is described, and its conflicts are settled on a branch tha
   await expect(git.preparePrResolve(repo.path, options)).rejects.toThrow('has commits that the pull request lacks');
   expect([repo.git('rev-parse', 'pr-7'), repo.git('for-each-ref', 'refs/tdl')]).toEqual([own, '']);
 });
+
+test('a rebase tells beforehand how many pushed commits it would make anew', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  repo.git('branch', 'older');
+  repo.publish(at('remote.git'));
+  repo.commit('Pushed', { a: '2' });
+  repo.git('push', '-q');
+  repo.commit('Own', { b: '1' });
+  repo.git('switch', '-qc', 'side', 'older');
+  repo.commit('Side', { c: '1' });
+  repo.git('switch', '-q', 'main');
+  const pushed = (target: string) => git.pushedBeyond(repo.path, target);
+  expect(await Promise.all(['side', 'older', 'origin/main'].map(pushed))).toEqual([1, 0, 0]);
+});

@@ -124,6 +124,7 @@ export class GitService {
 
   readonly merge: GitServiceMergeRebase['merge'] = (...args) => this.#mergeRebase.merge(...args);
   readonly rebase: GitServiceMergeRebase['rebase'] = (...args) => this.#mergeRebase.rebase(...args);
+  readonly pushedBeyond: GitServiceMergeRebase['pushedBeyond'] = (...args) => this.#mergeRebase.pushedBeyond(...args);
   readonly abortMerge: GitServiceMergeRebase['abortMerge'] = (...args) => this.#mergeRebase.abortMerge(...args);
   readonly abortRebase: GitServiceMergeRebase['abortRebase'] = (...args) => this.#mergeRebase.abortRebase(...args);
   readonly rebaseAction: GitServiceMergeRebase['rebaseAction'] = (...args) => this.#mergeRebase.rebaseAction(...args);
