@@ -28,6 +28,7 @@ const LANGUAGE_SERVERS = DEFAULT_IDE_LANGUAGE_SERVERS.map(({ id }, index): IdeIn
 export function fileAnswers({ world }: StandIn): Handlers {
   const texts = world.texts;
   const gone = new Set<string>();
+  const trash = new Map<string, string>();
   const pathsNow = () => [...new Set([...PATHS, ...Object.keys(texts)])].filter((path) => !gone.has(path));
   const textOf = (path: string): string => texts[path] ?? diffOf(path).after ?? '';
   const read = (path: string) => ({
@@ -105,8 +106,14 @@ export function fileAnswers({ world }: StandIn): Handlers {
       return { name, path, kind: 'file' };
     },
     'projectFiles:delete': (_projectId, path) => {
+      trash.set(path, textOf(path));
       delete texts[path];
       gone.add(path);
+      return true;
+    },
+    'projectFiles:bringBack': (_projectId, path) => {
+      texts[path] = trash.get(path) ?? '';
+      gone.delete(path);
     },
     'projectFiles:copyToClipboard': () => undefined,
     'projectFiles:importPaths': () => [],

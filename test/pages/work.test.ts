@@ -148,6 +148,8 @@ describe('files', () => {
     // The next file has taken its place.
     await page.keyboard.press('Delete');
     await question.getByRole('button', { name: 'Cancel' }).click();
+    await page.getByRole('button', { name: 'Bring it back' }).click();
+    await old.waitFor();
     await line.dblclick();
     await text.and(page.locator(':focus')).waitFor();
     // An untouched text follows its file.
@@ -177,7 +179,7 @@ describe('files', () => {
 
     await page.getByRole('button', { name: 'Close the file' }).click();
     await page.evaluate(() => {
-      delete standIn.world.texts['tax/rates.txt'];
+      for (const name of ['rates', 'old']) delete standIn.world.texts[`tax/${name}.txt`];
       standIn.emit('projectFiles:changed', { projectId: 'ledger-api', scopeBucketId: 'fastify', directories: [''] });
     });
     await page.getByRole('button', { name: 'rates.txt' }).getByText('gone, not saved').click();

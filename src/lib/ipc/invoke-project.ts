@@ -122,7 +122,10 @@ export const invokeProjectContract = {
         threadId?: string,
       ) => ProjectFileEntry[]
     >(),
+  /** Answers whether it can be brought back. */
   'projectFiles:delete':
+    channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => boolean>(),
+  'projectFiles:bringBack':
     channel<(projectId: string, path: string, scopeBucketId?: string, threadId?: string) => void>(),
   'projectFiles:copyToClipboard':
     channel<(projectId: string, paths: string[], text: string, scopeBucketId?: string, threadId?: string) => void>(),

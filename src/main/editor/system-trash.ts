@@ -1,7 +1,7 @@
 import { lstat, mkdir, open, rename, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative } from 'node:path';
-import { errorCode } from '../../lib/error-code.ts';
+import { errorCode, whenMissing } from '../../lib/error-code.ts';
 import { runProgram } from '../base/run-program.ts';
 
 export interface TrashOptions {
@@ -16,11 +16,11 @@ const BY_SHELL = `Add-Type -AssemblyName Microsoft.VisualBasic
 $kind = if (Test-Path -LiteralPath $env:TRASHED -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
 [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:TRASHED, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
 
-/** Moves an entry to where the desktop lets the person bring it back from. */
+/** Moves an entry to where the desktop lets the person bring it back from. Answers where that is, if `bringBack` knows the way. */
 export async function moveToTrash(
   path: string,
   { env = process.env, platform = process.platform }: TrashOptions = {},
-): Promise<void> {
+): Promise<string | null> {
   if (platform === 'darwin') return runTrasher('osascript', ['-e', BY_FINDER, path], env, path);
   if (platform === 'win32')
     return runTrasher(
@@ -31,17 +31,26 @@ export async function moveToTrash(
     );
   const home = join(env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local/share'), 'Trash');
   try {
-    await placeInTrash(home, path, path);
+    return await placeInTrash(home, path, path);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     // Each volume has a trash of its own, so that nothing needs to be copied.
     const volume = await volumeOf(path);
-    await placeInTrash(join(volume, `.Trash-${process.getuid?.()}`), path, relative(volume, path));
+    return await placeInTrash(join(volume, `.Trash-${process.getuid?.()}`), path, relative(volume, path));
   }
 }
 
+/** Puts an entry back from its place in the trash, unless another has taken its name. */
+export async function bringBack(place: string, path: string): Promise<void> {
+  if (await lstat(path).then(Boolean, whenMissing(false)))
+    throw new Error(`Something else is called ${basename(path)} now. The old one stays in the trash.`);
+  await mkdir(dirname(path), { recursive: true });
+  await rename(place, path);
+  await rm(join(dirname(dirname(place)), 'info', `${basename(place)}.trashinfo`), { force: true });
+}
+
 /** The note on where the entry came from is written first, and reserves its name. */
-async function placeInTrash(trash: string, path: string, origin: string): Promise<void> {
+async function placeInTrash(trash: string, path: string, origin: string): Promise<string> {
   for (const folder of ['info', 'files']) await mkdir(join(trash, folder), { recursive: true, mode: 0o700 });
   const { name, note } = await reserveName(trash, basename(path));
   try {
@@ -49,7 +58,9 @@ async function placeInTrash(trash: string, path: string, origin: string): Promis
     await note.writeFile(
       `[Trash Info]\nPath=${origin.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${deletedAt}\n`,
     );
-    await rename(path, join(trash, 'files', name));
+    const place = join(trash, 'files', name);
+    await rename(path, place);
+    return place;
   } catch (error) {
     await rm(join(trash, 'info', `${name}.trashinfo`), { force: true }).catch(() => {});
     throw error;
@@ -77,10 +88,11 @@ async function volumeOf(path: string): Promise<string> {
   return volume;
 }
 
-async function runTrasher(program: string, args: string[], env: NodeJS.ProcessEnv, path: string): Promise<void> {
+async function runTrasher(program: string, args: string[], env: NodeJS.ProcessEnv, path: string): Promise<null> {
   const { code, stderr, error } = await runProgram(program, args, { env, timeoutMs: TIMEOUT_MS, maxBytes: 64 * 1024 });
   if (code !== 0)
     throw new Error(
       `${basename(path)} could not be moved to the trash: ${stderr.toString().trim() || (error?.message ?? 'no answer')}`,
     );
+  return null;
 }

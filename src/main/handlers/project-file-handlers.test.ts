@@ -132,6 +132,17 @@ test('what is deleted can be brought back', async () => {
   expect(await readFile(join(trash, 'info/main.2.ts.trashinfo'), 'utf8')).toContain(
     `\nPath=${join(home, 'app/src/main.ts')}\n`,
   );
+  await invoke('bringBack', 'p', 'src/main.ts');
+  expect(await readFile(join(home, 'app/src/main.ts'), 'utf8')).toBe('new');
+  expect([await readdir(join(trash, 'files')), await readdir(join(trash, 'info'))]).toEqual([
+    ['main.ts'],
+    ['main.ts.trashinfo'],
+  ]);
+  // Another file of that name stays.
+  await invoke('delete', 'p', 'src/main.ts');
+  await writeFile(join(home, 'app/src/main.ts'), 'newer');
+  await expect(invoke('bringBack', 'p', 'src/main.ts')).rejects.toThrow('Something else is called main.ts now.');
+  expect(await readFile(join(home, 'app/src/main.ts'), 'utf8')).toBe('newer');
 });
 
 test('a page of the project opens in the browser with the folder around it', async () => {

@@ -8,6 +8,7 @@ import { changeByHand, moveByHand, type HandChangeRecorder } from '../checkpoint
 import { dialogParent } from '../editor/dialog-parent.ts';
 import { externalCitationPathExists } from '../editor/project-files/citation-paths.ts';
 import type { ProjectFilesService } from '../editor/project-files-service.ts';
+import { bringBack } from '../editor/system-trash.ts';
 import { Logger } from '../base/logger.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
@@ -19,7 +20,8 @@ export interface ProjectFileHandlerContext {
   storage: { getConfig(): Promise<AppConfig> };
   privilegedIpc: Pick<PrivilegedIpcValidator, 'resolveScopedSource'>;
   projectFilesService: ProjectFilesService;
-  moveToTrash(path: string): Promise<void>;
+  /** Answers its place there, if it can be brought back. */
+  moveToTrash(path: string): Promise<string | null>;
   /** Opens a file in the editor of this id, or with the desktop's own choice. */
   openInEditor(editorId: string, path: string): Promise<void>;
   /** A person's own save is never counted as a change of an agent that works in the same folder. */
@@ -83,6 +85,9 @@ export function registerProjectFileHandlers(context: ProjectFileHandlerContext):
 
 function registerEditing(context: ProjectFileHandlerContext): void {
   const { ipc, shell, projectFilesService: files, moveToTrash, recordUserFileSave } = context;
+  /** What the person moved there since the start. */
+  const trashed = new Map<string, { place: string; from: string }>();
+  const keyOf = (path: string, tree: Tree): string => JSON.stringify([path, ...tree]);
   ipc.handle('projectFiles:read', async (_event, project, path, ...where) => {
     try {
       const [projectId, ...tree] = treeOf(project, ...where);
@@ -148,13 +153,30 @@ function registerEditing(context: ProjectFileHandlerContext): void {
   ipc.handle('projectFiles:delete', async (_event, project, path, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);
     const gone = filePath(path);
-    await byHand(
+    const from = await files.resolveForTrash(projectId, gone, ...tree);
+    const place = await byHand(
       context,
       [projectId, ...tree],
-      async () => moveToTrash(await files.resolveForTrash(projectId, gone, ...tree)),
+      () => moveToTrash(from),
       () => [gone],
     );
     files.invalidateProject(projectId, tree[0]);
+    if (place !== null) trashed.set(keyOf(gone, [projectId, ...tree]), { place, from });
+    return place !== null;
+  });
+  ipc.handle('projectFiles:bringBack', async (_event, project, path, ...where) => {
+    const tree = treeOf(project, ...where);
+    const key = keyOf(filePath(path), tree);
+    const entry = trashed.get(key);
+    if (!entry) throw new Error('The trash of this computer has it, if it was not emptied.');
+    await byHand(
+      context,
+      tree,
+      () => bringBack(entry.place, entry.from),
+      () => [filePath(path)],
+    );
+    trashed.delete(key);
+    files.invalidateProject(tree[0], tree[1]);
   });
 }
 

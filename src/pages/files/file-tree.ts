@@ -6,7 +6,7 @@ import { reach, type FilePlace, type Reach } from '../state/file-place.ts';
 import { sentenceOf, type Notices } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
-import { parentOf } from './path-names.ts';
+import { lastOf, parentOf } from './path-names.ts';
 
 const LOOK_AGAIN_MS = 4_000;
 
@@ -192,9 +192,20 @@ export class FileTree {
   }
 
   async delete(path: string): Promise<void> {
-    await this.#change(parentOf(path), async () => {
-      await this.#api.invoke('projectFiles:delete', this.#projectId, path, ...this.#rest);
+    const canReturn = await this.#change(parentOf(path), async () => {
+      const kept = await this.#api.invoke('projectFiles:delete', this.#projectId, path, ...this.#rest);
       this.#edited.forget(path);
+      return kept;
+    });
+    if (!canReturn) return;
+    const bringBack = () =>
+      this.#change(parentOf(path), () =>
+        this.#api.invoke('projectFiles:bringBack', this.#projectId, path, ...this.#rest),
+      );
+    this.#notices.add({
+      kind: 'info',
+      message: `${lastOf(path)} is in the trash now.`,
+      action: { label: 'Bring it back', run: () => void bringBack() },
     });
   }
 

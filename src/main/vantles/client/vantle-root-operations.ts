@@ -52,7 +52,7 @@ export interface VantleRootOperationsParts {
   authorizePath(path: string): Promise<string>;
   /** Null when the person cancelled. */
   chooseDestination(name: string): Promise<string | null>;
-  moveToTrash(path: string): Promise<void>;
+  moveToTrash(path: string): Promise<unknown>;
 }
 
 interface CopiedEntry {
