@@ -10,6 +10,7 @@ const FILE_CHANNELS = new Set([
   'projectFiles:createDirectory',
   'projectFiles:rename',
   'projectFiles:delete',
+  'projectFiles:bringBack',
   'projectFiles:resolveCitations',
   'projectFiles:citationsExist',
 ]);

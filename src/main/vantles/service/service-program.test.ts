@@ -246,6 +246,8 @@ test('a project is cloned with the identity of the machine, and its files and hi
     call('projectFiles:read', 'a.txt', undefined, 'thread'),
     call('projectFiles:citationsExist', [join(root, 'a.txt'), root, join(work, 'a.txt')]),
     call('projectFiles:delete', 'a.txt'),
+    call('projectFiles:read', 'a.txt'),
+    call('projectFiles:bringBack', 'a.txt'),
     call('git:status'),
     call('git:setCredential', 'secret'),
     { method: 'workspace', input: { operation: 'git', root, action: 'branch' } },
@@ -255,13 +257,15 @@ test('a project is cloned with the identity of the machine, and its files and hi
     { error: 'Log limit must be an integer between 1 and 200' },
     { value: { content: 'one\n' } },
     { value: { [join(root, 'a.txt')]: true, [root]: false, [join(work, 'a.txt')]: false } },
+    { value: true },
+    { value: null },
     { ok: true },
     { value: { branch: 'main' } },
     { error: 'Unsupported workspace operation.' },
     { value: { text: 'main\n' } },
   ]);
   expect(JSON.stringify(answers[0])).toContain('First');
-  expect(await readdir(join(service.dataRoot, 'trash'))).toHaveLength(1);
+  expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('one\n');
 
   // Another scope is a clone of its own. It goes on when the connection is lost.
   const other = join(service.home, 'scopes/p/other');

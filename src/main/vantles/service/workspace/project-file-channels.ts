@@ -1,6 +1,4 @@
-import { mkdir, realpath, rename, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { generateId } from '../../../../lib/ids.ts';
+import { realpath, stat } from 'node:fs/promises';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../../../lib/types/scope.ts';
 import { assertEnum, requireString, validateBoundedString, validateStringList } from '../../../../lib/validation.ts';
 import { isInside } from '../../../base/contained-path.ts';
@@ -10,6 +8,7 @@ import { resolveCitationPath } from '../../../editor/project-files/citation-path
 import { type DirectoryToList, listDirectory } from '../../../editor/project-files/directory-listing.ts';
 import { ProjectFilesService } from '../../../editor/project-files-service.ts';
 import type { BackgroundIo } from '../../../system/background-io.ts';
+import type { MachineTrash } from './machine-trash.ts';
 
 /** Takes what the app's page sends after the project's id, without its scope and thread: the checkout is known. */
 export type RootChannel = (...args: unknown[]) => unknown;
@@ -20,7 +19,7 @@ const MAX_CITATIONS = 256;
 const MAX_PATH_LENGTH = 4_096;
 
 /** The file tree of a checkout, and the editor in it. */
-export function projectFileChannels(root: string, projectId: string, trash: string): Record<string, RootChannel> {
+export function projectFileChannels(root: string, projectId: string, trash: MachineTrash): Record<string, RootChannel> {
   const files = new ProjectFilesService({
     // Whatever a request names, its folder is the checkout.
     scopeRoots: { resolveCompatibilityRoot: () => Promise.resolve(root) },
@@ -65,8 +64,10 @@ export function projectFileChannels(root: string, projectId: string, trash: stri
       files.renameEntry(projectId, file(path), requireString(name, 'File name', true), SCOPE),
     'projectFiles:delete': async (path) => {
       const relativePath = validateBoundedString(path, 'File path', 1, MAX_PATH_LENGTH);
-      await moveToTrash(await files.resolveForTrash(projectId, relativePath, SCOPE), trash);
+      await trash.take([root, relativePath], await files.resolveForTrash(projectId, relativePath, SCOPE));
+      return true;
     },
+    'projectFiles:bringBack': (path) => trash.giveBack([root, file(path)]),
     'projectFiles:resolveCitations': async (candidates) => {
       const canonicalRoot = await realpath(root);
       const cited = [...new Set(validateStringList(candidates, 'Cited paths'))];
@@ -93,12 +94,6 @@ export async function citationPaths(root: string, paths: unknown): Promise<Recor
   return Object.fromEntries(
     await Promise.all([...new Set(paths)].map(async (path) => [path, await isCited(path).catch(() => false)] as const)),
   );
-}
-
-/** This machine may have no desktop with a trash of its own. */
-async function moveToTrash(path: string, trash: string): Promise<void> {
-  await mkdir(trash, { recursive: true, mode: 0o700 });
-  await rename(path, join(trash, generateId()));
 }
 
 /** The service has no worker threads, and listing a folder is all that is asked for here. */

@@ -10,6 +10,7 @@ import { registerGitOperations } from '../../../source-control/git-operation-han
 import { registerGitRemoteOperations } from '../../../source-control/git-remote-handlers.ts';
 import { describeGitFailure } from './git-command.ts';
 import { vantleGitEnvironment } from './git-environment.ts';
+import { MachineTrash } from './machine-trash.ts';
 import { projectFileChannels, type RootChannel } from './project-file-channels.ts';
 import { vantleSyncPeers } from './sync-peers.ts';
 import { workspaceRoot } from './workspace-paths.ts';
@@ -19,10 +20,10 @@ const MAX_ARGUMENTS = 32;
 /** Runs the app's own file and git channels against checkouts on this machine. */
 export class RootOperations {
   readonly #git = new GitService();
-  readonly #trash: string;
+  readonly #trash: MachineTrash;
 
-  constructor(trash: string) {
-    this.#trash = trash;
+  constructor(dataRoot: string) {
+    this.#trash = new MachineTrash(dataRoot);
   }
 
   async run(input: unknown): Promise<unknown> {
