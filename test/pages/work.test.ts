@@ -336,7 +336,8 @@ test('a file moves by hand, and a note stays with its thread', async () => {
 
   await openFifth(page, 'Note');
   const note = page.getByRole('textbox', { name: 'Your note on this thread' });
-  await note.fill('Ask Ada about the deadline');
+  await note.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('Ask Ada about the deadline');
   await open(page, 'Rotate the webhook');
   await soon(() => note.inputValue()).toBe('');
   await open(page, 'Upgrade Fastify');

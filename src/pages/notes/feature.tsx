@@ -1,7 +1,7 @@
 import { StickyNote } from 'lucide-react';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { later } from '../ui/later.tsx';
 import { noteCalledFor } from './note-called-for.ts';
@@ -10,6 +10,12 @@ import { stickyNotesOf } from './sticky-notes.ts';
 
 const NotesPanel = later(async () => (await import('./notes-panel.tsx')).NotesPanel);
 
+/** The keyboard goes on in the note. */
+function writeNote(workspace: Workspace): void {
+  noteCalledFor(workspace).set(true);
+  workspace.navigation.openDock('note');
+}
+
 export const notes: Feature = {
   dockTabs: [
     {
@@ -17,6 +23,7 @@ export const notes: Feature = {
       name: 'Note',
       about: 'Your own words on this thread, for no agent',
       Panel: ({ thread }) => <NotesPanel key={thread.id} thread={thread} />,
+      choose: writeNote,
     },
   ],
   commands: [
@@ -24,10 +31,7 @@ export const notes: Feature = {
       title: 'Write a note',
       also: 'notes',
       when: hasThread,
-      run(workspace) {
-        noteCalledFor(workspace).set(true);
-        workspace.navigation.openDock('note');
-      },
+      run: writeNote,
     },
     { title: 'New sticky note', run: (workspace) => void stickyNotesOf(workspace).add() },
   ],
