@@ -28,7 +28,7 @@ export async function whyNotShown(path: string): Promise<string> {
     if (buffer.subarray(0, bytesRead).includes(0)) return 'This file holds no text.';
     return info.size > MAX_TEXT_FILE_BYTES
       ? tooLarge('Texts', MAX_TEXT_FILE_BYTES)
-      : 'This file is written in an encoding other than UTF-8.';
+      : 'The letters of this old text are stored in a way that can’t be read here. Open it in another program, and save it there as UTF-8.';
   } catch (error) {
     if (['EACCES', 'EPERM'].includes(errorCode(error) ?? '')) return 'You have no right to read this file.';
     throw error;
