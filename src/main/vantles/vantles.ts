@@ -93,6 +93,10 @@ export function startVantles(core: Core, utilities?: Utilities): Vantles {
       gitIdentity.forget(vantleId);
       setup.peeks.invalidate(vantleId);
     },
+    forgetSetup: async (vantleId: string) => {
+      const gitKey = await setup.setups.forget(vantleId);
+      if (gitKey !== undefined) await core.vault.remove(gitKey);
+    },
   };
   registerVantleRegistryHandlers(core.ipc, registry, ssh, connections, {
     copied: (vantleId) => accounts.copied(vantleId),

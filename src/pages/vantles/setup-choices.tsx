@@ -62,7 +62,7 @@ export function SetupChoices({
         selectedHarnesses: offered
           .filter(({ harnessId }) => chosen.includes(harnessId))
           .map(({ harnessId }) => ({ harnessId, install: true, update: true })),
-        git: { ...(hasGitKey && previous?.git), enabled: hasGitKey, host: 'github' },
+        git: { ...previous?.git, enabled: hasGitKey, host: 'github' },
       },
       ...(hasGitKey && gitKey.trim() !== '' && { gitIdentity: { privateKey: gitKey } }),
     });

@@ -26,7 +26,7 @@ test('A saved machine is reached, and no longer once its key was replaced by a w
     new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }),
     registry,
     ssh,
-    { disposeChannel: () => undefined, warm: async () => undefined },
+    { disposeChannel: () => undefined, warm: async () => undefined, forgetSetup: async () => undefined },
     {
       copied: async () => ['a', 'gone'],
       forget,

@@ -18,7 +18,7 @@ export function registerVantleRegistryHandlers(
   ipc: TrustedIpcMain,
   registry: VantleRegistry,
   ssh: Pick<VantleSsh, 'applySettings' | 'closeShared'>,
-  service: Pick<VantleService, 'disposeChannel' | 'warm'>,
+  service: Pick<VantleService, 'disposeChannel' | 'warm'> & { forgetSetup(vantleId: string): Promise<void> },
   accounts: Pick<VantleAccounts, 'copied' | 'forget'> & { list(): Promise<HarnessAccount[]> },
 ): void {
   ipc.handle('vantle:save', async (_event, value) => {
@@ -56,6 +56,7 @@ export function registerVantleRegistryHandlers(
     service.disposeChannel(removed);
     // It may be gone already, which the registry allows.
     await ssh.closeShared(removed).catch(() => undefined);
+    await service.forgetSetup(removed);
     return registry.remove(removed);
   });
 }

@@ -9,7 +9,6 @@ import type { StorageEngine } from '../../../storage/storage-engine.ts';
 /** Holds nothing but operations and their journals. */
 const OPERATION_PATH = 'vantles/setup';
 const MAX_JOURNAL_EVENTS = 120;
-const MAX_RECOVERED = 64;
 
 export interface SetupJournal {
   /** Of the newest event. */
@@ -26,10 +25,10 @@ export interface StoredOperation {
 
 /** The set-ups on disk. What cannot be written there is logged, and the set-up goes on. */
 export class SetupRecords {
-  readonly #storage: Pick<StorageEngine, 'read' | 'write' | 'list'>;
+  readonly #storage: Pick<StorageEngine, 'read' | 'write' | 'list' | 'remove'>;
   readonly #writes = new KeyedQueue();
 
-  constructor(storage: Pick<StorageEngine, 'read' | 'write' | 'list'>) {
+  constructor(storage: Pick<StorageEngine, 'read' | 'write' | 'list' | 'remove'>) {
     this.#storage = storage;
   }
 
@@ -38,8 +37,7 @@ export class SetupRecords {
     return names
       .filter((name) => name.endsWith('.json') && !name.endsWith('.journal.json'))
       .map((name) => name.slice(0, -'.json'.length))
-      .filter((id) => id !== '' && !id.includes('/'))
-      .slice(0, MAX_RECOVERED);
+      .filter((id) => id !== '' && !id.includes('/'));
   }
 
   async readOperation(vantleId: string): Promise<StoredOperation | undefined> {
@@ -66,6 +64,11 @@ export class SetupRecords {
 
   writeJournal(vantleId: string, journal: SetupJournal): Promise<void> {
     return this.#write(vantleId, journalPath(vantleId), journal, 'Could not persist vantle setup journal');
+  }
+
+  async remove(vantleId: string): Promise<void> {
+    for (const path of [operationPath(vantleId), journalPath(vantleId)])
+      await this.#writes.run(path, () => this.#storage.remove(path));
   }
 
   /** As it is now: what changes while another write is under way has its own. */

@@ -152,6 +152,13 @@ test('A set-up that the app left is interrupted at the next start, and begun ane
   expect(await statuses(next)).toMatchObject({ service: 'interrupted', verify: 'pending' });
   expect((await next.retrySetup('v')).configuration).toEqual(CONFIGURATION);
   await ended(next, 'succeeded');
+
+  // Nothing of it outlives its Vantle.
+  const git = { enabled: true, host: 'github', privateKeyRef: 'key' } as const;
+  await next.startSetup('v', { ...CONFIGURATION, git });
+  expect(await next.forget('v')).toBe('key');
+  await expect.poll(() => next.getOperationForVantle('v')).toBeNull();
+  expect(await storage.list('vantles/setup')).toEqual([]);
 });
 
 test('Installers tell their progress in many ways', () => {

@@ -151,6 +151,19 @@ export class VantleSetupService {
     return structuredClone(operation);
   }
 
+  /** The Vantle leaves the list. Answers where the git key lies that was given for it. */
+  async forget(vantleId: string): Promise<string | undefined> {
+    await this.recover();
+    const setup = this.#setupOf(vantleId);
+    const { operation, execution } = setup;
+    // What already runs there ends by itself, and is written down no more.
+    setup.isCancelled = execution !== undefined;
+    delete setup.operation;
+    this.#setups.delete(vantleId);
+    await this.#records.remove(vantleId);
+    return operation?.configuration.git.privateKeyRef;
+  }
+
   async getOperationForVantle(vantleId: string): Promise<VantleSetupOperation | null> {
     await this.recover();
     const setup = this.#setupOf(vantleId);
