@@ -56,10 +56,11 @@ export async function stageFiles(
 
 /** A commit takes what its reader has staged, also a moment ago, and `all` that they saw while nothing is staged. */
 export async function stageForCommit(checkout: Checkout, all: readonly GitFileChange[]): Promise<void> {
-  const seen = checkout.snapshot && new Set(checkout.snapshot.status.changes.map(idOf));
+  const shown = checkout.snapshot?.status.changes;
+  const seen = shown && new Set([...shown.filter(({ staged }) => staged), ...all].map(({ path }) => path));
   const now = await changesNow(checkout);
   const staged = now.filter((change) => groupOf(change) === 'staged');
-  const unseen = seen ? staged.filter((change) => !seen.has(idOf(change))) : [];
+  const unseen = seen ? staged.filter(({ path }) => !seen.has(path)) : [];
   // Agents and terminals stage files, too.
   if (unseen.length > 0)
     throw new Error(

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GitFileChange } from '../../lib/types/source-control/git.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -99,10 +100,10 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
   await checkout.refresh();
   const [done, half] = checkout.snapshot!.status.changes;
-  const commit = () => checkout.act('Committing', () => stageForCommit(checkout, [done!, half!]));
+  const commit = (...all: GitFileChange[]) => checkout.act('Committing', () => stageForCommit(checkout, all));
 
   // The button still speaks of both while the first is being staged.
-  await Promise.all([stage(checkout, [done!]), commit()]);
+  await Promise.all([stage(checkout, [done!]), commit(done!, half!)]);
   expect([...index]).toEqual(['done.txt']);
   index.add('half.txt');
   expect(await commit()).toBe(false);
@@ -110,6 +111,6 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   expect(await commit()).toBe(true);
   index.clear();
   await checkout.refresh();
-  await commit();
+  expect(await commit(done!, half!)).toBe(true);
   expect(index.size).toBe(2);
 });
