@@ -2,10 +2,13 @@ import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { APP_NAME } from '../../lib/brand.ts';
+import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { isTypedFor } from '../../lib/workspace/typed-for.ts';
 import { Logger } from '../base/logger.ts';
 import { atomicWriteDurable, ensureDir, readJson } from '../base/stored-files.ts';
+import type { AppToasts } from '../system/app-toasts.ts';
 
 interface StoredText {
   path: string;
@@ -13,19 +16,28 @@ interface StoredText {
   text: string;
 }
 
+/** While nothing more is typed, what could not be written is tried again this often. */
+const RETRY_MS = 10_000;
+const NOTICE = 'kept-texts';
+
 const folderIn = (profile: string): string => join(profile, 'kept-texts');
 
 /** What was typed in this instance's window and is saved nowhere else yet, each text in a file of its own. */
 export class KeptTextFiles {
   readonly #folder: string;
   readonly #everywhere: readonly string[];
+  readonly #toasts: AppToasts;
+  /** Not written yet, be it for a moment or because the disk takes nothing. */
   readonly #changes = new Map<string, string | null>();
+  #isFailing = false;
+  #retry: NodeJS.Timeout | undefined;
   readonly #gone = new Set<string>();
   readonly #turns = new KeyedQueue();
 
   /** `others`: the profiles of other instances. */
-  constructor(profile: string, others: readonly string[] = []) {
+  constructor(profile: string, toasts: AppToasts, others: readonly string[] = []) {
     this.#folder = folderIn(profile);
+    this.#toasts = toasts;
     this.#everywhere = [...new Set([profile, ...others])].map(folderIn);
   }
 
@@ -43,8 +55,10 @@ export class KeptTextFiles {
       const gone = [...this.#gone];
       this.#gone.clear();
       if (gone.length === 0) return;
+      const isGone = (key: string): boolean => gone.some((each) => isTypedFor(each, key));
+      for (const key of this.#changes.keys()) if (isGone(key)) this.#changes.delete(key);
       for (const { path, key } of await readTexts(this.#everywhere))
-        if (gone.some((each) => isTypedFor(each, key)))
+        if (isGone(key))
           await rm(path, { force: true }).catch((error: unknown) =>
             Logger.error('What was typed for something that is deleted could not be removed', error),
           );
@@ -52,14 +66,18 @@ export class KeptTextFiles {
   }
 
   readonly read = (): Promise<Record<string, string>> =>
-    this.#turns.run('', async () =>
-      Object.fromEntries((await readTexts([this.#folder])).map(({ key, text }) => [key, text])),
-    );
+    this.#turns.run('', async () => {
+      const written = (await readTexts([this.#folder])).map(({ key, text }) => [key, text] as const);
+      const now = new Map<string, string | null>([...written, ...this.#changes]);
+      return Object.fromEntries([...now].flatMap(([key, text]) => (text === null ? [] : [[key, text]])));
+    });
 
-  readonly flush = (): Promise<void> => this.#turns.settled('');
+  readonly flush = (): Promise<void> => this.#turns.run('', () => this.#write());
 
   /** On a slow disk the newest text takes the place of those that wait. */
   async #write(): Promise<void> {
+    clearTimeout(this.#retry);
+    let failure: unknown;
     const changes = [...this.#changes];
     this.#changes.clear();
     for (const [key, text] of changes) {
@@ -71,9 +89,17 @@ export class KeptTextFiles {
           await atomicWriteDurable(path, JSON.stringify({ key, text }));
         }
       } catch (error) {
-        Logger.error('What was typed could not be kept', error);
+        failure ??= error;
+        if (!this.#changes.has(key)) this.#changes.set(key, text);
       }
     }
+    if (failure) this.#retry = setTimeout(() => void this.flush(), RETRY_MS).unref();
+    if (this.#isFailing === Boolean(failure)) return;
+    this.#isFailing = !this.#isFailing;
+    if (!failure) return this.#toasts.dismissAppToast(NOTICE);
+    Logger.error('What was typed could not be kept', failure);
+    const message = `What you type is not written down for now, and would be lost if ${APP_NAME} ended. ${errorText(failure)}`;
+    this.#toasts.broadcastAppToast({ id: NOTICE, type: 'error', message });
   }
 }
 

@@ -369,7 +369,8 @@ export function createServices({
   });
   ipc.handle('network:restored', () => recovery.connectivity.signal('The page is online'));
   ipc.handle('network:lost', () => recovery.connectivity.signal('The page is offline'));
-  const keptTexts = new KeptTextFiles(shell.app.paths.profile, allProfiles(root));
+  const toasts = new AppToasts(shell.windows);
+  const keptTexts = new KeptTextFiles(shell.app.paths.profile, toasts, allProfiles(root));
   ipc.handle('app:getKeptTexts', keptTexts.read);
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
   hooks.threadDeleted.add((_projectId, id) => keptTexts.forgetOf(id));
@@ -490,7 +491,6 @@ export function createServices({
     reclaimer,
   });
 
-  const toasts = new AppToasts(shell.windows);
   const openExternal = async (url: string): Promise<void> => {
     try {
       await external.open(validator.validateExternalUrl(url));
