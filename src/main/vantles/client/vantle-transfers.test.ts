@@ -3,6 +3,7 @@ import {
   chmodSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
   statSync,
@@ -67,7 +68,8 @@ test('A selection lands under free names, whole or not at all', async () => {
     ),
     expect(transfers.copySelection(local, far, ['src'], '')).rejects.toThrow('Another file transfer is already'),
   ]);
-  await expect(transfers.workspace('far', { operation: 'stat', root: there, path: 'large' })).rejects.toThrow('ENOENT');
+  await expect(transfers.copySelection(local, far, ['src'], '')).rejects.toThrow('A source file changed');
+  expect(readdirSync(there).toSorted()).toEqual(['src', 'src (2)']);
 });
 
 test('A reviewed folder is copied once, as it was reviewed', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute, parse, posix } from 'node:path';
+import { succeeds } from '../../../lib/async/succeeds.ts';
 import type {
   WorkspaceFileInfo,
   WorkspaceOperations,
@@ -140,19 +141,32 @@ export class VantleTransfers {
     if (budget.entries > MAX_ENTRIES) throw new Error('The copy exceeds 20,000 entries.');
     const entry = await this.#stat(source, path);
     if (entry.kind === 'symlink') throw new Error('Copying symbolic links is not supported in the file tree.');
+    const { vantleId, root } = target;
     if (entry.kind === 'directory') {
-      const { vantleId, root } = target;
       await this.workspace(vantleId, { operation: 'mkdir', root, path: destination, exclusive: true });
-      for await (const child of this.#children(source, path))
-        await this.#copyEntry(source, child.path, target, `${destination}/${posix.basename(child.path)}`, budget);
-      return;
+      return this.#wholeOrNot(target, destination, async () => {
+        for await (const child of this.#children(source, path))
+          await this.#copyEntry(source, child.path, target, `${destination}/${posix.basename(child.path)}`, budget);
+      });
     }
     budget.bytes += entry.size;
     if (budget.bytes > MAX_BYTES) throw new Error('The copy exceeds 20 GiB.');
     const staged = `${destination}.${randomUUID()}.next`;
-    if ((await this.#copyBytes(source, entry, target, staged)) !== 'same')
-      throw new Error('A source file changed while being copied. Retry the copy.');
-    await this.workspace(target.vantleId, { operation: 'publishFile', root: target.root, path: destination, staged });
+    await this.#wholeOrNot(target, staged, async () => {
+      if ((await this.#copyBytes(source, entry, target, staged)) !== 'same')
+        throw new Error('A source file changed while being copied. Retry the copy.');
+      await this.workspace(vantleId, { operation: 'publishFile', root, path: destination, staged });
+    });
+  }
+
+  /** What has come over before a failure would stand among the user's own files. */
+  async #wholeOrNot({ vantleId, root }: TransferRoot, path: string, copy: () => Promise<void>): Promise<void> {
+    try {
+      await copy();
+    } catch (error) {
+      await succeeds(this.workspace(vantleId, { operation: 'remove', root, path }));
+      throw error;
+    }
   }
 
   async #transferEntry(source: TransferRoot, target: TransferRoot, entry: WorkspaceFileInfo): Promise<void> {
