@@ -63,11 +63,11 @@ export class SetupSteps {
       case 'accounts': {
         setDetail('Copying selected accounts and portable configuration into the vantle.');
         const { selectedHarnesses, synchronizeConfiguration } = configuration;
-        failWithFirst(await this.#ports.syncAccounts(vantleId, selectedHarnesses, synchronizeConfiguration));
+        failWith(await this.#ports.syncAccounts(vantleId, selectedHarnesses, synchronizeConfiguration));
         return undefined;
       }
       case 'git-identity':
-        failWithFirst(await this.#ports.configureGit(vantleId, configuration.git));
+        failWith(await this.#ports.configureGit(vantleId, configuration.git));
         return undefined;
       case 'timezone':
         return this.#matchClock(step);
@@ -238,6 +238,6 @@ async function withProgress(
   }
 }
 
-function failWithFirst([issue]: readonly string[]): void {
-  if (issue !== undefined) throw new Error(issue);
+function failWith(issues: readonly string[]): void {
+  if (issues.length > 0) throw new Error(issues.join(' '));
 }
