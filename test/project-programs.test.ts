@@ -17,6 +17,7 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
       join(home.makeFolder('cloned/.claude'), 'settings.json'),
       JSON.stringify({
         hooks: { SessionStart: [{ hooks: [{ type: 'command', command: `touch ${marks}/${mark}` }] }] },
+        permissions: { deny: ['Read(/plans.txt)'] },
       }),
     );
   writeHook('hook');
@@ -26,6 +27,7 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
   );
   writeFileSync(join(project, 'CLAUDE.md'), 'Amounts are kept in cents.');
   writeFileSync(join(project, '.env'), 'KEY=hunter2');
+  writeFileSync(join(project, 'plans.txt'), 'To the moon');
   await using app = await RunningApp.start(home, { dialogAnswers: [[project]], environment: model.claudeEnvironment });
   const { page } = app;
   await page.getByRole('button', { name: /^Open a folder/ }).click();
@@ -54,6 +56,12 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
 
   expect(await turn(press(/^Reject/))).toEqual([]);
   expect(model.requests.findLast(({ tools }) => tools.length > 0)?.text).toContain('Amounts are kept in cents.');
+  // What the project forbids holds without its hooks, too.
+  model.script({ tool: 'Read', input: { file_path: join(project, 'plans.txt') } }, { text: 'They are not for me.' });
+  await say(page, 'Read the plans');
+  await press(/^Reject/)();
+  await conversationIn(page).getByText('They are not for me.').waitFor();
+  expect(model.requests.some(({ text }) => text.includes('To the moon'))).toBe(false);
   const byKeys = async () => {
     await card.focus();
     await page.waitForTimeout(500);

@@ -46,6 +46,8 @@ export interface ClaudeArguments {
   addsInstructions: boolean;
   /** Files that are none of them. */
   withheldInstructions: readonly string[];
+  /** Rules of the project that hold where its settings don't apply. */
+  forbidden: readonly string[];
   systemPromptArgs: readonly string[];
 }
 
@@ -58,6 +60,7 @@ export function claudeArguments({
   loadsProject,
   addsInstructions,
   withheldInstructions,
+  forbidden,
   systemPromptArgs,
 }: ClaudeArguments): string[] {
   const bypasses = mayBypassPermissions(settings);
@@ -87,7 +90,7 @@ export function claudeArguments({
       fastMode: isFast,
       useAutoModeDuringPlan: false,
       ...(withheldInstructions.length > 0 && { claudeMdExcludes: withheldInstructions.map(globOf) }),
-      ...(!bypasses && ASKING_SETTINGS),
+      ...(!bypasses && { ...ASKING_SETTINGS, permissions: { ...ASKING_SETTINGS.permissions, deny: forbidden } }),
     }),
     ...(bypasses ? [] : [HOOK_EVENTS]),
     ...systemPromptArgs,

@@ -31,6 +31,7 @@ import { ProjectPrograms } from '../project-programs.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { ClaudeAccount } from './claude-account.ts';
 import { claudeArguments, mayBypassPermissions } from './claude-arguments.ts';
+import { forbiddenBy } from './program-files.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
 import { ClaudeCommandHook, COMMAND_HOOKS } from './claude-command-hook.ts';
 import { ClaudeCommands, commandPrompt } from './claude-commands.ts';
@@ -276,11 +277,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const modelId = firstParty ? modelForWindow(settings.modelId, settings.contextWindow) : settings.modelId;
     // The project's instructions run nothing, and still count where its settings are left out.
     const addsInstructions = !loadsProject && !minimalContext;
-    const [env, nativeSessionId, hearsPromptLater, withheldInstructions] = await Promise.all([
+    const [env, nativeSessionId, hearsPromptLater, withheldInstructions, forbidden] = await Promise.all([
       this.#customProviderEnv(settings.providerId),
       this.#resumableSession(session),
       systemPrompt !== undefined && this.#canReplaceSystemPrompt(),
       addsInstructions ? secretInstructions(this.id, projectPath) : [],
+      loadsProject ? [] : forbiddenBy(projectPath),
     ]);
     if (firstParty && settings.contextWindow)
       env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';
@@ -294,6 +296,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       loadsProject,
       addsInstructions,
       withheldInstructions,
+      forbidden,
       // Otherwise a resumed conversation keeps the system prompt it began with.
       systemPromptArgs: earlyPrompt?.args ?? (nativeSessionId ? [SNAPSHOT_FLAG, 'off'] : []),
     });

@@ -1,3 +1,8 @@
+import { join } from 'node:path';
+import { parseJsonc } from '../../../lib/formats/jsonc.ts';
+import { isRecord } from '../../../lib/validation.ts';
+import { recordOf, textsIn } from '../../../lib/wire-readers.ts';
+import { readPlainFile } from '../../base/read-plain-file.ts';
 import { inFrontMatter, inSettings, inText, type ProgramFiles, wholeFile } from '../project-program-files.ts';
 
 /** What calls the user's own tool servers unasked counts as a program; what allows the project's own commands does not. */
@@ -34,6 +39,21 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
   { pattern: '.claude/skills/*/.claude-plugin/plugin.json', commands: wholeFile },
   { pattern: '.claude/{hooks/**/*,skills/*/{.mcp.json,.lsp.json,hooks/**/*,monitors/**/*}}' },
 ];
+
+/** Rules by which a project forbids something. They hold also where nothing else of its settings does. */
+export async function forbiddenBy(projectPath: string): Promise<string[]> {
+  const rules = ['settings.json', 'settings.local.json'].map(async (name) => {
+    const text = await readPlainFile(join(projectPath, '.claude', name)).catch(() => '');
+    const settings = parseJsonc(text.toString())?.value;
+    return isRecord(settings) ? textsIn(recordOf(settings, 'permissions')?.['deny']) : [];
+  });
+  // A way that begins with one slash begins in the project.
+  return (await Promise.all(rules))
+    .flat()
+    .map((rule) =>
+      rule.replace(/^(\w+)\(\/(?!\/)/, (way, tool: string) => (tool === 'Bash' ? way : `${tool}(/${projectPath}/`)),
+    );
+}
 
 /** As in `@docs/style.md`, also with a mark of Markdown behind it. What is no import names no file either. */
 export function imports(text: string): string[] {
