@@ -4,6 +4,7 @@ import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
+import { hasUsedUpTries } from '../../src/lib/workspace/thread-tries.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { cardsElsewhere, MACHINE_TRUTHS } from './elsewhere.ts';
 import { readText, wordsIn } from './journal.ts';
@@ -130,7 +131,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       // The person may have had it do more.
       const isOver = !world.threads.some(({ title, status }) => title === task && isUnderWay(status));
       const thread = world.workspace.threads.get(threadId);
-      if (!isKept && thread && isOver) yield `Nobody told ${nameOf(thread)} what became of "${task}"`;
+      // One that failed too often hears of it once the person has it go on.
+      if (!isKept && thread && isOver && !hasUsedUpTries(thread))
+        yield `Nobody told ${nameOf(thread)} what became of "${task}"`;
     }
   },
 
