@@ -61,8 +61,8 @@ export interface AssignmentPartners {
     /** The draft that the ended turn of a discussion led to. */
     persistPendingAssignmentTurn(
       sessionId: string,
-      messages?: readonly AgentMessage[],
-      thread?: { projectId: string; threadId: string },
+      messages: readonly AgentMessage[],
+      thread: { projectId: string; threadId: string },
     ): Promise<AssignmentPlan | undefined>;
     /** Under the lock of the queue. Writes what changed; an empty queue has no file. */
     changeCoordinatorHandoffQueue(

@@ -175,8 +175,8 @@ export class ChatEngineAssignmentRun extends EngineUnit {
   /** The draft that a discussion led to. However often the end of its turn is reported, it is looked for once. */
   runPendingAssignmentTurn(
     sessionId: string,
-    messages?: readonly AgentMessage[],
-    thread?: { projectId: string; threadId: string },
+    messages: readonly AgentMessage[],
+    thread: { projectId: string; threadId: string },
   ): Promise<AssignmentPlan | undefined> {
     return this.#captures.run(sessionId, async () =>
       this.#partners.coordinator.persistPendingAssignmentTurn(sessionId, messages, thread),

@@ -7,7 +7,6 @@ import type { AssignmentPlan, AssignmentPlanContent } from '../../../lib/types/p
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { threadAccountId } from '../../chat/chat-engine/threads/thread-session.ts';
 import type { DocumentTurn, DocumentTurnKind, StartingTurn } from '../../chat/chat-engine/workflows/document-turns.ts';
 import { parseGeneratedAssignmentContent } from '../assignments/generated-assignment.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
@@ -135,16 +134,16 @@ export class AssignmentDiscussion implements DocumentTurnKind {
   /** The draft that the session's ended turn led to. Undefined when its agent asked or told something instead. */
   async persistPending(
     sessionId: string,
-    messages?: readonly AgentMessage[],
-    thread?: DraftThread,
+    messages: readonly AgentMessage[],
+    thread: DraftThread,
   ): Promise<AssignmentPlan | undefined> {
-    const pending = this.#pending.get(sessionId) ?? (thread && (await this.#readPending(thread)));
+    const pending = this.#pending.get(sessionId) ?? (await this.#readPending(thread));
     if (pending?.sessionId !== sessionId) return undefined;
     const submitted = this.#submitted.get(sessionId);
     this.#forget(sessionId);
     await this.#host.storage.remove(pathOf(pending));
     if (!this.#isStage(pending)) return undefined;
-    const answer = (messages ?? (await this.#loadMessages(pending))).findLast(({ role }) => role === 'assistant');
+    const answer = messages.findLast(({ role }) => role === 'assistant');
     const written = submitted ?? (answer && submittedAssignment(readGeneratedOutput(answer)));
     if (written === undefined) return undefined;
     const content = submitted ?? parseGeneratedAssignmentContent(written);
@@ -187,15 +186,6 @@ export class AssignmentDiscussion implements DocumentTurnKind {
   async #readPending(thread: DraftThread): Promise<PendingAssignmentTurn | undefined> {
     const stored = await this.#host.storage.read(pathOf(thread));
     return isPending(stored) ? stored : undefined;
-  }
-
-  async #loadMessages({ sessionId, projectId, threadId, harnessId, providerId }: PendingAssignmentTurn) {
-    const registered = this.#host.sessionRegistry.get(sessionId);
-    const accountId =
-      registered?.accountId ??
-      (await threadAccountId(this.#host, this.#host.threadManager.findThread(threadId), { harnessId, providerId }));
-    const { driver, projectPath } = await this.#host.units.turns.resolve(projectId, harnessId, threadId, accountId);
-    return driver.loadMessages(registered?.projectPath ?? projectPath, sessionId);
   }
 }
 

@@ -33,8 +33,6 @@ import { GenerationSession } from '../generation/generation-session.ts';
 import { prdFile } from './prd-engine.ts';
 import type { PrdEngine } from './prd-engine.ts';
 import { PRD_GENERATION_SYSTEM_PROMPT, PRD_INSTRUCTIONS, PRD_OPENING } from './prd-prompts.ts';
-import { resolveThreadPath } from '../../chat/chat-engine/threads/thread-paths.ts';
-import { driverForRuntime } from '../../chat/chat-engine/turns/chat-engine-turns-dispatch.ts';
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { deferAutomaticResumeToLiveInstance } from '../../chat/chat-engine/workflows/workflow-drive.ts';
 
@@ -212,17 +210,16 @@ export class ChatEnginePrd extends EngineUnit {
   }
 
   /** What the ended turn submitted, as a version. Null when its agent asked or told something instead. */
-  runPendingPrdTurn(sessionId: string, messages?: readonly AgentMessage[], scope?: Scope): Promise<PrdDocument | null> {
+  runPendingPrdTurn(sessionId: string, messages: readonly AgentMessage[], scope: Scope): Promise<PrdDocument | null> {
     return this.#captures.run(sessionId, () => this.#persistPendingPrdTurn(sessionId, messages, scope));
   }
 
   async #persistPendingPrdTurn(
     sessionId: string,
-    messages?: readonly AgentMessage[],
-    scope?: Scope,
+    messages: readonly AgentMessage[],
+    scope: Scope,
   ): Promise<PrdDocument | null> {
-    const pending =
-      this.#pending.get(sessionId) ?? (scope && (await this.#readPendingPrdTurn(scope.projectId, scope.threadId)));
+    const pending = this.#pending.get(sessionId) ?? (await this.#readPendingPrdTurn(scope.projectId, scope.threadId));
     if (pending?.sessionId !== sessionId) return null;
     const { projectId, threadId, harnessId } = pending;
     const submitted = this.#submitted.get(sessionId);
@@ -232,7 +229,7 @@ export class ChatEnginePrd extends EngineUnit {
     if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return null;
     if (this.#services.engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return null;
 
-    const answer = (messages ?? (await this.#loadMessages(pending))).findLast(({ role }) => role === 'assistant');
+    const answer = messages.findLast(({ role }) => role === 'assistant');
     if (answer?.error) throw new Error(answer.error);
     const written = submitted ?? (answer && submissionOf(answer));
     if (written === undefined) return null;
@@ -313,16 +310,6 @@ export class ChatEnginePrd extends EngineUnit {
     const thread = await this.host.threadManager.setStatus(projectId, threadId, 'spec', { read: false });
     this.host.broadcast({ type: 'prd.ready', sessionId, projectId, threadId, prdId, version });
     void this.host.units['turns-steer'].settleWaiting(thread);
-  }
-
-  async #loadMessages({ sessionId, projectId, threadId, harnessId }: PendingPrdTurn): Promise<AgentMessage[]> {
-    const record = this.host.sessionRegistry.get(sessionId);
-    const driver = driverForRuntime(this.host, harnessId, record?.accountId);
-    if (!driver) throw new Error(`Unknown harness: ${harnessId}`);
-    return driver.loadMessages(
-      record?.projectPath ?? (await resolveThreadPath(this.host, projectId, threadId)),
-      sessionId,
-    );
   }
 }
 
