@@ -43,13 +43,18 @@ const RUNNING_CALL =
   /\b(?:exec|system|popen|spawn|run|call|check_call|check_output|sh|cmd|commandLine)\w{0,8}(?:\(|\s+(?=["']))([^\n{]{1,400})/gi;
 const BEGINS_COMMAND = /^(?:(?:\.{0,2}|\.[\w-]+)\/|(?:rm|shred|find|git|curl|wget|(?:ba)?sh|cat|tar|scp)\s)/;
 const LITERAL = /"([^"\n]{1,400})"|'([^'\n]{1,400})'|`([^`\n]{1,400})`/g;
-const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.){1,2}home\(\)|Dir\.home|[\w.$]{1,40}[[(]["']HOME["'][\])]|System\.getProperty\(["']user\.home["']\)`;
+const HOME = String.raw`(?:(?:require\(["'](?:node:)?os["']\)|os)\.)?homedir\(\)|process\.env\.HOME\b|(?:\w{1,40}\.){1,2}home\(\)|(?:\w{1,40}\.){0,2}expanduser\(["']~["']\)|Dir\.home|[\w.$]{1,40}[[(]["']HOME["'][\])]|System\.getProperty\(["']user\.home["']\)`;
 const HOME_FOLDER = new RegExp(String.raw`\$ENV\{HOME\}|\$\{\s*(?:${HOME})\s*\}|\b(?:${HOME})`, 'g');
 const QUOTED = String.raw`["'\x60][^"'\x60\n]{1,200}["'\x60]`;
 /** With a folder that is not known, what is known of the way counts. */
 const JOINED_PATH = new RegExp(
   String.raw`(?:\brequire\(["'](?:node:)?path["']\)\.|\b(?:\w{1,40}\.){0,2})(?:join|resolve|(Path))\((\s*(?:"~[^()\n]{1,400}|${QUOTED}(?:\s{0,9},\s{0,9}${QUOTED}){1,9}))\s{0,9}\)`,
   'g',
+);
+/** With a name at its end that only the program knows. */
+const JOINED_TO_NAME = new RegExp(
+  String.raw`\b(?:\w{1,40}\.){0,2}(?:join|resolve)\((\s*${QUOTED}(?:\s{0,9},\s{0,9}${QUOTED}){0,9})\s{0,9},\s{0,9}([a-z_]\w{0,40})\s{0,9}\)`,
+  'gi',
 );
 /** Each is put to what stands before it, so that it may be any number of them. */
 const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.r?glob\()(["'`])\/?([^"'`\n]{1,400})\2/g;
@@ -144,6 +149,7 @@ function withWholePaths(text: string): string {
         const path = named.get(braced ?? others[0] ?? others[1] ?? '');
         return path === undefined ? use : braced === undefined ? `"${path}"` : path;
       })
+      .replace(JOINED_TO_NAME, (_, parts: string, name: string) => `"${literalsIn(parts).join('/')}/" + ${name}`)
       .replace(JOINED_PATH, (_, path: string | undefined, parts: string) => {
         const joined = `"${literalsIn(parts).join('/')}"`;
         return path === undefined ? joined : `Path(${joined})`;

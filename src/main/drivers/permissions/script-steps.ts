@@ -7,6 +7,8 @@ import { withOwnValues } from './own-values.ts';
 import type { Script } from './program-texts.ts';
 
 const MAX_LATER = 8;
+/** A loop that reads what a command behind it prints, as one behind a pipe does. */
+const READING_LOOP = /\bwhile\b([^]{1,2000}?\bdone)\s{0,9}<\s{0,9}<\(([^()]{1,1000})\)/g;
 const MAX_PATH = 512;
 /** Of all scripts together: the user's own, as that of a version manager, may have more. */
 const MAX_STEPS = 2_500;
@@ -95,7 +97,7 @@ export function* stepsIn(text: string, folder: string, reader: FileReader): Gene
   const { home } = reader;
   let at: string | undefined = folder;
   const outer: (string | undefined)[] = [];
-  const written = withOwnValues(withPlainSigns(text), [
+  const written = withOwnValues(withPlainSigns(text).replace(READING_LOOP, '$2 | while$1'), [
     ['HOME', home],
     ['PWD', folder],
   ]);
