@@ -276,6 +276,8 @@ export interface AgentDriver {
   startAheadOfPrompt?(projectPath: string, options: TurnSendOptions): Promise<void>;
   /** Whether the harness itself holds the conversation. */
   holdsNativeHistory?(projectPath: string, sessionId: string): Promise<boolean>;
+  /** Whether the harness itself holds what the user said. One that was stopped may have taken it and then dropped it. */
+  holdsPrompt?(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean>;
   /** Answers true when the harness removed every message of the thread that is not kept, and false when it can't. */
   trimSessionHistory?(
     projectPath: string,

@@ -42,7 +42,9 @@ test.each([
   ['ABb', 'AaBb', 'Bb', undefined, 'AaBb'],
   // Whose words are in an entry without a name can't be told.
   ['Aa?+', 'AaBb', 'Aa', undefined, 'AaBb'],
-  ['AaCc', 'AaBCc', 'AaCc', 'AaCc', 'AaBCc'],
+  // B came to nothing, and C was sent with it.
+  ['AaCc', 'AaBCc', 'AaCc', undefined, 'AaBCc'],
+  ['AaCc', 'AaBCc', 'Aa', 'Aa', 'AaBCc'],
 ])('%s of the thread %s, with %s kept, becomes %s', (entries, messages, kept, left, heard = '') => {
   const cut = cutEntries(record(entries), { messages: said(messages), kept: new Set(kept) }, said(heard));
   expect(cut?.map(({ sign }) => sign).join('')).toBe(left);

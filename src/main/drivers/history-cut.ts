@@ -67,8 +67,9 @@ export function canBeCut(
       if (role === 'user') retoldIn = id;
     } else if (!heard.has(id)) {
       if (wasSaid(message) && !(kept.has(id) && kept.has(retoldIn))) return false;
-      // The harness may keep nothing of a prompt that came to nothing, nor of an answer that was cut off, which the next prompt tells.
-    } else if (wasSaid(message) && (role === 'user' ? hasNamelessPrompts || kept.has(id) : isToldOf(id))) return false;
+      // The harness may keep nothing of a prompt that came to nothing, nor of an answer that was cut off: the next prompt tells both.
+    } else if (wasSaid(message) && (isToldOf(id) || (role === 'user' && (hasNamelessPrompts || kept.has(id)))))
+      return false;
   }
   return true;
 }

@@ -514,6 +514,12 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     return (await this.#resumableSession(await this.requireSession(projectPath, sessionId))) !== undefined;
   }
 
+  async holdsPrompt(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean> {
+    const { nativeSessionId = '', names = {} } = await this.requireSession(projectPath, sessionId);
+    const text = await this.#transcripts.read(nativeSessionId);
+    return text === undefined || Object.keys(names).some((id) => names[id] === userMessageId && text.includes(id));
+  }
+
   async #resumableSession({ nativeSessionId, messages }: CliSessionRecord): Promise<string | undefined> {
     const lastAnswer = messages.findLast(({ role }) => role === 'assistant');
     // What was too long for the model once would be sent again with every further message.

@@ -1,4 +1,4 @@
-import { glob } from 'node:fs/promises';
+import { glob, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { homedir } from 'node:os';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
@@ -411,6 +411,12 @@ export class CodexDriver extends PersistentCliDriver {
     const home = this.codexHomeKey();
     const [path] = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${nativeSessionId}*`, { cwd: home }));
     return path && join(home, path);
+  }
+
+  async holdsPrompt(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean> {
+    const { nativeSessionId } = await this.requireSession(projectPath, sessionId);
+    const record = nativeSessionId && (await this.#recordOf(nativeSessionId));
+    return !record || (await readFile(record, 'utf8')).includes(userMessageId);
   }
 
   protected override async copyNativeHistory(

@@ -299,6 +299,10 @@ export class OpenCodeDriver implements AgentDriver {
     return this.#smallJobs.sessions.isTitleSession(sessionId);
   }
 
+  async holdsPrompt(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean> {
+    return (await this.loadMessages(projectPath, sessionId)).some(({ id }) => id === userMessageId);
+  }
+
   async copySession(
     projectPath: string,
     sessionId: string,

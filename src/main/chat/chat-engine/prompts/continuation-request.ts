@@ -36,16 +36,25 @@ export function lostRequests(messages: readonly AgentMessage[]): AgentMessage[] 
   return messages.slice(messages.findLastIndex(isAgentsWork) + 1).filter(isRequest);
 }
 
+/** What stands below the last words of an agent, which may have read this or not. */
+export const requestsAtTheEnd = (messages: readonly AgentMessage[]): AgentMessage[] =>
+  messages.slice(messages.findLastIndex((message) => visibleAnswer(message) !== '') + 1).filter(isRequest);
+
 /** For an agent that is told something else now. */
-export function lostRequestsNote(messages: readonly AgentMessage[]): string {
-  const lost = lostRequests(messages);
+export const lostRequestsNote = (messages: readonly AgentMessage[]): string =>
+  saidNote('The app ended right after the user had said this, which you may not have read:', lostRequests(messages));
+
+export const droppedRequestsNote = (dropped: readonly AgentMessage[]): string =>
+  saidNote('The user had said this when they stopped you, before you read it:', dropped);
+
+function saidNote(why: string, lost: readonly AgentMessage[]): string {
   const { text = '' } = pendingContinuationRequest(lost) ?? {};
   const files = attachedFiles(
     lost.flatMap(({ parts }) => parts),
     text,
   );
   const said = [text, files].filter(Boolean).join('\n\n');
-  return said && `The app ended right after the user had said this, which you may not have read:\n${said}`;
+  return said && `${why}\n${said}`;
 }
 
 /** Everything the user asked since the last answer. */

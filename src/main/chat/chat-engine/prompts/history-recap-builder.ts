@@ -17,7 +17,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { writeConversationFile } from './conversation-file.ts';
 import { withoutRelays } from './continuation-request.ts';
 import { tellLeftOut } from '../messages/left-out.ts';
-import { keepsUnfinished, wasCutOff } from './unfinished-answer.ts';
+import { droppedRequests, keepsUnfinished, unfinishedParts, wasCutOff } from './unfinished-answer.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
@@ -50,7 +50,7 @@ export async function buildHistoryRecap(
     return '';
 
   const { transcript, current } = await loadTranscript(host, thread, currentMessageId);
-  const missed = isBack ? missedHistory(host, lastKnown, transcript, { threadId, driverId }) : transcript;
+  const missed = isBack ? await missedHistory(host, lastKnown, transcript, { thread, driverId }) : transcript;
   const told = withoutRelays(missed, current);
   if (told.length === 0) return '';
   const missing = whatIsMissing(selectHistoryTail(told, { maxInputTokens: tail }).summary, isToldOnce);
@@ -157,19 +157,23 @@ async function queuedHandoffIds(host: ChatEngine, thread: Thread): Promise<Reado
 }
 
 /** What happened while the thread ran elsewhere, and before it what the harness had said when it was cut off. */
-function missedHistory(
+async function missedHistory(
   host: ChatEngine,
   lastKnown: string | null,
   transcript: readonly AgentMessage[],
-  { threadId, driverId }: { threadId: string; driverId: string },
-): AgentMessage[] {
+  { thread, driverId }: { thread: Thread; driverId: string },
+): Promise<AgentMessage[]> {
   const boundary = transcript.findIndex(({ id }) => id === lastKnown);
   const last = transcript[boundary];
   const isForgotten =
     last?.role === 'assistant' &&
     !keepsUnfinished(driverId, transcript.slice(boundary)) &&
-    wasCutOff(host, threadId, last);
-  return transcript.slice(isForgotten ? boundary : boundary + 1);
+    wasCutOff(host, thread.id, last);
+  return [
+    ...(await droppedRequests(host, thread, driverId, transcript.slice(0, boundary + 1))),
+    ...(isForgotten ? [{ ...last, parts: unfinishedParts(last) }] : []),
+    ...transcript.slice(boundary + 1),
+  ];
 }
 
 /** Carries a conversation that a new session could not take over into a thread of its own. Never rejects. */

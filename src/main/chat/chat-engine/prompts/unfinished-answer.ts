@@ -1,8 +1,11 @@
 import { findAgent } from '../../../../lib/agents.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { lastText } from '../../../../lib/text-bounds.ts';
-import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
+import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { requestsAtTheEnd } from './continuation-request.ts';
 
 const MAX_LENGTH = 20_000;
 
@@ -17,12 +20,34 @@ export function unfinishedAnswer(harnessId: string, messages: readonly AgentMess
       !unread && (role === 'user' || (visibility !== 'hidden' && parts.length > 0)),
   );
   if (last?.role !== 'assistant' || keepsUnfinished(harnessId, messages.slice(messages.indexOf(last)))) return '';
-  // After a deletion the last answer may be a whole one. The agent knows what it had said before it called a tool.
-  const words = textOfParts(last.parts.slice(last.parts.findLastIndex(({ type }) => type === 'tool') + 1)).trim();
+  // After a deletion the last answer may be a whole one.
+  const words = textOfParts(unfinishedParts(last)).trim();
   return (
     words &&
     `Your last answer may have been cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`
   );
+}
+
+/** The agent knows what it had said before it called a tool. */
+export const unfinishedParts = ({ parts }: AgentMessage): AgentPart[] =>
+  parts.slice(parts.findLastIndex(({ type }) => type === 'tool') + 1);
+
+/** What the user had said at the end of these messages, and the agent that was stopped then dropped unread. */
+export async function droppedRequests(
+  { units }: ChatEngine,
+  { projectId, id: threadId, sessionId, sessionHarnessId, sessionAccountId }: Thread,
+  driverId: string,
+  messages: readonly AgentMessage[],
+): Promise<AgentMessage[]> {
+  const requests = requestsAtTheEnd(messages);
+  if (requests.length === 0 || !sessionId || isVantleSessionId(sessionId) || sessionHarnessId !== driverId) return [];
+  const { driver, projectPath } = await units.turns.resolve(projectId, driverId, threadId, sessionAccountId);
+  const holds = async (request?: AgentMessage) =>
+    !request || ((await driver.holdsPrompt?.(projectPath, sessionId, request.id)) ?? true);
+  // Where one was read, those before it were told with it.
+  let first = requests.length;
+  while (!(await holds(requests[first - 1]))) first -= 1;
+  return requests.slice(first);
 }
 
 /** Whether the turn of this answer was stopped, or failed. */

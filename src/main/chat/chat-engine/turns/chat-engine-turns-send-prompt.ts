@@ -38,8 +38,8 @@ import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from
 import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
-import { lostRequestsNote } from '../prompts/continuation-request.ts';
-import { unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
+import { droppedRequestsNote, lostRequestsNote } from '../prompts/continuation-request.ts';
+import { droppedRequests, unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -220,16 +220,19 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await this.#closeEarlierTurn(thread);
     // What a message takes the place of is not spoken of any more.
     const { replacesFrom } = request;
-    const wasCutOff =
-      (replacesFrom === undefined && CUT_OFF.has(thread.status)) || wasLastAnswerCutOff(host, threadId, replacesFrom);
+    const wasAnswerCutOff = wasLastAnswerCutOff(host, threadId, replacesFrom);
+    const wasCutOff = wasAnswerCutOff || (replacesFrom === undefined && CUT_OFF.has(thread.status));
     // Set anew each time: another turn may have told it while these words waited.
     const records = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
     const said = records.filter(({ createdAt }) => replacesFrom === undefined || createdAt < replacesFrom);
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
+    const agent = request.settings.harnessId ?? DEFAULT_AGENT_ID;
+    // What was stopped before anybody read it cut no answer off.
+    const mayBeCutOff = wasAnswerCutOff || said.at(-1)?.unread !== 'stopped';
     request.unfinishedAnswer =
       lostHelperNote(thread) ||
-      (isNew && lostRequestsNote(said)) ||
-      unfinishedAnswer(request.settings.harnessId ?? DEFAULT_AGENT_ID, said) ||
+      (isNew && (lostRequestsNote(said) || droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
+      (mayBeCutOff && unfinishedAnswer(agent, said)) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);
@@ -391,7 +394,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // Only now does the harness know what it had missed. A command says nothing of that.
     if (request.command && historyRecap) parkedSessionReplay.set(sessionId, parkedSessionReplay.get(sessionId) ?? null);
     else parkedSessionReplay.delete(sessionId);
-    if (request.command && request.unfinishedAnswer) untoldAnswers.set(sessionId, request.unfinishedAnswer);
+    if (turn.news === undefined && request.unfinishedAnswer) untoldAnswers.set(sessionId, request.unfinishedAnswer);
     else untoldAnswers.delete(sessionId);
     if (turn.knows) host.state.toldPrompts.set(sessionId, turn.knows);
     startTitle?.(sessionId);

@@ -282,21 +282,16 @@ async function composePrompt(
     });
   const contractPrompt = contract && [contract.systemPrompt, utilityInstructions].filter(Boolean).join('\n\n');
   const given = contractPrompt ?? plannedPrompt;
-  const { systemPrompt, news, knows }: TurnPrompt =
+  const { systemPrompt, knows, ...prompt }: TurnPrompt =
     given === undefined ? await ordinaryPrompt() : { systemPrompt: given };
+  // A told conversation ends with what was not finished.
+  const news = [recapText === '' && request.unfinishedAnswer, prompt.news].filter(Boolean).join('\n\n');
   const sent = composeBudgetedSend({
     userText: request.text,
     systemPrompt,
     hiddenText: (request.command
       ? [promptContextText({ ...request, assignmentContext: undefined }), images.evidence]
-      : [
-          // A told conversation ends with it.
-          recapText === '' && request.unfinishedAnswer,
-          given === undefined && images.note,
-          promptContextText(request),
-          assistant?.hiddenContext,
-          images.evidence,
-        ]
+      : [given === undefined && images.note, promptContextText(request), assistant?.hiddenContext, images.evidence]
     )
       .filter(Boolean)
       .join('\n\n'),

@@ -555,6 +555,22 @@ describe('what the user does meanwhile', () => {
     expectAtRest(running, 'thread');
   });
 
+  test('what a stopped agent took and dropped is told with the next words, and is no part of them', async () => {
+    const driver = Object.assign(new ScriptedDriver(), { holdsPrompt: async () => false });
+    driver.play((turn) => turn.accept());
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    await say(engine, 'thread', 'Count the ducks');
+    await engine.abort(TEST_PROJECT, 'thread');
+    await rest(running, 'thread', 'interrupted');
+    await say(engine, 'thread', 'And the geese');
+    await rest(running, 'thread', 'completed');
+    expect(driver.prompts[1]?.text).toMatch(/before you read it:\nCount the ducks\n[^]*And the geese$/);
+    const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
+    expect(JSON.stringify(stored).match(/before you read it/g)).toBeNull();
+  });
+
   test('a stop while a turn is written down keeps what would follow it from starting', async () => {
     const driver = new ScriptedDriver();
     driver.play((turn) => {
