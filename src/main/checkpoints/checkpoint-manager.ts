@@ -222,6 +222,14 @@ export class CheckpointManager implements TurnCheckpoints {
     return stored ? { ...readMoves(stored), heard: () => this.#store.forgetUndoneFiles(threadId, stored) } : undefined;
   }
 
+  async tellUndoneAgain(projectId: string, threadId: string): Promise<void> {
+    const turns = await this.list(projectId, threadId);
+    await this.#store.noteUndoneFiles(
+      threadId,
+      turns.flatMap(({ rolledBackPaths = [] }) => rolledBackPaths),
+    );
+  }
+
   // Reads of the chat engine
 
   /** With the files of the given paths as the turn found them, or with every file of the project. */

@@ -260,6 +260,13 @@ export class CheckpointStore {
     return row?.files ?? null;
   }
 
+  noteUndoneFiles(threadId: string, paths: readonly string[]): Promise<void> {
+    return this.writeRow('UPDATE threads SET undone_files = ? WHERE id = ?', [
+      withMoves(null, new Set(paths), 'before'),
+      threadId,
+    ]);
+  }
+
   /** Unless more has been undone meanwhile. */
   forgetUndoneFiles(threadId: string, stored: string): Promise<void> {
     return this.writeRow('UPDATE threads SET undone_files = NULL WHERE id = ? AND undone_files = ?', [

@@ -123,6 +123,8 @@ export interface TurnCheckpoints {
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   /** What was undone of a thread's work, or came again, until its agent has heard of it. */
   undoNews(threadId: string): Promise<UndoNews | undefined>;
+  /** The agent is to hear again of all that is undone now: the message that told it is gone. */
+  tellUndoneAgain(projectId: string, threadId: string): Promise<void>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
   /** Those that work in a folder, or anywhere in the project. */

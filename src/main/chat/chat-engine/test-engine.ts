@@ -238,6 +238,7 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   }
 
   async undoNews(): Promise<undefined> {}
+  async tellUndoneAgain(): Promise<void> {}
   async transcriptWriteEvidence(): ReturnType<TurnCheckpoints['transcriptWriteEvidence']> {
     return new Map();
   }

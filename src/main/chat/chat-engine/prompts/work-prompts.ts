@@ -43,6 +43,11 @@ export async function deliverWorkPrompt(
 }
 
 const MOST_NAMED = 20;
+const UNDONE = 'Your changes of these files were undone since, so read them anew:';
+
+/** Whether an agent has learnt from this message what was undone. */
+export const tellsOfUndone = ({ transportParts = [] }: AgentMessage): boolean =>
+  transportParts.some((part) => part.type === 'text' && part.text.includes(UNDONE));
 
 function undoneInWords({ undone, redone }: UndoNews): string {
   const named = (paths: readonly string[]): string => {
@@ -50,7 +55,7 @@ function undoneInWords({ undone, redone }: UndoNews): string {
     return `${names.join(', ')}${paths.length > MOST_NAMED ? ` and ${paths.length - MOST_NAMED} more` : ''}`;
   };
   return [
-    undone.length > 0 && `Your changes of these files were undone since, so read them anew: ${named(undone)}`,
+    undone.length > 0 && `${UNDONE} ${named(undone)}`,
     redone.length > 0 && `Your changes of these files, undone before, are there again: ${named(redone)}`,
   ]
     .filter(Boolean)

@@ -9,6 +9,7 @@ import { forget } from '../engine-state.ts';
 import { emptyThreadStream } from '../messages/turn-stream-cache.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { shortenConversationFile } from '../prompts/conversation-file.ts';
+import { tellsOfUndone } from '../prompts/work-prompts.ts';
 import { isDue } from '../turns/foreign-turns.ts';
 import { writtenAt } from '../turns/stops.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
@@ -157,10 +158,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   ): Promise<void> {
     const { threadManager } = this.host;
     const left = new Set(kept.map((message) => message.id));
-    const settled = messages.flatMap((message) => (left.has(message.id) ? [] : [message.id]));
+    const gone = messages.filter((message) => !left.has(message.id));
+    const settled = gone.map((message) => message.id);
     await threadManager.setDraftState(projectId, id, false, null, { known: '', settled });
     await threadManager.saveMessages(projectId, id, kept);
     await shortenConversationFile(this.host, { projectId, id }, kept);
+    if (gone.some(tellsOfUndone)) await this.host.checkpointManager.tellUndoneAgain(projectId, id);
   }
 
   /** One step of deleting a thread. None of them may keep the thread's rows from being removed. */

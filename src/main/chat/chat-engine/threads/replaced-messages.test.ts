@@ -100,6 +100,24 @@ test('what is said while messages are deleted begins with what is left, and is n
   });
 });
 
+test('what an agent had learnt of undone files from a message that goes is told once more', async () => {
+  await using running = await testEngine([new ScriptedDriver()]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const news = vi.spyOn(engine.checkpointManager, 'undoNews');
+  const again = vi.spyOn(engine.checkpointManager, 'tellUndoneAgain');
+  for (const userMessageId of ['first', 'second']) {
+    await engine.sendPrompt(...ids, settings, 'Go on.', { userMessageId });
+    await expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
+    news.mockResolvedValueOnce({ undone: ['ledger.txt'], redone: [], heard: async () => {} });
+  }
+  await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
+  expect(again).not.toHaveBeenCalled();
+  await engine.units['threads-delete'].deleteMessages(...ids, 'second', 'single');
+  expect(again).toHaveBeenCalledWith(...ids);
+});
+
 test('an agent is told of a stopped answer that stays, whatever followed it is written anew or deleted', async () => {
   const driver = new ScriptedDriver();
   Object.assign(driver, { trimSessionHistory: async () => true });
