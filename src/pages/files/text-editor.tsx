@@ -1,7 +1,7 @@
 import { isolateHistory } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
-import { unifiedMergeView } from '@codemirror/merge';
+import { getChunks, unifiedMergeView } from '@codemirror/merge';
 import { Compartment, EditorState, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { basicSetup, EditorView } from 'codemirror';
@@ -118,11 +118,15 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   }, [workspace, isIdeMode, folder, path]);
 
   useEffect(() => {
-    editor.current?.dispatch({
+    const view = editor.current;
+    view?.dispatch({
       effects: otherVersion.reconfigure(
         theirs ? unifiedMergeView({ original: theirs.offered, mergeControls: chunkButton, gutter: false }) : [],
       ),
     });
+    // What there is to choose may lie far from where somebody writes.
+    const first = view && getChunks(view.state)?.chunks[0];
+    if (first) view.dispatch({ effects: EditorView.scrollIntoView(Math.max(0, first.fromB - 1), { y: 'start' }) });
   }, [theirs, path]);
 
   return <div ref={host} className="text-editor" />;
