@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
-import { leavingBranch, standingOf } from './branch-actions.ts';
+import { leavingBranch, offeredBranches, standingOf } from './branch-actions.ts';
 import { discard } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
@@ -51,4 +52,14 @@ test.each([
     recent: [{ unpushed: true }, {}],
   };
   expect(standingOf(snapshot as unknown as Snapshot)).toBe(standing);
+});
+
+test.each([
+  [null, ['main', 'topic']],
+  ['trunk', ['topic', 'trunk']],
+])('a short menu of many branches has the current and the main one (origin names %s)', (defaultBranch, kept) => {
+  const names = [...Array.from({ length: 14 }, (_, index) => `fix-${index + 10}`), 'main', 'topic', 'trunk'];
+  const branches = names.map((name) => ({ kind: 'local', name, current: name === 'topic' })) as GitBranch[];
+  const offered = offeredBranches({ branches, defaultBranch }).map(({ name }) => name);
+  expect(offered).toEqual([...names.slice(0, 10), ...kept]);
 });

@@ -9,6 +9,18 @@ import type { Checkout, Snapshot } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
 
+const MOST_OFFERED = 12;
+
+/** The local branches that a menu has room for, the current and the main one among them. */
+export function offeredBranches(snapshot: Pick<Snapshot, 'branches' | 'defaultBranch'>): GitBranch[] {
+  const { branches, defaultBranch } = snapshot;
+  const main = defaultBranch ? [defaultBranch] : ['main', 'master'];
+  const local = branches.filter(({ kind }) => kind === 'local');
+  const first = local.filter(({ current, name }) => current || main.includes(name));
+  const offered = new Set([...new Set([...first, ...local])].slice(0, MOST_OFFERED));
+  return local.filter((branch) => offered.has(branch));
+}
+
 /** A remote branch becomes a local one that tracks it, unless there is one of its name. */
 export function switchTo(checkout: Checkout, { kind, name, remote }: GitBranch): void {
   const { api, projectId, scope, snapshot } = checkout;

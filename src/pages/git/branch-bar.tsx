@@ -4,12 +4,10 @@ import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { standingOf, switchTo } from './branch-actions.ts';
+import { offeredBranches, standingOf, switchTo } from './branch-actions.ts';
 import { discard, groupOf } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 import { openGit } from './git-subject.ts';
-
-const MOST_OFFERED = 12;
 
 /** The branch, how it stands to its upstream, and what moves commits between them. */
 export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolean }) {
@@ -68,17 +66,18 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
   );
 }
 
-function branchEntries({ checkout, snapshot: { branches } }: GitProps): MenuEntry[] {
-  const local = branches.filter(({ kind }) => kind === 'local');
+function branchEntries({ checkout, snapshot }: GitProps): MenuEntry[] {
+  const local = snapshot.branches.filter(({ kind }) => kind === 'local');
   const entryOf = (branch: GitBranch): MenuEntry => ({
     label: branch.name,
     checked: branch.current,
     disabled: !branch.current && branch.worktreePath !== null,
     ...(!branch.current && { run: () => switchTo(checkout, branch) }),
   });
+  const offered = offeredBranches(snapshot);
   return [
-    ...local.slice(0, MOST_OFFERED).map(entryOf),
-    ...(local.length > MOST_OFFERED ? [{ label: 'Another branch', entries: local.map(entryOf) }] : []),
+    ...offered.map(entryOf),
+    ...(local.length > offered.length ? [{ label: 'Another branch', entries: local.map(entryOf) }] : []),
     { label: 'New branch…', apart: local.length > 0, run: () => checkout.dialog.set({ kind: 'branch' }) },
     { label: 'All branches', run: () => openGit(checkout.workspace, checkout.place, 'branches') },
   ];

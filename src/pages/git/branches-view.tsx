@@ -4,15 +4,12 @@ import { useStore } from '../state/store.ts';
 import { Detail } from '../ui/patterns/frame.tsx';
 import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { useAnswer } from '../ui/use-answer.ts';
 import { deleteBranch, driftOf, fetchBranch, integrate, publishedAs, switchTo } from './branch-actions.ts';
 import type { GitProps } from './checkout.ts';
 import type { ViewProps } from './git-page.tsx';
 
 export function BranchesView({ checkout, snapshot, chosen, onChoose, above, bar }: ViewProps) {
-  const { api, projectId, scope } = checkout;
-  const { branches } = snapshot;
-  const defaultBranch = useAnswer('', () => api.invoke('git:defaultBranch', projectId, scope), branches)?.value;
+  const { branches, defaultBranch } = snapshot;
   const branch = branches.find(({ ref }) => ref === chosen) ?? branches.find(({ current }) => current) ?? branches[0];
   const create = (
     <button type="button" className="quiet small" onClick={() => checkout.dialog.set({ kind: 'branch' })}>

@@ -36,6 +36,8 @@ export interface Snapshot {
   status: GitStatus;
   recent: GitCommit[];
   branches: GitBranch[];
+  /** As origin names it. */
+  defaultBranch: string | null;
 }
 
 export type GitDialog =
@@ -180,13 +182,14 @@ export class Checkout {
     this.#quietLooks = 0;
     const { api, projectId, scope, snapshot: before } = this;
     try {
-      const [status, recent, branches] = await Promise.all([
+      const [status, recent, branches, defaultBranch] = await Promise.all([
         known ?? api.invoke('git:status', projectId, scope),
         api.invoke('git:log', projectId, RECENT_COMMITS, 0, undefined, scope),
         api.invoke('git:branches', projectId, scope),
+        api.invoke('git:defaultBranch', projectId, scope),
       ]);
       this.#patience.succeeded();
-      const snapshot = { status, recent, branches };
+      const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
       // The left column and the thread's head name the project's branch too.
