@@ -117,6 +117,30 @@ test('a notice tells a reader who is elsewhere whose it is, and goes with that',
   await soon(() => said.count()).toBe(0);
 });
 
+test('a list that can’t be read says why in its place, and is read when its reader tries again', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const lists = [
+    ['scope:getBoard', 'Show the scopes of this project'],
+    ['browser:listExtensions', 'Show the browser’s extensions'],
+    ['browser:loadTabs', 'Open the global browser'],
+  ] as const;
+  await page.evaluate((all) => {
+    for (const [channel] of all) standIn.failing.set(channel, `${channel} is away.`);
+  }, lists);
+  await open(page, 'Round invoice');
+  for (const [channel, command] of lists) {
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type(command);
+    await page.getByRole('option', { name: command }).click();
+    const again = page.getByRole('alert').filter({ hasText: channel }).getByRole('button', { name: 'Try again' });
+    await again.waitFor();
+    await page.evaluate((name) => standIn.failing.delete(name), channel);
+    await again.click();
+    await soon(() => page.getByText(new RegExp(`${channel}|^Reading|^Opening`)).count()).toBe(0);
+    await page.keyboard.press('Escape');
+  }
+});
+
 // The last one: the page keeps the clock that it is given here.
 test('the way back stays for as long as it can be seen', async () => {
   const page = await host.open({ scenario: 'busy' });

@@ -1,5 +1,6 @@
 import type { GlobalBrowserBox, GlobalBrowserTabsSnapshot } from '../../lib/types/browser/browser-library.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, GLOBAL_BROWSER_THREAD_ID } from '../../lib/types/thread.ts';
+import { FirstReading } from '../state/first-reading.ts';
 import { onLeaving } from '../state/leaving.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store, useSelected } from '../state/store.ts';
@@ -11,13 +12,13 @@ const SAVE_DELAY_MS = 400;
 /** A list that the page holds, and that the main process keeps whole. It is null, and is not saved, until it was read. */
 export class KeptList<Snapshot> {
   readonly store = new Store<Snapshot | null>(null);
-  readonly loaded: Promise<void>;
+  readonly reading: FirstReading;
   readonly #save: (snapshot: Snapshot) => Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor({ api, notices }: Workspace, load: () => Promise<Snapshot>, save: (snapshot: Snapshot) => Promise<void>) {
     this.#save = (snapshot) => notices.attempt(() => save(snapshot));
-    this.loaded = notices.attempt(async () => this.store.set(await load()));
+    this.reading = new FirstReading(notices, async () => this.store.set(this.store.get() ?? (await load())));
     onLeaving(api, () => this.#flush());
   }
 

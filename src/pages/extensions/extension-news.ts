@@ -10,6 +10,7 @@ import type {
   ExtensionSource,
 } from '../../lib/types/extension.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
+import { FirstReading } from '../state/first-reading.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -28,6 +29,7 @@ class ExtensionNews {
   readonly windows = new Store<readonly BrowserPopupWindow[]>([]);
   /** The window that was opened or chosen last. */
   readonly chosenId = new Store<string | null>(null);
+  readonly reading: FirstReading;
   readonly #workspace: Workspace;
 
   constructor(workspace: Workspace) {
@@ -36,7 +38,7 @@ class ExtensionNews {
     api.on('browser:extensionActivity', (entry) => this.#note(entry));
     api.on('browser:extensionInstallProgress', (progress) => this.#follow(progress));
     api.on('browser:popupWindows', (windows) => this.#take(windows));
-    void notices.attempt(async () => {
+    this.reading = new FirstReading(notices, async () => {
       this.list.set(await api.invoke('browser:listExtensions'));
       for (const entry of await api.invoke('browser:listExtensionActivity')) this.#note(entry);
       this.#take(await api.invoke('browser:listPopupWindows'));

@@ -7,7 +7,8 @@ import { useWorkspace } from '../state/workspace.ts';
 import { Page } from '../ui/patterns/frame.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
 import { Menu } from '../ui/menu.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { StateLine } from '../ui/state-line.tsx';
+import { UntilRead } from '../ui/until-read.tsx';
 import { ExtensionDetail } from './extension-detail.tsx';
 import { extensionNewsOf, nameOfInstall, progressText } from './extension-news.ts';
 import { askForStoreAddress, InstallDialog } from './install-dialog.tsx';
@@ -72,7 +73,7 @@ export function ExtensionsPage({ subject }: SubjectProps) {
         chosen={chosen?.id}
         onChoose={choose}
       >
-        {!list && <WorkingLine>Reading what is installed</WorkingLine>}
+        {!list && <UntilRead read={news.reading.attempt}>Reading what is installed</UntilRead>}
         {list && !chosen && (
           <StateLine mark="todo">
             Install extensions from the Chrome Web Store or a folder. Each runs in the boxes and projects that you

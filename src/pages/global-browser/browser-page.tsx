@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, type FC } from 'react';
 import { normalizeBrowserLibraryUrl } from '../../lib/browser/addresses.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
 import { DownloadsButton } from '../browser/jar-controls.tsx';
-import { GLOBAL_BROWSER, useBoxes } from '../browser/kept-list.ts';
+import { GLOBAL_BROWSER, globalTabListOf, useBoxes } from '../browser/kept-list.ts';
 import { PageControls } from '../browser/page-controls.tsx';
 import { pageEntries } from '../browser/page-entries.ts';
 import { TabPage } from '../browser/tab-page.tsx';
@@ -19,7 +19,7 @@ import { Frame, Page } from '../ui/patterns/frame.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Stage } from '../ui/patterns/stage.tsx';
-import { WorkingLine } from '../ui/state-line.tsx';
+import { UntilRead } from '../ui/until-read.tsx';
 import { useKept } from '../ui/use-kept.ts';
 import { Assistant, beginConversation } from './assistant.tsx';
 import { EditingDialog } from './editing-dialog.tsx';
@@ -90,7 +90,13 @@ export function BrowserPage({ subject }: SubjectProps) {
         paneLabel="Tabs"
         side={list && side === 'open' && <Assistant tab={tab} />}
       >
-        {!list ? <WorkingLine>Opening your tabs</WorkingLine> : Sheet ? <Sheet /> : <TabStage tab={tab} />}
+        {!list ? (
+          <UntilRead read={globalTabListOf(workspace).reading.attempt}>Opening your tabs</UntilRead>
+        ) : Sheet ? (
+          <Sheet />
+        ) : (
+          <TabStage tab={tab} />
+        )}
       </Frame>
       <EditingDialog />
     </Page>

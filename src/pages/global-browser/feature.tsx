@@ -16,7 +16,7 @@ export const globalBrowser: Feature = {
   start: (workspace) => {
     const globalTabs = lazy(async () => {
       const { globalTabsOf } = await import('./global-tabs.ts');
-      await globalTabListOf(workspace).loaded;
+      await globalTabListOf(workspace).reading.tried;
       return globalTabsOf(workspace);
     });
     workspace.api.on('browser:openRequested', (url, request) => {

@@ -16,6 +16,7 @@ import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { StateLine } from '../ui/state-line.tsx';
 import { moment } from '../ui/times.ts';
+import { UntilRead } from '../ui/until-read.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
 import { useNow } from '../ui/use-now.ts';
@@ -142,7 +143,11 @@ export function HistorySheet() {
             />
           </SiteLine>
         ))}
-        {history && end(entries.length, 'The pages that you visit are listed here.')}
+        {history ? (
+          end(entries.length, 'The pages that you visit are listed here.')
+        ) : (
+          <UntilRead read={library.history.reading.attempt}>Reading the history</UntilRead>
+        )}
       </div>
     </Detail>
   );
@@ -212,7 +217,11 @@ export function BookmarksSheet() {
             ))}
           </Fragment>
         ))}
-        {list && end(found.length, 'The star beside the address keeps a page here.')}
+        {list ? (
+          end(found.length, 'The star beside the address keeps a page here.')
+        ) : (
+          <UntilRead read={library.bookmarks.reading.attempt}>Reading the bookmarks</UntilRead>
+        )}
       </div>
     </Detail>
   );

@@ -53,7 +53,7 @@ export class Library {
   /** A page that only got another title is no new visit. */
   async notePage({ url, title: given, boxId }: Page, isVisit: boolean): Promise<void> {
     if (normalizeBrowserLibraryUrl(url) === null) return;
-    await this.history.loaded;
+    await this.history.reading.tried;
     const title = given || browserLibraryHost(url);
     const limit = this.#workspace.settings.config.get()?.browserHistoryLimit ?? DEFAULT_BROWSER_HISTORY_LIMIT;
     this.#changeHistory(boxId, (entries) => {
@@ -72,14 +72,14 @@ export class Library {
 
   async clearHistory(): Promise<void> {
     await this.#workspace.api.invoke('browser:clearHistory');
-    await this.history.loaded;
+    await this.history.reading.tried;
     // A visit of right before may have been stored again meanwhile.
     this.history.change(() => ({ entries: [], boxEntries: {} }));
   }
 
   async clearBookmarks(): Promise<void> {
     await this.#workspace.api.invoke('browser:clearBookmarks');
-    await this.bookmarks.loaded;
+    await this.bookmarks.reading.tried;
     this.bookmarks.change(() => ({ bookmarks: [], groups: [] }));
   }
 

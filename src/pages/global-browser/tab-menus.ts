@@ -137,7 +137,7 @@ export function groupMenu(workspace: Workspace, group: GlobalBrowserTabGroup): M
 export async function showRailMenu(workspace: Workspace, at: At): Promise<void> {
   const { api, navigation } = workspace;
   const tabs = globalTabsOf(workspace);
-  const [choice] = await Promise.all([api.invoke('browser:railMenu', ...at), globalTabListOf(workspace).loaded]);
+  const [choice] = await Promise.all([api.invoke('browser:railMenu', ...at), globalTabListOf(workspace).reading.tried]);
   if (choice?.action === 'downloads') navigation.openPage('browser', 'downloads');
   if (choice?.action === 'closeAllTabs') await closeWhere(tabs, () => true);
   if (choice?.action === 'clearData') askToClearBrowser(workspace);

@@ -184,8 +184,8 @@ export class Ide {
   }
 
   async look(action: Extract<IdeAction, 'inventory' | 'check'>): Promise<void> {
-    const answer = await this.#workspace.notices.attempt(() => this.#askAboutServers({ action }));
-    if (answer?.installations) this.installations.set(answer.installations);
+    const { installations } = await this.#askAboutServers({ action });
+    if (installations) this.installations.set(installations);
   }
 
   /** The user is asked whether the server may run code of the project. */

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { slugOf } from '../../lib/slug.ts';
 import type { IdeLanguageServer } from '../../lib/types/app-config.ts';
 import type { IdeInstallation } from '../../lib/types/ide.ts';
@@ -8,8 +8,9 @@ import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { List, type ListItem } from '../ui/patterns/list.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { TextBlock, TextLine } from '../ui/text-line.tsx';
+import { UntilRead } from '../ui/until-read.tsx';
 import { useUnsavedForm } from '../ui/use-unsaved.ts';
 import { ideOf, type Ide } from './ide.ts';
 import { ServerDetail } from './server-detail.tsx';
@@ -27,12 +28,14 @@ export function ServersPage({ subject }: SubjectProps) {
   const [isAdding, setAdding] = useState(false);
   const [isChecking, setChecking] = useState(false);
   const key = JSON.stringify(servers.map(({ id, command }) => [id, command]));
-  useEffect(() => void ide.look('inventory'), [ide, key]);
+  const look = (action: 'inventory' | 'check') => workspace.notices.attempt(() => ide.look(action));
+  const lookAgain = useEffectEvent(() => installations && look('inventory'));
+  useEffect(() => void lookAgain(), [key]);
   const chosen = servers.find(({ id }) => id === chosenId) ?? servers[0];
   const stateOf = ({ id }: IdeLanguageServer) => installations?.find(({ serverId }) => serverId === id);
   const check = () => {
     setChecking(true);
-    void ide.look('check').finally(() => setChecking(false));
+    void look('check').finally(() => setChecking(false));
   };
   return (
     <List
@@ -63,7 +66,11 @@ export function ServersPage({ subject }: SubjectProps) {
         </>
       }
     >
-      {!installations && <WorkingLine>Looking for language servers</WorkingLine>}
+      {!installations && (
+        <UntilRead key={key} read={() => ide.look('inventory')}>
+          Looking for language servers
+        </UntilRead>
+      )}
       {chosen ? (
         <ServerDetail key={chosen.id} server={chosen} installation={stateOf(chosen)} />
       ) : (

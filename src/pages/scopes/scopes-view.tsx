@@ -4,8 +4,8 @@ import type { Project } from '../../lib/types/project.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
-import { WorkingLine } from '../ui/state-line.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
+import { UntilRead } from '../ui/until-read.tsx';
 import { NewScope } from './new-scope.tsx';
 import { NoRepository } from './no-repository.tsx';
 import { ABOUT_SCOPES } from './scope-of-thread.tsx';
@@ -21,7 +21,7 @@ export function ScopesView({ project }: { project: Project }) {
   const [making, setMaking] = useState(false);
   const [archived, setArchived] = useState(false);
   useEffect(() => {
-    void scopes.load(project.id);
+    if (scopes.boards.get().has(project.id)) void scopes.load(project.id);
     void threads.loadProject(project.id);
     const look = () => void scopes.readSource(project.id);
     look();
@@ -43,7 +43,11 @@ export function ScopesView({ project }: { project: Project }) {
         <div className="column scopes">
           <p className="fact">{ABOUT_SCOPES}</p>
           {!hasGit && project.source === 'local' && <NoRepository project={project} />}
-          {!board && <WorkingLine>Reading the scopes</WorkingLine>}
+          {!board && (
+            <UntilRead key={project.id} read={() => scopes.read(project.id)}>
+              Reading the scopes
+            </UntilRead>
+          )}
           {board?.buckets
             .filter((bucket) => archived || bucket.archivedAt === undefined)
             .map((bucket) => (

@@ -55,9 +55,13 @@ export class Scopes {
   }
 
   async load(projectId: string): Promise<void> {
-    const read = () => this.#api.invoke('scope:getBoard', projectId);
-    const board = await this.#notices.in({ projectId }).attempt(read, 'scopes');
-    if (!board) return;
+    await this.#notices.in({ projectId }).attempt(() => this.read(projectId), 'scopes');
+  }
+
+  /** The same for whoever tells of a failure in its place. */
+  async read(projectId: string): Promise<void> {
+    const board = await this.#api.invoke('scope:getBoard', projectId);
+    this.#notices.in({ projectId }).dismiss('scopes');
     this.#put(projectId, board);
     await Promise.all(
       board.buckets
