@@ -10,6 +10,7 @@ import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isWhollyUndone, stateOf } from './change-names.ts';
 import { FileHead } from '../files/file-head.tsx';
 import { ChangedFiles } from './changed-files.tsx';
+import { UnreadChanges } from './unread-changes.tsx';
 import { FileDiff } from './file-diff.tsx';
 import { UndoBar } from './undo-bar.tsx';
 import { useChanges, type ShownChanges } from './use-changes.ts';
@@ -63,7 +64,8 @@ function ChangesWide({ changes }: { changes: Changes }) {
 function Pane({ changes, shown: { turns, turn, path } }: { changes: Changes; shown: ShownChanges }) {
   const all = useStore(changes.turns);
   const when = useWhen();
-  if (!turn) return all && <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>;
+  if (!all) return <UnreadChanges changes={changes} />;
+  if (!turn) return <StateLine mark="todo">No turn of this thread has changed a file yet.</StateLine>;
   return (
     <>
       <h2>Turns</h2>

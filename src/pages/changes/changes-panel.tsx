@@ -6,7 +6,7 @@ import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Delta } from '../ui/delta.tsx';
 import { Pick } from '../ui/pick.tsx';
-import { StateLine, WorkingLine } from '../ui/state-line.tsx';
+import { StateLine } from '../ui/state-line.tsx';
 import { useWhen } from '../ui/use-now.ts';
 import { OpenInEditor, UndoFile, UndoTurn } from './change-actions.tsx';
 import { isRunning, isWhollyUndone, stateOf } from './change-names.ts';
@@ -16,6 +16,7 @@ import { ChangedFiles } from './changed-files.tsx';
 import { FileDiff } from './file-diff.tsx';
 import { RunReceiptView } from './run-receipt.tsx';
 import { UndoBar } from './undo-bar.tsx';
+import { UnreadChanges } from './unread-changes.tsx';
 import { useChanges } from './use-changes.ts';
 
 /** Stands among the turns for all that the thread did. */
@@ -48,7 +49,7 @@ export function ChangesPanel({ thread, open: { changes, conversation } }: DockPr
   if (!turns)
     return (
       <div className="dock-state">
-        <WorkingLine>Reading the changes</WorkingLine>
+        <UnreadChanges changes={changes} />
       </div>
     );
   if (!turn)

@@ -31,6 +31,27 @@ test('what a turn had changed while it ran is not shown once the turn has ended'
   expect(changes.turns.get()).toEqual([]);
 });
 
+test('turns that could not be read are not told to be none', async () => {
+  const listing = [
+    Promise.reject(new Error('The disk is away.')),
+    Promise.resolve([]),
+    Promise.reject(new Error('Again')),
+  ];
+  for (const each of listing) each.catch(() => {});
+  const api = { invoke: () => listing.shift(), on: () => () => {} } as unknown as PageApi;
+  const changes = new Changes(api, new Notices(), () => ({ status: 'completed' }) as Thread);
+  const seen = [];
+  while (listing.length > 0) {
+    await changes.read();
+    seen.push([changes.turns.get(), changes.failure.get()]);
+  }
+  expect(seen).toEqual([
+    [null, 'The disk is away.'],
+    [[], null],
+    [[], null],
+  ]);
+});
+
 test('older turns are read as far back as somebody looks, and stay known when newer ones come or one is undone', async () => {
   const turnAt = (createdAt: number, more = {}) =>
     ({

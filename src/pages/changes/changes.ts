@@ -33,6 +33,8 @@ const FAILED = 'changes-failed';
 export class Changes {
   /** Newest first, as far back as somebody looked, without those that changed nothing; null while nobody knows. */
   readonly turns = new Store<readonly TurnCheckpointSummary[] | null>(null);
+  /** Why nobody knows them. */
+  readonly failure = new Store<string | null>(null);
   /** The messages that began a turn, whether it changed anything or not. */
   readonly prompts = new Store<ReadonlySet<string>>(new Set());
   /** Files changed during a turn that it is not credited with. */
@@ -93,10 +95,16 @@ export class Changes {
     const thread = this.#thread();
     if (!thread) return;
     const read = (this.#reads += 1);
-    const turns = await this.#api.invoke('checkpoint:list', thread.projectId, thread.id).catch(() => undefined);
+    let failure: string | null = null;
+    const turns = await this.#api
+      .invoke('checkpoint:list', thread.projectId, thread.id)
+      .catch((error: unknown) => void (failure = sentenceOf(error)));
     const running = isAtWork(thread) ? await readRunningTurn(this.#api, thread).catch(() => undefined) : undefined;
     if (read < this.#shown) return;
     this.#shown = read;
+    // What is known stands until the next reading.
+    this.failure.set(this.turns.get() ? null : failure);
+    if (this.failure.get() !== null) return;
     if (turns) this.#hasOlder ??= turns.length >= LISTED_TURNS;
     this.#show(turns ? this.#withOlder(turns) : this.#ended, running);
     await this.readBackTo(this.#wantedFrom);
