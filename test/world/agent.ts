@@ -63,6 +63,9 @@ const ERRANDS = {
   server: (work: Work) => work.agent.tools.startServer(work.turn.sessionId),
 };
 export type Errand = keyof typeof ERRANDS;
+/** What the app names of what agents have written and said. */
+const FILES = /\bword-\d+-\w+\.txt/g;
+const ANSWERS = /\bAnswer to word-\d+/g;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
 
 const LIMIT = 'Usage limit reached, resets in 1 hour';
@@ -182,7 +185,7 @@ export class PlayedAgent extends ScriptedDriver {
     this.tools.noteTurn(sessionId);
     console.log(`the agent reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
-    const said = text.replaceAll(/\bAnswer to word-\d+|\bword-\d+-\w+\.txt/g, '');
+    const said = text.replaceAll(FILES, '').replaceAll(ANSWERS, '');
     // It says again what an agent may have missed as the app ended.
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
     const { heard, pawns, promised, sent } = computer.journal;
@@ -218,9 +221,9 @@ class Work {
     this.turn = turn;
     this.agent = agent;
     this.#folder = folder;
-    const { text: told } = turn.prompt;
-    // The report of a pawn asks for nothing.
-    const text = isReport(told) ? told.replaceAll(/\bAnswer to word-\d+/g, '') : told;
+    // Neither the report of a pawn nor the name of a file that was undone asks for anything.
+    const told = turn.prompt.text.replaceAll(FILES, '');
+    const text = isReport(told) ? told.replaceAll(ANSWERS, '') : told;
     this.#word = wordsIn(text).at(-1) ?? 'none';
     const [, how = '0'] = [...text.matchAll(HOW)].at(-1) ?? [];
     this.#habit = how in ERRANDS ? (how as Errand) : oneByWeight(HABITS, Number(how));

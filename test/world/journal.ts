@@ -59,8 +59,8 @@ export class Journal {
   files: { path: string; text: string }[] = [];
   /** By the thread or the sticky note that they stand on. */
   notes: { id: string; body: string }[] = [];
-  /** What was said by now, and whether more follows. */
-  recordings: { id: string; said: string; isOpen: boolean }[] = [];
+  /** What was said by now, and the app that still records. */
+  recordings: { id: string; said: string; by?: number }[] = [];
   /** The pages of designs, and the steps in which they were changed. */
   readonly designs = new Set<string>();
   readonly designSteps = new Set<string>();

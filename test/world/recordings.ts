@@ -1,13 +1,19 @@
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import { one } from '../support/plays.ts';
 import { deed } from './deeds.ts';
-import { readText } from './journal.ts';
+import { type Journal, readText } from './journal.ts';
 import type { World } from './world.ts';
 
 // What people dictate.
 
 const PIECES = 4;
+
+type Recording = Journal['recordings'][number];
+
+/** What an app was recording when it ended is a recording like any other. */
+const isWhole = ({ by }: Recording): boolean => by === undefined || !processExists(by);
 
 /** It goes on while they do other things. */
 async function dictate(world: World): Promise<void> {
@@ -15,7 +21,7 @@ async function dictate(world: World): Promise<void> {
   const { journal } = computer;
   const name = `Recording ${journal.nextWord().slice(5)}`;
   const { sessionId, attemptId: id } = await dictation.beginCapture({ kind: 'global' }, 'audio/webm');
-  const recording = { id, said: '', isOpen: true };
+  const recording: Recording = { id, said: '', by: computer.pid };
   journal.recordings.push(recording);
   for (let piece = 0; piece < PIECES; piece += 1) {
     await computer.play(300);
@@ -23,16 +29,13 @@ async function dictate(world: World): Promise<void> {
     recording.said += `${name}. `;
   }
   await dictation.finishCapture(sessionId, PIECES * 300);
-  recording.isOpen = false;
+  delete recording.by;
 }
 
 export const RECORDING_DEEDS = {
   dictates: deed(2, (world) => void world.workspace.notices.attempt(() => dictate(world))),
   'deletes a recording': deed(1, async (world, pick) => {
-    const recording = one(
-      computer.journal.recordings.filter(({ isOpen }) => !isOpen),
-      pick,
-    );
+    const recording = one(computer.journal.recordings.filter(isWhole), pick);
     if (!recording) return;
     forget(({ id }) => id === recording.id);
     const { storage } = await world.speech();
@@ -40,13 +43,13 @@ export const RECORDING_DEEDS = {
   }),
   'deletes all recordings': deed(1, async (world) => {
     // The question names those that are there, and none that is being made.
-    forget(({ isOpen }) => !isOpen);
+    forget(isWhole);
     const { storage } = await world.speech();
     await world.workspace.notices.attempt(() => world.during(storage.deleteAllAttempts()));
   }),
 };
 
-function forget(isMeant: (recording: { id: string; isOpen: boolean }) => boolean): void {
+function forget(isMeant: (recording: Recording) => boolean): void {
   const { journal } = computer;
   journal.recordings = journal.recordings.filter((each) => !isMeant(each));
 }
