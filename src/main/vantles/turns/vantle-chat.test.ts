@@ -173,16 +173,19 @@ test('a message for the next turn is sent there once the run is over, and is for
     ({ role }) => role === 'user',
   )!;
   await engine.units['threads-delete'].deleteMessages(TEST_PROJECT, 'thread', painting.id, 'down');
-  // Its next one hears of the whole conversation, however many steps its work took.
-  const steps = Array.from({ length: 40 }, (_, step): AgentMessage => {
+  // Its next one hears of the end of a long conversation, and the thread says so.
+  const steps = Array.from({ length: 30 }, (_, step): AgentMessage => {
     const id = `step-${step}`;
     const text = { type: 'text', id: `${id}-text`, messageID: id, text: 'One more row' } as const;
-    return { id, role: 'assistant', createdAt: Date.now(), parts: [text] };
+    return { id, role: 'assistant', createdAt: 1 + step, parts: [text] };
   });
   await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', steps);
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Rather tile it');
   const told = [...runs.values()].at(-1)!.args.join(' ');
   expect(told).toMatch(/Mend the roof[^]*Rather tile it/);
   expect(told).not.toMatch(/known-there|paint/);
+  expect(JSON.stringify(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread'))).toContain(
+    'The beginning of this conversation',
+  );
   chat.dispose();
 });

@@ -5,6 +5,7 @@ import { BACKGROUND_AGENT_CONTROL_INSTRUCTION } from '../../../lib/agent-behavio
 import { untilAborted, withTimeout } from '../../../lib/async/timing.ts';
 import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
@@ -19,6 +20,7 @@ import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
+import { tellLeftOut } from '../../chat/chat-engine/messages/left-out.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
 import { restOptions, tellOfRest } from '../../chat/chat-engine/turns/work-end.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
@@ -36,12 +38,12 @@ import { type VantleTurnBinding, VantleTurnBindings } from './turn-binding.ts';
 import type { VantlePreparation } from './vantle-preparation.ts';
 
 const UNDER_WAY = 'This Vantle already has an active turn for this chat.';
+const RECAP_MESSAGES = 24;
+const RECAP_LENGTH = 80_000;
+const RECAP_OPENING = 'Previous conversation:\n';
 /** Systems take no longer argument; the recap gives way to the user's own words. */
 const MAX_ARGUMENT_BYTES = 120_000;
 const MAX_WINDOWS_ARGUMENT_BYTES = 24_000;
-/** For the requests that a recap lists beside the newest messages. */
-const RECAP_INDEX_BYTES = 9_000;
-const BYTES_PER_TOKEN = 4;
 const MAX_ANSWER_LENGTH = 20_000;
 const STOP_POLLS = 10;
 const STOP_POLL_MS = 500;
@@ -110,7 +112,7 @@ export class VantleChat {
       const maxBytes = elsewhereOf(harnessId)?.takesAnswers ? Infinity : maxArgumentBytes(platform);
       const room = maxBytes - Buffer.byteLength(promptText(prompt, paths));
       if (room < 0) throw new Error('This message is too long for the agent on the Vantle. Attach its text as a file.');
-      const recap = nativeSessionId ? '' : await this.#recap(thread, harnessId, message.id, room);
+      const recap = nativeSessionId ? '' : await this.#recap(thread, message, room);
       const now = Date.now();
       const binding: VantleTurnBinding = {
         projectId,
@@ -410,13 +412,17 @@ export class VantleChat {
     }
   }
 
-  /** As any agent hears of a conversation that it does not know. */
-  async #recap({ projectId, id, sessionId = '' }: Thread, harnessId: string, messageId: string, room: number) {
-    const { state, units } = this.#parts.engine;
-    state.sessionNativeHistory.set(sessionId, false);
-    const tokens = Math.floor((room - RECAP_INDEX_BYTES) / BYTES_PER_TOKEN);
-    const recap = await units.transcripts.buildHistoryRecap(projectId, id, harnessId, tokens, messageId);
-    return lastBytes(recap, room - 2);
+  /** The end of the conversation. The thread says so when that is not all of it. */
+  async #recap({ projectId, id }: Thread, prompt: AgentMessage, room: number): Promise<string> {
+    const { engine } = this.#parts;
+    const stored = await engine.threadManager.loadMessages(projectId, id);
+    const earlier = stored.filter((message) => message.id !== prompt.id && message.createdAt <= prompt.createdAt);
+    const newest = earlier.slice(-RECAP_MESSAGES);
+    const words = newest.map(({ role, parts }) => `${role}: ${textOfParts(parts)}`).join('\n\n');
+    const told = lastBytes(lastText(words, RECAP_LENGTH), room - RECAP_OPENING.length - 2);
+    if (newest.length < earlier.length || told.length < words.length)
+      await tellLeftOut(engine, projectId, id, ['The beginning of this conversation']);
+    return told && RECAP_OPENING + told;
   }
 
   /** The user may have renamed it since the turn began. */
