@@ -10,6 +10,7 @@ export interface ServicePaths {
   /** On Windows a named pipe. */
   socket: string;
   runs: string;
+  trash: string;
 }
 
 /** The data root is moved in tests alone: the app finds the service in the usual place. */
@@ -22,6 +23,7 @@ export function servicePaths(
     lock: join(root, 'service.pid'),
     socket: platform === 'win32' ? `\\\\.\\pipe\\reroruv-vantle-${digest(root)}` : join(root, 'service.sock'),
     runs: join(root, 'runs'),
+    trash: join(root, 'trash'),
   };
 }
 

@@ -27,7 +27,7 @@ const LEGACY_ROOT = '.reroruv-vantle';
 
 const paths = servicePaths();
 const workspaces = new WorkspaceService();
-const roots = new RootOperations(paths.root);
+const roots = new RootOperations(paths.trash);
 const workspace = (input: unknown): Promise<unknown> => workspaces.run(input);
 const rootOperation = (input: unknown): Promise<unknown> => roots.run(input);
 

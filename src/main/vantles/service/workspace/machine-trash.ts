@@ -1,23 +1,27 @@
-import { bringBack, moveToTrash, type TrashOptions } from '../../../editor/system-trash.ts';
+import { mkdir, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { onErrorCode } from '../../../../lib/error-code.ts';
+import { generateId } from '../../../../lib/ids.ts';
+import { bringBack, moveToTrash } from '../../../editor/system-trash.ts';
 
 type Entry = readonly [checkout: string, path: string];
 
-/** Where files go that the user deletes on this machine. */
+/** Where files go that the user deletes on this machine, which may have no desktop with a trash of its own. */
 export class MachineTrash {
-  readonly #options: TrashOptions;
+  readonly #folder: string;
   /** What can be had back over the same connection. */
   readonly #taken = new Map<string, { place: string; from: string }>();
 
-  /** The trash of Linux needs no desktop. Elsewhere the service keeps one like it in its own folder. */
-  constructor(dataRoot: string) {
-    this.#options = {
-      platform: 'linux',
-      env: process.platform === 'linux' ? process.env : { XDG_DATA_HOME: dataRoot },
-    };
+  constructor(folder: string) {
+    this.#folder = folder;
   }
 
   async take(entry: Entry, from: string): Promise<void> {
-    const place = await moveToTrash(from, this.#options);
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 });
+    const own = join(this.#folder, generateId());
+    const isHere = await rename(from, own).then(() => true, onErrorCode('EXDEV', false));
+    // Each disk has a trash of its own, so that nothing needs to be copied.
+    const place = isHere ? own : await moveToTrash(from, { platform: 'linux' });
     if (place !== null) this.#taken.set(JSON.stringify(entry), { place, from });
   }
 

@@ -22,8 +22,8 @@ export class RootOperations {
   readonly #git = new GitService();
   readonly #trash: MachineTrash;
 
-  constructor(dataRoot: string) {
-    this.#trash = new MachineTrash(dataRoot);
+  constructor(trash: string) {
+    this.#trash = new MachineTrash(trash);
   }
 
   async run(input: unknown): Promise<unknown> {
