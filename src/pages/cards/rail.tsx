@@ -1,9 +1,9 @@
 import { X } from 'lucide-react';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useThreadName } from '../assistants/run-name.ts';
 import { useSelected, useStore } from '../state/store.ts';
+import { threadsAtWork } from '../state/threads.ts';
 import { callingThreads, markOfCard, waitingSince } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { ThreadItem } from '../threads/thread-item.tsx';
@@ -41,13 +41,14 @@ export function Rail() {
   const asking = waiting.filter((thread) => needOf(thread) === 'answer');
   const paused = useStore(pauses.all);
   const latest = [...all.values()].sort((a, b) => b.lastActivity - a.lastActivity);
+  const atWork = new Set(threadsAtWork(all));
   const groups = [
     {
       title: 'Paused',
       // The others stand among what goes on by itself.
       threads: latest.filter((thread) => thread.status === 'working-paused' && !paused.get(thread.id)?.until),
     },
-    { title: 'At work', threads: latest.filter((thread) => isThreadBusyStatus(thread.status)) },
+    { title: 'At work', threads: latest.filter((thread) => atWork.has(thread)) },
     { title: 'Begun, not sent', threads: latest.filter((thread) => thread.drafting && thread.id !== openId) },
   ].filter((group) => group.threads.length > 0);
   return (

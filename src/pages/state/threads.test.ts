@@ -3,7 +3,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { Notices } from './notices.ts';
-import { countBusy, Threads } from './threads.ts';
+import { Threads, threadsAtWork } from './threads.ts';
 
 test('older threads join the list wherever the known ones stand in the history', async () => {
   const history = Array.from({ length: 230 }, (_, index) => thread(`t${index}`, 1_000 - index));
@@ -88,7 +88,7 @@ test('what a former run of the app left at work counts once it is known what bec
     },
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
-  const busy = () => [countBusy(threads.all.get()), countBusy(threads.known.get())];
+  const busy = () => [threads.all, threads.known].map((each) => threadsAtWork(each.get()).length);
   await threads.load();
   expect(busy()).toEqual([1, 0]);
   // What works for it changes it, too.
@@ -285,3 +285,26 @@ function thread(id: string, lastActivity: number): Thread {
     workingDirectory: '',
   };
 }
+
+test.each([
+  ['its own background agents', [{ ...thread('a', 1), waitsFor: 'agents' }], ['a']],
+  [
+    'a pawn, which counts itself',
+    [
+      { ...thread('a', 1), waitsFor: 'agents' },
+      { ...thread('b', 1), status: 'executing', coordinatorThreadId: 'a' },
+    ],
+    ['b'],
+  ],
+  [
+    'a pawn that is done, and its own agents',
+    [
+      { ...thread('a', 1), waitsFor: 'agents' },
+      { ...thread('b', 1), coordinatorThreadId: 'a' },
+    ],
+    ['a'],
+  ],
+  ['its user', [{ ...thread('a', 1), waitsFor: 'user' }], []],
+])('who is at work where a thread waits for %s', (_, all, working) => {
+  expect(threadsAtWork(new Map(all.map((each) => [each.id, each]))).map(({ id }) => id)).toEqual(working);
+});

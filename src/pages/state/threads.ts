@@ -1,6 +1,7 @@
+import { dispatcherOf } from '../../lib/workspace/dispatch-chain.ts';
 import { descendingPlaces } from '../../lib/workspace/thread-order.ts';
 import { isOrchestrationChildThread } from '../../lib/workspace/thread-roles.ts';
-import { brokeOff, needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, isWorkDone, needOf, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import { standaloneFileAddress } from '../../lib/windows/app-file-address.ts';
@@ -97,8 +98,7 @@ export class Threads {
 
   /** As it is shown: nothing works in one whose end the app has yet to find out, and one is at work for which others are. */
   shown(thread: Thread): ShownThread {
-    const isAtWork = worksOn(thread) && thread.waitsFor !== 'workflow';
-    return (isAtWork ? { ...thread, status: 'executing' } : this.withTurn(thread)) as ShownThread;
+    return (hasOthersAtWork(thread) ? { ...thread, status: 'executing' } : this.withTurn(thread)) as ShownThread;
   }
 
   /** The same without what others do for it. */
@@ -506,8 +506,18 @@ export function isUntouched(thread: Thread): boolean {
   return thread.status === 'created' && thread.titleSource === 'default' && !thread.draftJson && !thread.drafting;
 }
 
-export function countBusy(all: ThreadMap): number {
-  return [...all.values()].filter((thread) => isThreadBusyStatus(thread.status)).length;
+/** Between two turns: its background agents go on, or whoever else works for it. */
+const hasOthersAtWork = (thread: Thread): boolean => worksOn(thread) && thread.waitsFor !== 'workflow';
+
+/** Who works, for the count and for the list. Whoever waits for another thread leaves the work to that. */
+export function threadsAtWork(all: ThreadMap): Thread[] {
+  const threads = [...all.values()];
+  const served = new Set(
+    threads.flatMap((thread) => (isWorkDone(thread) ? [] : (dispatcherOf(thread)?.threadId ?? []))),
+  );
+  return threads.filter(
+    (thread) => isThreadBusyStatus(thread.status) || (hasOthersAtWork(thread) && !served.has(thread.id)),
+  );
 }
 
 /** Those that call for the user. A worker that was cut short is its lead's to see to while that is at work. */

@@ -1,6 +1,6 @@
 import { FolderPlus, MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 'lucide-react';
 import { useSelected, useStore } from '../state/store.ts';
-import { countBusy, hasChats } from '../state/threads.ts';
+import { hasChats, threadsAtWork } from '../state/threads.ts';
 import { callingThreads, type CardMap } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -84,7 +84,7 @@ export function ThreadList() {
   const projects = useStore(workspace.projects.list) ?? [];
   // The page of an assistant has its own line.
   const openId = useSelected(workspace.navigation.place, (place) => (place.sheet ? null : place.threadId));
-  const busy = useSelected(workspace.threads.known, countBusy);
+  const busy = useSelected(workspace.threads.known, (all) => threadsAtWork(all).length);
   const chats = useSelected(workspace.threads.all, hasChats);
   const keys = useKeys();
   const order = useLineOrder('section[data-line]', (id, beside, after) => {
