@@ -9,6 +9,7 @@ import type { StorageEngine } from '../../../storage/storage-engine.ts';
 /** Holds nothing but operations and their journals. */
 const OPERATION_PATH = 'vantles/setup';
 const MAX_JOURNAL_EVENTS = 120;
+const MAX_RECOVERED = 64;
 
 export interface SetupJournal {
   /** Of the newest event. */
@@ -37,7 +38,8 @@ export class SetupRecords {
     return names
       .filter((name) => name.endsWith('.json') && !name.endsWith('.journal.json'))
       .map((name) => name.slice(0, -'.json'.length))
-      .filter((id) => id !== '' && !id.includes('/'));
+      .filter((id) => id !== '' && !id.includes('/'))
+      .slice(0, MAX_RECOVERED);
   }
 
   async readOperation(vantleId: string): Promise<StoredOperation | undefined> {

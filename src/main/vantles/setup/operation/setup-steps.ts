@@ -63,11 +63,11 @@ export class SetupSteps {
       case 'accounts': {
         setDetail('Copying selected accounts and portable configuration into the vantle.');
         const { selectedHarnesses, synchronizeConfiguration } = configuration;
-        failWith(await this.#ports.syncAccounts(vantleId, selectedHarnesses, synchronizeConfiguration));
+        failWithFirst(await this.#ports.syncAccounts(vantleId, selectedHarnesses, synchronizeConfiguration));
         return undefined;
       }
       case 'git-identity':
-        failWith(await this.#ports.configureGit(vantleId, configuration.git));
+        failWithFirst(await this.#ports.configureGit(vantleId, configuration.git));
         return undefined;
       case 'timezone':
         return this.#matchClock(step);
@@ -238,6 +238,6 @@ async function withProgress(
   }
 }
 
-function failWith(issues: readonly string[]): void {
-  if (issues.length > 0) throw new Error(issues.join(' '));
+function failWithFirst([issue]: readonly string[]): void {
+  if (issue !== undefined) throw new Error(issue);
 }

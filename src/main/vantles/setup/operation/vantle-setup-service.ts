@@ -138,10 +138,7 @@ export class VantleSetupService {
 
   /** What already runs on the Vantle ends there by itself, and its outcome is kept. */
   async cancelSetup(vantleId: string): Promise<VantleSetupOperation> {
-    await this.getOperationForVantle(vantleId);
     const setup = this.#setupOf(vantleId);
-    if (setup.foreignOwner !== undefined)
-      throw new Error('Another window of the app sets this Vantle up. Cancel it there.');
     const { operation } = setup;
     if (!operation) throw new Error('There is no vantle setup operation to cancel.');
     if (!isActive(operation)) return structuredClone(operation);
