@@ -128,6 +128,12 @@ test('a list that can’t be read says why in its place, and is read when its re
     for (const [channel] of all) standIn.failing.set(channel, `${channel} is away.`);
   }, lists);
   await open(page, 'Round invoice');
+  await page.evaluate(() => standIn.failing.set('threads:search', 'The search is away.'));
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('invoice');
+  await page.getByRole('dialog').getByText('The search is away.').waitFor();
+  await page.getByRole('option', { name: 'Round invoice' }).waitFor();
+  await page.keyboard.press('Escape');
   for (const [channel, command] of lists) {
     await page.keyboard.press('Control+k');
     await page.keyboard.type(command);

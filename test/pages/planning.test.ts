@@ -18,6 +18,19 @@ const plan = async (title: string): Promise<Page> => {
 };
 const argumentsOf = async (page: Page, channel: string) => (await callsOf(page, channel)).at(-1) ?? [];
 
+test('older versions that can’t be read are told of, and come on a second try', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await page.evaluate(() => standIn.failing.set('spec:listVersions', 'The disk is away.'));
+  await open(page, 'Per-tenant rate limits');
+  await page.keyboard.press('Control+Shift+E');
+  const notice = page.getByRole('alert').filter({ hasText: 'The older versions could not be read. The disk is away.' });
+  await notice.waitFor();
+  await page.evaluate(() => standIn.failing.clear());
+  await notice.getByRole('button', { name: 'Try again' }).click();
+  await page.getByRole('button', { name: 'Version 1' }).waitFor();
+  await soon(() => notice.count()).toBe(0);
+});
+
 test('a specification is remarked on, completed and approved without the pointer', async () => {
   const page = await plan('Per-tenant rate limits');
   const bar = page.getByRole('group', { name: 'Approve version 3?' });

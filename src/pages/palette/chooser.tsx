@@ -28,6 +28,8 @@ interface Props {
   placeholder: string;
   /** Said when nothing fits. */
   nothing: string;
+  /** Why more may fit than is listed. */
+  failure?: string;
   query: string;
   onQuery: (query: string) => void;
   hits: readonly Hit[];
@@ -37,7 +39,17 @@ interface Props {
 }
 
 /** One field in front of everything, and what fits to it below. */
-export function Chooser({ label, placeholder, nothing, query, onQuery, hits, does = 'goes there', onClose }: Props) {
+export function Chooser({
+  label,
+  placeholder,
+  nothing,
+  failure,
+  query,
+  onQuery,
+  hits,
+  does = 'goes there',
+  onClose,
+}: Props) {
   const [at, setAt] = useState<number | null>(null);
   const [reached, setReached] = useState(DRAWN_AT_ONCE);
   const list = useRef<HTMLUListElement>(null);
@@ -118,7 +130,9 @@ export function Chooser({ label, placeholder, nothing, query, onQuery, hits, doe
             <li role="presentation" style={{ height: `calc(var(--line-2) * ${hits.length - drawn.length})` }} />
           )}
         </ul>
-        {!hits.length && <p className="none">{nothing}</p>}
+        {(!hits.length || failure) && (
+          <p className="none">{[!hits.length && nothing, failure].filter(Boolean).join(' ')}</p>
+        )}
         {hits.length > 0 && (
           <footer>
             <span>{chosen < 0 ? '↓ chooses one of them' : `Enter ${does}`}</span>

@@ -23,13 +23,16 @@ export function Palette() {
   const others = useHitsOfFeatures(query.trim());
   const isWhole = useStore(threads.listed) === null && others.isWhole;
   useEffect(() => void threads.whole(), [threads]);
-  const hits = useHits(query.trim(), others.hits);
+  const found = useFoundThreads(query.trim());
+  const hits = useHits(query.trim(), found.hits, others.hits);
+  const failures = new Set([...found.failures, ...others.failures]);
   return (
     <Chooser
       label="Search and commands"
       placeholder="Find a command, a thread or a file"
       // A model that is still being loaded may find something yet.
-      nothing={[`Nothing is called that${isWhole ? '' : ' so far'}.`, ...others.failures].join(' ')}
+      nothing={`Nothing is called that${isWhole ? '' : ' so far'}.`}
+      failure={[...failures].join(' ')}
       query={query}
       onQuery={setQuery}
       hits={hits}
@@ -38,13 +41,12 @@ export function Palette() {
   );
 }
 
-function useHits(query: string, others: readonly Hit[]): Hit[] {
+function useHits(query: string, found: readonly ThreadHit[], others: readonly Hit[]): Hit[] {
   const workspace = useWorkspace();
   const keys = useKeys();
   const all = useStore(workspace.threads.all);
   const projects = useStore(workspace.projects.list);
   const cards = useStore(workspace.waiting.cards);
-  const found = useFoundThreads(query);
   // It stands open for moments, in which its lines keep still.
   const [now] = useState(Date.now);
 
@@ -131,11 +133,12 @@ function useHitsOfFeatures(query: string): { hits: readonly Hit[]; failures: rea
 }
 
 const NOBODY: readonly ThreadHit[] = [];
+const NOBODY_FOUND = { hits: NOBODY, failures: NO_FAILURES };
 
 /** Threads whose conversation has the words. */
-function useFoundThreads(query: string): readonly ThreadHit[] {
+function useFoundThreads(query: string): { hits: readonly ThreadHit[]; failures: readonly string[] } {
   const { api } = useWorkspace();
-  const [found, setFound] = useState({ query: '', hits: NOBODY });
+  const [found, setFound] = useState({ query: '', hits: NOBODY, failures: NO_FAILURES });
   useEffect(() => prepareSearch(api), [api]);
   useEffect(() => {
     if (query.length < 2) return;
@@ -143,9 +146,11 @@ function useFoundThreads(query: string): readonly ThreadHit[] {
     const timer = setTimeout(() => {
       searchThreads(api, query, { limit: MOST_THREADS }).then(
         (hits) => {
-          if (current) setFound({ query, hits });
+          if (current) setFound({ query, hits, failures: NO_FAILURES });
         },
-        () => undefined,
+        (error: unknown) => {
+          if (current) setFound({ query, hits: NOBODY, failures: [sentenceOf(error)] });
+        },
       );
     }, 120);
     return () => {
@@ -153,5 +158,5 @@ function useFoundThreads(query: string): readonly ThreadHit[] {
       clearTimeout(timer);
     };
   }, [api, query]);
-  return found.query === query ? found.hits : NOBODY;
+  return found.query === query ? found : NOBODY_FOUND;
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
+import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { DocumentVersion } from '../ui/patterns/document.tsx';
@@ -24,7 +25,14 @@ interface WrittenVersion extends Versioned {
 export function useVersions<T extends Versioned>(newest: T, list: (id: string) => Promise<T[]>) {
   const { id, version, updatedAt } = newest;
   const [chosen, choose] = useState<number | null>(null);
-  const answer = useAnswer(id, () => list(id), `${version} ${updatedAt}`);
+  const { notices } = useWorkspace();
+  const [tries, setTries] = useState(0);
+  const read = () =>
+    list(id).catch((error: unknown) => {
+      const message = `The older versions could not be read. ${sentenceOf(error)}`;
+      throw new FailureWithStep(message, { label: 'Try again', run: () => setTries(tries + 1) });
+    });
+  const answer = useAnswer(id, () => notices.attempt(read, `versions ${id}`), `${version} ${updatedAt} ${tries}`);
   const all = answer?.value?.toSorted((a, b) => b.version - a.version) ?? [newest];
   const shown = (chosen !== null && all.find((each) => each.version === chosen)) || newest;
   return {
