@@ -64,6 +64,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   readonly #threads = new KeyedQueue();
   /** By the message that holds them, the threads whose agent has yet to hear words of the app's own. */
   readonly #unheard = new Map<string, string>();
+  readonly #keptUnread = new WeakSet<DispatchRequest>();
 
   constructor(host: ChatEngine) {
     super(host);
@@ -135,6 +136,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   /** It stands in the conversation, and its writer can send it after all. */
   async #keepUnread(request: DispatchRequest): Promise<void> {
+    if (this.#keptUnread.has(request)) return;
+    this.#keptUnread.add(request);
     const { projectId, threadId: id } = request;
     const message = await storeMessage(this.host, request);
     this.host.threadManager.transcripts.setUnread({ projectId, id }, [message], 'stopped');
@@ -218,6 +221,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       request.attachments = await relayAttachments(host, projectId, threadId, request.attachments);
 
     await this.#closeEarlierTurn(thread);
+    await this.#threads.settled(threadId);
     // What a message takes the place of is not spoken of any more.
     const { replacesFrom } = request;
     const wasAnswerCutOff = wasLastAnswerCutOff(host, threadId, replacesFrom);
@@ -249,6 +253,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         return (await this.#sendToVantle(request, thread)) ?? (await this.#startTurn(request, thread, timer));
       } catch (error) {
         if (request.heldTurnId) await releaseHeldTurn(host, request, request.heldTurnId);
+        // The words behind these would tell them otherwise.
+        if (origin === 'user' && wasStoppedSince(host, request)) await this.#keepUnread(request);
         throw error;
       }
     });
