@@ -1,6 +1,6 @@
 import { marked } from 'marked';
 import type { PageApi } from '../lib/ipc/page-api.ts';
-import { whileIdle } from './ui/later.tsx';
+import { whileIdle } from './state/while-idle.ts';
 
 const MARKDOWN =
   '# A\n\nA *b* **c** `d` ~~e~~ [f](g) <h>\nA\n\n- a\n- b\n\n1. a\n\n> a\n\n```a\nb\n```\n\n| a |\n|---|\n| b |\n';

@@ -147,6 +147,24 @@ test('a list that can’t be read says why in its place, and is read when its re
   }
 });
 
+test('a part of the page that can’t be fetched is told of, and comes with the page’s next load', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.route('**/*.js', (route) => route.abort());
+  const show = async () => {
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('extensions');
+    await page.getByRole('option', { name: 'Show the browser’s extensions' }).click();
+  };
+  await show();
+  const notice = page.getByRole('alert').filter({ hasText: 'A part of this window could not be loaded.' });
+  await notice.waitFor();
+  await page.unroute('**/*.js');
+  await notice.getByRole('button', { name: 'Load the window again' }).click();
+  await soon(() => notice.count()).toBe(0);
+  await show();
+  await page.getByRole('button', { name: 'Update to 2.2' }).waitFor();
+});
+
 // The last one: the page keeps the clock that it is given here.
 test('the way back stays for as long as it can be seen', async () => {
   const page = await host.open({ scenario: 'busy' });

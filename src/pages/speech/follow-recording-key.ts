@@ -1,6 +1,6 @@
 import { showsConversation } from '../state/conditions.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { whileIdle } from '../ui/later.tsx';
+import { whileIdle } from '../state/while-idle.ts';
 import { hasDictated, PAUSE_MS, watchRecordingKey } from './recording-key.ts';
 
 /** Starts and stops a dictation with the key that the reader has chosen, wherever the focus is. */

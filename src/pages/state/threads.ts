@@ -13,7 +13,7 @@ import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notice
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
 import { Store } from './store.ts';
-import { whileIdle } from '../ui/later.tsx';
+import { whileIdle } from './while-idle.ts';
 
 /** A thread has a place in its project's list and another one in its scope. */
 export type ThreadListKind = 'project' | 'scope';

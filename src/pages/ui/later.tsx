@@ -1,5 +1,7 @@
 import { useEffect, type ComponentType, type FC } from 'react';
 import { Store, useStore } from '../state/store.ts';
+import { whileIdle } from '../state/while-idle.ts';
+import { useWorkspace } from '../state/workspace.ts';
 
 const waiting: (() => Promise<void>)[] = [];
 
@@ -15,20 +17,24 @@ export function later<Props extends object>(
   const fetchPart = async (): Promise<void> => part.set(part.get() ?? { Component: await load() });
   if (ahead) waiting.push(fetchPart);
   return function Later(props: Props) {
+    const { notices } = useWorkspace();
     const fetched = useStore(part);
     useEffect(() => {
-      void fetchPart();
-    }, []);
+      fetchPart().catch(() =>
+        notices.add({
+          id: 'missing-part',
+          kind: 'error',
+          message: 'A part of this window could not be loaded.',
+          // That gets all that are missing, whatever their files are called by now.
+          action: { label: 'Load the window again', run: () => location.reload() },
+        }),
+      );
+    }, [notices]);
     return fetched && <fetched.Component {...props} />;
   };
 }
 
-/** Fetches the parts that come ahead, one after the other, while the reader has no need of the page. */
+/** Fetches the parts that come ahead, one after the other. One that fails is told of when it is to be shown. */
 export async function fetchLaterParts(): Promise<void> {
-  for (const fetchPart of waiting.splice(0)) await whileIdle(fetchPart);
-}
-
-export async function whileIdle(work: () => unknown): Promise<void> {
-  await new Promise((resolve) => requestIdleCallback(resolve));
-  await work();
+  for (const fetchPart of waiting.splice(0)) await whileIdle(fetchPart).catch(() => undefined);
 }
