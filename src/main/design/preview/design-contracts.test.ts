@@ -1,8 +1,19 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { readDesignContracts, writeDesignContract } from './design-contracts.ts';
+
+/** As memory cards have none. */
+const disk = vi.hoisted(() => ({ hasHardLinks: true }));
+vi.mock('node:fs/promises', async (load) => {
+  const calls = await load<typeof import('node:fs/promises')>();
+  const link: typeof calls.link = async (...paths) => {
+    if (!disk.hasHardLinks) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
+    return calls.link(...paths);
+  };
+  return { ...calls, link };
+});
 
 function makeProject(): string {
   const root = mkdtempSync(join(tmpdir(), 'contract-'));
@@ -42,4 +53,12 @@ test('what is refused leaves the former contracts as they were', async () => {
   rmSync(join(root, 'apps'));
   symlinkSync('src', join(root, 'apps'));
   await writeDesignContract(root, 'a'.repeat(limit - 1));
+});
+
+test('a project on a disk without hard links gets its new contract, too', async () => {
+  const root = makeProject();
+  disk.hasHardLinks = false;
+  onTestFinished(() => void (disk.hasHardLinks = true));
+  await writeDesignContract(root, 'New');
+  expect(await readDesignContracts(root)).toEqual([{ path: 'DESIGN.md', content: 'New\n' }]);
 });

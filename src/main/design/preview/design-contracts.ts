@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { link, lstat, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { formatDateTime } from '../../../lib/formats/date-format.ts';
 import { isInside } from '../../base/contained-path.ts';
+import { moveToNew } from '../../base/replace-file.ts';
 import { makeScratchFolder } from '../../base/scratch-folder.ts';
 
 const CONTRACT_NAME = /^designs?\.md$/i;
@@ -79,13 +80,10 @@ async function publish(root: string, markdown: unknown): Promise<PublishedContra
       backups.push({ path, backup: path + suffix });
     }
     // Unlike a rename it fails where somebody else has written a contract meanwhile.
-    await link(scratch, join(root, PUBLISHED_NAME));
+    await moveToNew(scratch, join(root, PUBLISHED_NAME));
   } catch (error) {
     for (const { path, backup } of backups.toReversed())
-      await link(join(root, backup), join(root, path)).then(
-        () => rm(join(root, backup)),
-        () => undefined,
-      );
+      await moveToNew(join(root, backup), join(root, path)).catch(() => undefined);
     throw error;
   } finally {
     await rm(scratch, { force: true }).catch(() => undefined);
