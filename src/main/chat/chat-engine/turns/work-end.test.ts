@@ -3,7 +3,7 @@ import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
-import { lostHelperNote, reviewWork, reviewWorkLeftBehind } from './work-end.ts';
+import { lostHelperNote, reviewWork, reviewWorkLeftBehind, tellOfRest } from './work-end.ts';
 
 test('work is done once nobody works for the thread any more, also when the app was closed meanwhile', async () => {
   const driver = new ScriptedDriver();
@@ -24,6 +24,8 @@ test('work is done once nobody works for the thread any more, also when the app 
   let reports = true;
   engine.workDone.add(async ({ id }) => {
     done.push(id);
+    // The lead of an Assignment is looked at whenever it changes.
+    if (id === 'helper') await reviewWork(engine, 'lead');
     if (id === 'helper' && reports) await engine.sendInternalPrompt(TEST_PROJECT, 'lead', settings, 'It is sorted.');
   });
   const lead = () => {
@@ -58,6 +60,11 @@ test('work is done once nobody works for the thread any more, also when the app 
   (await handOn())();
   await expect.poll(() => done.splice(2)).toEqual(['helper', 'lead']);
   expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
+
+  // The end of a helper that was stopped is told once its turn is over, too.
+  tellOfRest(engine, threadManager.findThread('helper')!);
+  await expect.poll(() => engine.state.endsBeingTold.size).toBe(0);
+  expect(done.splice(2)).toEqual(['helper']);
 
   // The user stops it while only its helper is at work.
   await threadManager.markRead(TEST_PROJECT, 'lead');

@@ -19,12 +19,13 @@ const WAKE_MS = 60_000;
 const LOST_HELPER_MESSAGE = 'Reroruv ended while another agent was still at work for this thread.';
 
 /** What the work of a thread still waits for that rests, or is about to; nothing once it is done. */
-async function workLeft(host: ChatEngine, thread: Thread): Promise<WorkLeft | undefined> {
+async function workLeft(host: ChatEngine, thread: Thread, wasDone = false): Promise<WorkLeft | undefined> {
   const { projectId, id, status, settings, auditState } = thread;
   // Who worked for it is stopped, too, and words for its next turn wait until the user lets them go.
   if (settings?.stoppedByUserAt !== undefined) return undefined;
   if (host.units['turns-send-prompt'].goesOn(id, hasEndedWell(status))) return 'words';
-  if (hasHelperAtWork(host, thread) || auditState === 'running' || (await hasHandedOnWork(host, id))) return 'agents';
+  if (hasHelperAtWork(host, thread, wasDone) || auditState === 'running' || (await hasHandedOnWork(host, id)))
+    return 'agents';
   if (status !== 'completed') return undefined;
   const agents = await host.units.subagents.backgroundAgents(projectId, id);
   if (agents.some((agent) => agent.status === 'running')) return 'agents';
@@ -55,12 +56,13 @@ function helpersOf({ database, threadManager }: ChatEngine, { projectId, id }: T
     .filter((helper) => !isKeptSideChat(helper));
 }
 
-function hasHelperAtWork(host: ChatEngine, thread: Thread): boolean {
+function hasHelperAtWork(host: ChatEngine, thread: Thread, wasDone: boolean): boolean {
   return helpersOf(host, thread).some(
     (helper) =>
       isUnderWay(helper.status) ||
       helper.waitsFor !== undefined ||
-      host.state.endsBeingTold.has(helper.id) ||
+      // A stop is seen before the turn has ended: work that was done with it does not begin anew.
+      (!wasDone && host.state.endsBeingTold.has(helper.id)) ||
       (helper.status === 'interrupted'
         ? isDue(host, helper.projectId, helper.id)
         : !hasUsedUpTries(thread) && hasReportDue(host, helper)),
@@ -149,7 +151,7 @@ export async function reviewWork(host: ChatEngine, threadId: string): Promise<vo
   try {
     const thread = host.threadManager.findThread(threadId);
     if (!thread || isUnderWay(thread.status) || thread.status === 'created') return;
-    const left = await workLeft(host, thread);
+    const left = await workLeft(host, thread, thread.waitsFor === undefined);
     const failure = left === undefined && (await hasLostHelper(host, thread)) ? LOST_HELPER_MESSAGE : undefined;
     const read = left === undefined && (await isHeardElsewhere(host, threadId));
     const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, left, { failure, read });
