@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 
@@ -184,4 +185,10 @@ export function readText(file: string): string | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** What was made for a scope follows its threads into the project. */
+export function isAsMade({ path, text }: Journal['files'][number], project: string): boolean {
+  const moved = globSync('.tdl/**/*.html', { cwd: project }).map((name) => join(project, name));
+  return [path, ...moved].some((each) => readText(each) === text);
 }

@@ -14,7 +14,7 @@ import { OUTAGES } from './agent.ts';
 import { ASSISTANT_DEEDS } from './assistants.ts';
 import { deed, type Happening, isAtWork, inOpenThread, toAnyThread } from './deeds.ts';
 import { MACHINE_DEEDS } from './elsewhere.ts';
-import { readText, wordsIn } from './journal.ts';
+import { isAsMade, readText, wordsIn } from './journal.ts';
 import { DESIGN_DEEDS } from './designs.ts';
 import { NOTE_DEEDS } from './notes.ts';
 import { PAWN_DEEDS } from './pawns.ts';
@@ -112,7 +112,7 @@ export const DEEDS = {
       const told = new Set([...shared, ...unnamed]);
       computer.journal.files = computer.journal.files.filter(({ path }) => !told.has(relative(world.project, path)));
       await changeFiles(world, turn, paths, 'before', () => changes.undo(turn, paths));
-      const lost = computer.journal.files.find(({ path, text }) => readText(path) !== text);
+      const lost = computer.journal.files.find((file) => !isAsMade(file, world.project));
       if (lost) world.unasked ??= `${lost.path} is ${readText(lost.path)} in place of ${lost.text}`;
     },
   ),

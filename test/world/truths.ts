@@ -1,5 +1,4 @@
-import { existsSync, globSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
@@ -7,7 +6,7 @@ import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-s
 import { hasUsedUpTries } from '../../src/lib/workspace/thread-tries.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import { cardsElsewhere, MACHINE_TRUTHS } from './elsewhere.ts';
-import { readText, wordsIn } from './journal.ts';
+import { isAsMade, readText, wordsIn } from './journal.ts';
 import { ASSISTANT_TRUTHS, KEPT_RUNS } from './assistants.ts';
 import { KEPT_DESIGNS } from './designs.ts';
 import { LEAVING_TRUTHS } from './leaving.ts';
@@ -211,11 +210,7 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   *'no file that a person made is gone'({ project }) {
-    for (const { path, text } of computer.journal.files) {
-      // What was made for a scope follows its threads into the project.
-      const moved = globSync('.tdl/**/*.html', { cwd: project }).map((name) => join(project, name));
-      if (![path, ...moved].some((each) => readText(each) === text)) yield `${path} is not as it was made`;
-    }
+    for (const file of computer.journal.files) if (!isAsMade(file, project)) yield `${file.path} is not as it was made`;
   },
 
   async *'a thread is there until it is deleted, and never after'(world) {
