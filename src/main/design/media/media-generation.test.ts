@@ -105,6 +105,14 @@ test('a picture is made by the model of the user, and lies beside the work it is
   expect(asked[0]).toMatchObject({ token: 'Bearer secret', body: { input: { text: 'A harbour', ratio: '1:1' } } });
 });
 
+test('a file that cannot be saved is not lost: its address is told', async () => {
+  const file = 'http://delivery.example/picture.png';
+  answers = [{ status: 'succeeded', output: file }];
+  await expect(operations.generate({ kind: 'image', prompt: 'A harbour' }, context)).rejects.toThrow(
+    new RegExp(`^Replicate has made the file, but it could not be saved: .*\\n.*${file}$`),
+  );
+});
+
 test('what cannot work is refused before the provider is asked', async () => {
   const generate = (input: object) => operations.generate({ kind: 'image', prompt: 'A harbour', ...input }, context);
   await expect(generate({ kind: 'text' })).rejects.toThrow(

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { DESIGN_CRAFTS, isMediaCraft, MEDIA_CRAFTS } from '../../../lib/design/crafts.ts';
 import { EXPERT_FALLBACK_GUIDANCE, mediaModelForKind } from '../../../lib/design/experts.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import { parseMediaModelRef } from '../../../lib/providers/media-models.ts';
 import { toPosixPath } from '../../../lib/path-text.ts';
 import type { AppConfig } from '../../../lib/types/app-config.ts';
@@ -89,6 +90,10 @@ export class MediaOperations {
       source: generated.url,
       name: name ?? model.replaceAll(/[^a-z\d]+/gi, '-'),
       fetch: this.#options.fetch,
+    }).catch((cause: unknown) => {
+      // It is paid for, and the provider keeps it for a while.
+      const made = `${generated.providerLabel} has made the file, but it could not be saved: ${errorText(cause)}`;
+      throw new Error(`${made}\nGet it with save-media instead of another run: ${generated.url}`, { cause });
     });
     const answer = answerFor(saved, place);
     return {
