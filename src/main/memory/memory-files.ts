@@ -101,10 +101,10 @@ export class MemoryFiles {
   }
 
   /** Of the container and, behind them, of each of its threads. */
-  async entriesBelow(projectId: string): Promise<MemoryEntry[]> {
+  async entriesBelow(projectId: string, leftOut?: (what: string) => void): Promise<MemoryEntry[]> {
     const threadIds = await this.#idsBelow(`${memoryDirectory(projectId)}/threads`);
     const files = await Promise.all(
-      [undefined, ...threadIds].map((threadId) => this.readableEntries(projectId, threadId)),
+      [undefined, ...threadIds].map((threadId) => this.readableEntries(projectId, threadId, leftOut)),
     );
     return files.flat();
   }

@@ -87,15 +87,18 @@ export function registerMemoryHandlers(context: MemoryHandlerContext): void {
 
   ipc.handle('memory:export', async (_event, kind, projectId) => {
     const selection = validateMemoryExportKind(kind, projectId);
-    const entries = await exportEntries(files, selection);
+    const leftOut: string[] = [];
+    const entries = await exportEntries(files, selection, (what) => leftOut.push(what));
     const path = await shell.dialogs.showSave({
       title: `Export ${APP_NAME} Memory`,
       defaultPath: `reroruv-memory-${selection.kind}-${new Date().toISOString().slice(0, 10)}.json`,
       filters: [EXPORT_FILES],
       ...dialogParent(shell.windows),
     });
-    if (path) await replaceFile(path, serializeMemoryExport(selection, entries));
-    return path || null;
+    if (!path) return null;
+    await replaceFile(path, serializeMemoryExport(selection, entries));
+    if (leftOut.length > 0) throw new Error(`Memory is saved as ${path}, but this is missing: ${leftOut.join(' ')}`);
+    return path;
   });
   ipc.handle('memory:import', async () => {
     const [path] =

@@ -161,6 +161,9 @@ test('a file that is damaged is kept beside the new one and costs no other entry
     expect.stringMatching(/^Part of what .*shop\/memory\.md remembers/),
     expect.stringMatching(/^What .*t1\/memory\.md remembers/),
   ]);
+  const notExported: string[] = [];
+  await exportEntries(memory.files, { kind: 'both' }, (what) => notExported.push(what));
+  expect(notExported.toSorted()).toEqual(leftOut.toSorted());
   expect(await memory.proposals.getPendingProposals('shop')).toEqual([]);
   await memory.proposals.createProposal('New', 'A new rule.', { scopes: ['project'], projectId: 'shop' });
   await memory.addEntry('Second', 'Another rule.', { scopes: ['project'], projectId: 'shop' });

@@ -85,10 +85,13 @@ export function parseMemoryExport(value: unknown): MemoryImportPreview {
 export async function exportEntries(
   files: MemoryFiles,
   { kind, projectId }: MemoryExportSelection,
+  leftOut?: (what: string) => void,
 ): Promise<MemoryEntry[]> {
-  if (projectId !== undefined) return files.entriesBelow(projectId);
+  if (projectId !== undefined) return files.entriesBelow(projectId, leftOut);
   const audience = AUDIENCES[kind];
-  const shared = (await files.entries()).filter(({ scopes }) => !audience || reaches(scopes, audience));
+  const shared = (await files.readableEntries(undefined, undefined, leftOut)).filter(
+    ({ scopes }) => !audience || reaches(scopes, audience),
+  );
   const containers = {
     projects: () => files.projectIds(),
     chats: async () => [INBOX_PROJECT_ID],
@@ -96,7 +99,7 @@ export async function exportEntries(
     both: async () => [...(await files.projectIds()), INBOX_PROJECT_ID],
     project: async () => [],
   }[kind];
-  const own = await Promise.all((await containers()).map((id) => files.entriesBelow(id)));
+  const own = await Promise.all((await containers()).map((id) => files.entriesBelow(id, leftOut)));
   return [...shared, ...own.flat()];
 }
 
