@@ -204,7 +204,11 @@ test('a pass takes a baseline first, gives up on sources that are down, and runs
   const status = await it.updates.checkNow();
   expect(status).toMatchObject({ tracked: 5, error: 'Skill updates stopped early: the sources could not be reached.' });
   expect(status.results.map(({ outcome }) => outcome)).toEqual(['untracked', 'failed', 'failed', 'failed']);
-  expect((await it.outcomes())[0]).toBe('current');
+  const next = await it.updates.checkNow();
+  expect(next.results.map(({ skillId, outcome }) => [skillId, outcome]).slice(0, 2)).toEqual([
+    ['d', 'failed'],
+    ['notes', 'current'],
+  ]);
   it.updates.stop();
   it.server.requests.length = 0;
   await it.updates.checkNow();

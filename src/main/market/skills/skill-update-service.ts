@@ -94,7 +94,10 @@ export class SkillUpdateService {
 
   async #executePass(): Promise<void> {
     const startedAt = (this.#startedAt = Date.now());
-    const records = await this.#context.records.list();
+    // What an earlier pass did not get to comes first.
+    const records = (await this.#context.records.list()).toSorted(
+      (one, other) => (one.lastCheckedAt ?? 0) - (other.lastCheckedAt ?? 0),
+    );
     const pass = { tracked: records.length, lastCheckedAt: startedAt, updated: 0, results: [] };
     if (records.length > 0) this.#set({ ...pass, running: true, lastFinishedAt: this.#status.lastFinishedAt });
 
