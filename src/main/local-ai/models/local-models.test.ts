@@ -75,6 +75,9 @@ describe('adopting a model', () => {
     const snapshot = await putSnapshot('aaa', ['config.json', 'model.safetensors']);
     await rm(join(folder, REPOSITORY, 'blobs/aaa-config.json'));
     const own = await put('documents/model.gguf');
+    const part = await put('llama/large-00001-of-00002.gguf');
+    expect(await adoption.adoptCachedModelPath(part)).toBeNull();
+    expect(await pathIsAccessible(part)).toBe(true);
     expect(await adoption.adoptLocalAiModel('owner/name', snapshot)).toBeNull();
     expect(await adoption.adoptLocalAiModel('owner/name', own)).toBeNull();
     expect(await adoption.adoptCachedModelPath(own)).toBeNull();

@@ -7,6 +7,8 @@ import { cacheLocation, type ModelCacheEnvironment, repositoryFolderName } from 
 import { treeBytes } from './model-size.ts';
 
 const WEIGHTS = /\.(?:safetensors|npz|gguf|bin|pth)$/i;
+/** A model in several files is loaded by its first, which finds the others beside it. */
+const PART = /-\d{5}-of-\d{5}\.gguf$/i;
 
 /** Moves models out of the caches of their engines into a folder of the app, where no clean-up takes them. */
 export class ModelAdoption {
@@ -39,7 +41,7 @@ export class ModelAdoption {
   async #move(source: string, folder: string): Promise<string | null> {
     try {
       const isFolder = (await stat(source)).isDirectory();
-      if (isFolder && !(await holdsWeights(source))) return null;
+      if (isFolder ? !(await holdsWeights(source)) : PART.test(source)) return null;
       const target = isFolder ? folder : join(folder, basename(source));
       // A cache may itself be a link to the app's folder.
       if ((await realpath(source)) === (await realpath(target).catch(() => undefined))) return target;
