@@ -56,7 +56,9 @@ it('falls back to the system when a program does not start', async () => {
   const launch = () => Promise.reject(new Error('ENOENT'));
   const linux = editors('linux', ['code', 'xterm'], { launch });
   await linux.service.openInEditor('vscode', folder);
-  await linux.service.openInEditor('terminal', file, 'file');
+  await expect(linux.service.openInEditor('terminal', file, 'file')).rejects.toThrow(
+    'xterm could not be started: ENOENT',
+  );
   expect(linux.openDefault.mock.calls).toEqual([[folder]]);
   const mac = editors('darwin', [], { launch });
   await mac.service.openInEditor('zed', folder);

@@ -7,6 +7,7 @@ import { succeeds } from '../../lib/async/succeeds.ts';
 import { APP_SLUG } from '../../lib/brand.ts';
 import { posixWord } from '../../lib/commands/shell-words.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { DetectedEditor } from '../../lib/types/editor.ts';
 import { mapInBatches } from '../../lib/async/work-queue.ts';
 import { executableFinder } from '../base/executable-path.ts';
@@ -269,12 +270,12 @@ export class EditorService {
       mode: 0o700,
       flag: 'wx',
     });
-    await this.#startTerminal('open', ['-a', app, script]);
     setTimeout(() => {
       rm(script, { force: true }).catch((error: unknown) =>
         this.#log.error('failed to remove temporary Warp Vim launcher:', error),
       );
     }, WARP_SCRIPT_LIFE_MS).unref();
+    await this.#startTerminal('open', ['-a', app, script]);
   }
 
   async #startTerminal(program: string, args: readonly string[], cwd?: string): Promise<void> {
@@ -282,6 +283,7 @@ export class EditorService {
       await this.#launch(program, args, { env: await editorEnvironment(), ...(cwd !== undefined && { cwd }) });
     } catch (error) {
       this.#log.error('failed to launch terminal command:', error);
+      throw new Error(`${basename(program)} could not be started: ${errorText(error)}`, { cause: error });
     }
   }
 }
