@@ -120,6 +120,10 @@ test('the oldest go beyond the user’s limit, with their sound', async () => {
   expect(page).toMatchObject({ total: 2, nextCursor: '1', items: [{ id: ids[2] }] });
   expect(await storage.listHistory(page.nextCursor, 1)).toEqual({ total: 2, items: [storage.getAttempt(ids[1]!)] });
   await expect(storage.listHistory('x')).rejects.toThrow('Invalid history cursor.');
+  // One that is written down anew stays.
+  await storage.updateAttempt(ids[1]!, (attempt) => void (attempt.stage = 'transcribing'));
+  await storage.recordPermissionFailure(scope, 'No microphone.');
+  expect(storage.getAttempt(ids[1]!)).toBeDefined();
 });
 
 test('a deleted dictation leaves no sound, even while it is recorded, but goes with no others', async () => {

@@ -196,11 +196,10 @@ export class SpeechStorage {
   async enforceHistoryLimit(limit: number): Promise<void> {
     const surplus = this.#history.attempts.length - limit;
     if (surplus <= 0) return;
-    const live = new Set([...this.#sessions.values()].map(({ attemptId }) => attemptId));
     const oldest = this.#history.attempts
       .toSorted((one, other) => one.createdAt - other.createdAt)
       .slice(0, surplus)
-      .filter(({ id }) => !live.has(id));
+      .filter(isSettled);
     await this.#remove(oldest.map(({ id }) => id));
   }
 
@@ -212,8 +211,7 @@ export class SpeechStorage {
   /** Leaves what is being spoken or written down. */
   async deleteAllAttempts(): Promise<void> {
     await this.#history.refresh();
-    const settled = this.#history.attempts.filter(({ stage }) => stage !== 'recording' && stage !== 'transcribing');
-    await this.#remove(settled.map(({ id }) => id));
+    await this.#remove(this.#history.attempts.filter(isSettled).map(({ id }) => id));
   }
 
   /** Where an attempt's recording lies. People also remove recordings by themselves to win space. */
@@ -414,6 +412,11 @@ export class SpeechStorage {
     const message = 'Recording was interrupted by the previous application shutdown.';
     await this.#settleInterrupted({ attemptId, stagingPath, byteSize }, 'cancelled', message);
   }
+}
+
+/** Neither being spoken nor written down, by any instance. */
+function isSettled({ stage }: SpeechAttempt): boolean {
+  return stage !== 'recording' && stage !== 'transcribing';
 }
 
 function newAttempt(scope: SpeechScope, stage: SpeechAttempt['stage']): SpeechAttempt {
