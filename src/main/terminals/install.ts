@@ -39,7 +39,10 @@ export function installTerminals(
         : undefined;
     },
     ...(vantles && { vantleLaunch: async (vantleId) => (await vantles.get()).terminals.shellLaunch(vantleId) }),
-    projectEnvironment: async (place) => (await projectEnv?.environmentForLaunch(place))?.environment ?? {},
+    projectEnvironment: async (place) => {
+      const own = await projectEnv?.environmentForLaunch(place);
+      return { environment: own?.environment ?? {}, skipped: own?.preview.skipped ?? [] };
+    },
   });
   chatEngine.units.processes.setPtyStopAnnouncer((pid) => terminals.announceStop(pid));
   terminals.register(ipc);

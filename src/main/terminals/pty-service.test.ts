@@ -45,7 +45,7 @@ async function terminals(options: Partial<PtyServiceOptions> = {}) {
     acpAgents: NO_ADDED_AGENTS,
     trackProcess() {},
     threadLaunch: async () => undefined,
-    projectEnvironment: async () => ({}),
+    projectEnvironment: async () => ({ environment: {} }),
     ...options,
   });
   service.register(new TrustedIpcMain(shell.ipc, { assertTrustedSender: () => undefined }));
@@ -89,7 +89,10 @@ it("gives a project the user's shell, once for each id", async () => {
   const track = vi.fn();
   const { ask, output, exits, write, contents } = await terminals({
     trackProcess: track,
-    projectEnvironment: async () => ({ FROM_PROJECT: 'yes' }),
+    projectEnvironment: async () => ({
+      environment: { FROM_PROJECT: 'yes' },
+      skipped: [{ name: 'API_KEY', reason: 'Its value is no longer stored. Set it again.' }],
+    }),
   });
   const [first, second] = await Promise.all([
     ask('pty:create', 't1', 'p', 'thread', ...SIZE, undefined, 'sub'),
@@ -101,6 +104,7 @@ it("gives a project the user's shell, once for each id", async () => {
   write('t1', 'echo "<$PWD $FROM_PROJECT $(stty size) $TERM>"; exit 3\r');
   await shows(() => exits, { t1: 3 });
   expect(output['t1']).toContain(`<${join(folder, 'sub')} yes 31 101 xterm-256color>`);
+  expect(output['t1']).toContain('API_KEY is not set here. Its value is no longer stored. Set it again.');
 });
 
 it('refuses folders outside the project, and projects without a folder here', async () => {

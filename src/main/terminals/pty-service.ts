@@ -1,7 +1,9 @@
 import { homedir } from 'node:os';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { actionShellFamily, failFastActionScript } from '../../lib/commands/action-shell.ts';
+import { errorText } from '../../lib/error-text.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
+import type { EnvLaunchPreview } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { RunningTerminalCommand, TerminalEvent, TerminalLaunch, TerminalStart } from '../../lib/types/terminal.ts';
 import type { PageContents } from '../../shell/index.ts';
@@ -70,8 +72,10 @@ export interface PtyServiceOptions {
     request: Omit<TerminalPlace, 'cwd' | 'directory'> & { directory?: string; variables?: Record<string, string> },
   ): Promise<TerminalLaunch | undefined>;
   vantleLaunch?(vantleId: string): Promise<TerminalLaunch>;
-  /** What the project's and the thread's environment files give a process. */
-  projectEnvironment(place: TerminalPlace): Promise<Record<string, string>>;
+  /** What the project's and the thread's environment files give a process, and what they can't. */
+  projectEnvironment(
+    place: TerminalPlace,
+  ): Promise<{ environment: Record<string, string>; skipped?: EnvLaunchPreview['skipped'] }>;
   stop?(pid: number, graceMs?: number): Promise<void>;
   log?: Log;
 }
@@ -291,11 +295,11 @@ export class PtyService {
     );
     const cwd = await terminalDirectory(base, directory);
     const { shell, environment } = await this.#shell();
-    const own = await this.#projectEnvironment({ projectId, threadId, cwd, directory: directory ?? '' });
+    const { own, missing } = await this.#projectEnvironment({ projectId, threadId, cwd, directory: directory ?? '' });
     ensureActive();
     const process = this.#spawn(shell, loginArguments(shell), { ...size, cwd, env: { ...environment, ...own } });
     this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, shell, cwd);
-    return this.#commit({ id, source: 'user_terminal', projectId, threadId, cwd, shell }, process);
+    return this.#commit({ id, source: 'user_terminal', projectId, threadId, cwd, shell }, process, missing);
   }
 
   async #createActionSession(
@@ -314,7 +318,7 @@ export class PtyService {
     const base = await this.#projectFolder(projectId, scopeBucketId, 'Actions require a local Reroruv project');
     const cwd = await terminalDirectory(base);
     const { shell, environment } = await this.#shell();
-    const own = await this.#projectEnvironment({ projectId, threadId, cwd, directory: '', script });
+    const { own, missing } = await this.#projectEnvironment({ projectId, threadId, cwd, directory: '', script });
     ensureActive();
     const guarded = failFastActionScript(script, actionShellFamily(shell));
     const process = this.#spawn(shell, scriptArguments(shell, guarded), {
@@ -323,7 +327,7 @@ export class PtyService {
       env: { ...environment, ...kept, ...own },
     });
     this.#options.trackProcess(`pty:${id}`, projectId, threadId, process.pid, script, cwd);
-    return this.#commit({ id, source: 'project_action', projectId, threadId, cwd, shell, script }, process);
+    return this.#commit({ id, source: 'project_action', projectId, threadId, cwd, shell, script }, process, missing);
   }
 
   async #createCommandSession(
@@ -449,12 +453,13 @@ export class PtyService {
   }
 
   /** In the same turn as the spawn, so that nothing of the process is lost and no cancelled start leaves one behind. */
-  #commit(facts: SessionFacts, process: PtyProcess): TerminalStart {
+  #commit(facts: SessionFacts, process: PtyProcess, missing: readonly string[] = []): TerminalStart {
     const { id, projectId, cwd, shell, source } = facts;
     const session = new TerminalSession(facts, process, this.#page?.isLoadingMainFrame() ? 'loading' : 'here', (text) =>
       this.#send(session, text),
     );
     this.#sessions.set(id, session);
+    for (const each of missing) session.output.push(notice(each));
     process.onData((data) => {
       if (this.#sessions.get(id) !== session) return;
       session.lastActivityAt = Date.now();
@@ -489,12 +494,14 @@ export class PtyService {
     return { shell: await chooseShell(environment), environment };
   }
 
-  async #projectEnvironment(place: TerminalPlace): Promise<Record<string, string>> {
+  /** A process starts without what it can't have, and its terminal says so. */
+  async #projectEnvironment(place: TerminalPlace): Promise<{ own: Record<string, string>; missing: string[] }> {
     try {
-      return await this.#options.projectEnvironment(place);
+      const { environment, skipped = [] } = await this.#options.projectEnvironment(place);
+      return { own: environment, missing: skipped.map(({ name, reason }) => `${name} is not set here. ${reason}`) };
     } catch (error) {
       this.#log.error('Project env could not be applied to this process:', error);
-      return {};
+      return { own: {}, missing: [`The project's secrets are not set here. ${errorText(error)}`] };
     }
   }
 
