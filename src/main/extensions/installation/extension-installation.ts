@@ -22,6 +22,7 @@ import {
 } from '../copy/store-layout.ts';
 import type { BrowserExtensionService } from '../extension-service.ts';
 import { downloadWebStoreRelease, type WebStoreRelease } from '../packages/web-store.ts';
+import { MAX_EXTENSIONS } from '../registry/extension-registry.ts';
 import type { PreparedExtensionSource, PrepareProgress } from './build-copy.ts';
 import { resolveExtensionFolder } from './extension-folder.ts';
 import { prepareExtensionSource } from './prepare-extension.ts';
@@ -198,7 +199,7 @@ export class ExtensionInstallation {
   }
 
   async #install(job: InstallJob): Promise<BrowserExtensionView> {
-    const { environment, ready } = this.#extensions;
+    const { environment, ready, registry } = this.#extensions;
     const { input, context } = job;
     const report: Report = (...line) => this.#report(job, ...line);
     report('resolving', 'Finding the extension');
@@ -214,6 +215,9 @@ export class ExtensionInstallation {
         const { id } = prepared;
         if (!isExtensionId(id)) throw new Error('The extension did not produce a usable identity');
         assertLoadable(prepared);
+        // The registry would forget the oldest.
+        if (!registry.get(id) && registry.list().length >= MAX_EXTENSIONS)
+          throw new Error(`There is room for ${MAX_EXTENSIONS} extensions. Remove one first.`);
         report('registering', 'Installing');
         const record: BrowserExtensionRecord = {
           ...recordParts(prepared),

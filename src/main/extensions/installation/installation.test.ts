@@ -189,4 +189,13 @@ test('a folder is copied without what links to elsewhere, and refused where that
   };
   for (const [path, message] of Object.entries(refused)) await expect(install(path, 'folder')).rejects.toThrow(message);
   await expect(install('no id')).rejects.toThrow('That is not a Chrome Web Store id or link');
+
+  const record = extensions.registry.get(id);
+  for (let free = 40 - extensions.list().length; record && free > 0; free -= 1)
+    await extensions.registry.upsert({
+      ...record,
+      id: String.fromCodePoint(97 + (free % 16), 97 + (free >> 4)).repeat(16),
+    });
+  writeFileSync(join(old, 'manifest.json'), '{"manifest_version":3,"name":"One more"}');
+  await expect(install(old, 'folder')).rejects.toThrow('There is room for 40 extensions');
 });

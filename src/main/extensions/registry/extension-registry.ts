@@ -6,7 +6,7 @@ import { JsonStore, type JsonStoreStorage } from '../../storage/json-store.ts';
 import { MAX_WARNINGS, readExtensionRecord, readJars, readPagePath, readSiteHosts } from './extension-record.ts';
 
 export const EXTENSION_REGISTRY_PATH = 'browser/extensions.json';
-const MAX_EXTENSIONS = 40;
+export const MAX_EXTENSIONS = 40;
 const LOAD_WARNING_PREFIX = 'It could not be loaded';
 
 interface RegistryFile {
