@@ -189,6 +189,20 @@ test('a model that does not load leaves nothing behind', async () => {
   expect(service.state()).toMatchObject({ models: [], settings: { enabled: false } });
 }, 90_000);
 
+test('a model that no longer loads is tried once for all threads, and the status says why', async () => {
+  await using it = await fixture();
+  const service = await it.open();
+  const { directory } = await service.importModel(await it.model('tiny.gguf'));
+  await service.dispose();
+  for (const file of await readdir(directory)) await writeFile(join(directory, file), 'GGUF broken');
+  for (const id of ['one', 'two', 'three']) it.addThread(id, `About ${id}`);
+  it.pids.length = 0;
+  const again = await it.open();
+  await vi.waitFor(() => expect(again.status()).toMatchObject({ indexing: false, pendingThreads: 3 }), 40_000);
+  expect(again.status().error).toContain('The local model could not be loaded');
+  expect(it.pids).toHaveLength(1);
+}, 90_000);
+
 test('a download goes on where it was cut, and a file with another digest is not installed', async () => {
   const content = Buffer.concat([Buffer.from('GGUF'), Buffer.alloc(300_000, 'x')]);
   const ranges: (string | undefined)[] = [];

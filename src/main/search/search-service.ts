@@ -486,10 +486,18 @@ export class SearchService {
     this.#publish();
   }
 
-  async #performSweep(reason: SweepReason, model: InstalledSearchModel, signal: AbortSignal): Promise<void> {
+  async #performSweep(reason: SweepReason, model: InstalledSearchModel, stopped: AbortSignal): Promise<void> {
     const { log } = this.#services;
+    const failed = new AbortController();
+    const signal = AbortSignal.any([stopped, failed.signal]);
+    const embed = async (texts: string[]) => {
+      const runtime = await this.#ensureRuntime(model);
+      // What can't be loaded for one thread can't be for the next.
+      await runtime.warm().catch((error: unknown) => failed.abort(error));
+      return runtime.embed(texts, signal, 'background');
+    };
     try {
-      const result = await this.#index.sweep((texts) => this.#embed(model, texts, signal, 'background'), {
+      const result = await this.#index.sweep(embed, {
         ...this.#indexingOptions(model, signal),
         onProgress: () => this.#publish(),
         onError: ({ id, title }, error) => {
@@ -504,7 +512,7 @@ export class SearchService {
       });
       log.dev(`Thread embedding index swept (${reason})`, result);
     } catch (error) {
-      if (signal.aborted) return;
+      if (stopped.aborted) return;
       this.#sweepError = errorText(error);
       log.error('Thread embedding index sweep failed:', error);
     }
