@@ -1,11 +1,13 @@
 import { lstat, rm } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Logger } from '../../base/logger.ts';
 import { GitCommandError, gitText, guardOf, hasSucceeded, runGitProgram } from '../git-runner.ts';
 import type { GitRun, GitRunOptions, RepositoryGuard } from '../git-runner.ts';
 
-const STALE_INDEX_LOCK_AGE_MS = 10 * 60_000;
+/** A commit may hold the lock while its message is written or its hooks run. */
+const STALE_INDEX_LOCK_AGE_MS = 2 * 60 * 60_000;
 const INDEX_LOCK_RETRY_DELAYS_MS = [100, 300, 800];
 /** A hook may run the project's tests. */
 const ASKED_TIMEOUT_MS = 30 * 60_000;
@@ -83,7 +85,8 @@ export class GitClient {
       const lock = await this.#lockInTheWay(run);
       const delay = lock && delays.next().value;
       if (!lock || !delay) throw new GitCommandError(args, lock ? namingTheLock(run, lock.path) : run);
-      if (Date.now() - lock.changedAt > STALE_INDEX_LOCK_AGE_MS) await breakStaleIndexLock(lock.path);
+      if (Date.now() - lock.changedAt > Math.min(STALE_INDEX_LOCK_AGE_MS, uptime() * 1000))
+        await breakStaleIndexLock(lock.path);
       await pause(delay);
     }
   }
