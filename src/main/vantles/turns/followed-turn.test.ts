@@ -179,10 +179,16 @@ test('what the permission level allows passes; a card is answered into the run, 
   await expect.poll(() => turn.cards.permissions().map(({ id }) => id)).toEqual(['ask']);
   expect(turn.cards.permissions()[0]?.policy?.risk).toBe('critical');
   vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
-  await expect(turn.cards.settlePermission('ask', 'once')).rejects.toThrow(
-    'Nobody knows whether the answer reached the agent on Attic. Connection lost.',
-  );
-  await Promise.all([turn.cards.settlePermission('ask', 'once'), turn.cards.settlePermission('ask', 'reject')]);
+  // Each also in a second window.
+  const answer = (...replies: ('once' | 'reject')[]) =>
+    Promise.allSettled(replies.map((reply) => turn.cards.settlePermission('ask', reply)));
+  const lost = new Error('Nobody knows whether the answer reached the agent on Attic. Connection lost.');
+  expect(await answer('once', 'once')).toMatchObject([{ reason: lost }, { reason: lost }]);
+  expect(await answer('once', 'once', 'reject')).toMatchObject([
+    { status: 'fulfilled' },
+    { status: 'fulfilled' },
+    { reason: expect.objectContaining({ message: expect.stringContaining('An earlier answer had reached') }) },
+  ]);
   expect(run.inputs.map(([line]) => JSON.parse(line).response)).toEqual([
     { subtype: 'success', request_id: 'change', response: { behavior: 'allow', updatedInput: change } },
     { subtype: 'success', request_id: 'ask', response: { behavior: 'allow', updatedInput: input } },

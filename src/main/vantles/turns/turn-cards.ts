@@ -54,8 +54,8 @@ export class TurnCards {
   readonly #unjudged = new Map<string, PermissionRequest>();
   readonly #permissions = new Map<string, PermissionRequest>();
   readonly #questions = new Map<string, PendingQuestionRequest>();
-  /** Their answer is on its way. */
-  readonly #settling = new Set<string>();
+  /** The answers that are on their way. */
+  readonly #settling = new Map<string, { answer: string; arrival: Promise<EarlierAnswer> }>();
   /** What was answered without an agent that confirmed it. */
   readonly #unsure = new Map<string, Set<string>>();
 
@@ -149,10 +149,12 @@ export class TurnCards {
   /** Nothing happens for a request that is settled already. */
   async settlePermission(requestId: string, reply: PermissionReply, message?: string): Promise<void> {
     const request = this.#permissions.get(requestId);
-    if (!request || this.#settling.has(requestId)) return;
+    if (!request) return;
+    const answer = reply === 'reject' ? reply : 'once';
+    const consequence = reply === 'reject' ? ' What it asked for may have been done.' : '';
+    if (this.#settling.has(requestId)) return this.#joinEarlier(requestId, answer, consequence);
     const { id: sessionId } = this.#binding.session;
     if (reply === 'always') await this.#parts.allowForGood(request);
-    const answer = reply === 'reject' ? reply : 'once';
     // The harness may be gone before its answer is confirmed.
     this.#binding.wasRejected = answer === 'reject' && message === undefined;
     const earlier = await this.#settle(requestId, answer, () =>
@@ -163,7 +165,7 @@ export class TurnCards {
       this.#binding.wasRejected = false;
       await this.#parts.save();
     }
-    await this.#tellOfEarlier(earlier, reply === 'reject' ? ' What it asked for may have been done.' : '');
+    await this.#tellOfEarlier(earlier, consequence);
   }
 
   /** Within the run, which goes on with the answers, or without them. */
@@ -195,6 +197,13 @@ export class TurnCards {
     }
   }
 
+  /** Whoever answers as well, as in a window that was loaded again, learns what becomes of the answer that is on its way. */
+  async #joinEarlier(requestId: string, answer: string, consequence?: string): Promise<void> {
+    const first = this.#settling.get(requestId);
+    const earlier = await first?.arrival;
+    await this.#tellOfEarlier(earlier && first?.answer === answer ? earlier : 'counts', consequence);
+  }
+
   async #tellOfEarlier(earlier: EarlierAnswer, consequence = ''): Promise<void> {
     if (earlier === 'none') return;
     const name = await this.#parts.vantleName();
@@ -210,8 +219,9 @@ export class TurnCards {
     answers: string[][] | undefined,
     deliver: () => Promise<void>,
   ): Promise<void> {
-    if (this.#settling.has(requestId)) return;
-    const earlier = await this.#settle(requestId, JSON.stringify(answers ?? null), deliver);
+    const answer = JSON.stringify(answers ?? null);
+    if (this.#settling.has(requestId)) return this.#joinEarlier(requestId, answer);
+    const earlier = await this.#settle(requestId, answer, deliver);
     this.#parts.publish({
       type: 'question.resolved',
       sessionId: this.#binding.session.id,
@@ -230,27 +240,32 @@ export class TurnCards {
 
   /** A card whose answer did not arrive stays open. */
   async #settle(requestId: string, answer: string, deliver: () => Promise<void>): Promise<EarlierAnswer> {
-    const tried = this.#unsure.get(requestId) ?? new Set();
-    const isRepeated = tried.size === 1 && tried.has(answer);
-    this.#unsure.set(requestId, tried.add(answer));
-    this.#settling.add(requestId);
+    const arrival = this.#bring(requestId, answer, deliver);
+    this.#settling.set(requestId, { answer, arrival });
     try {
-      const isFirst = await deliver().then(
-        () => true,
-        (error: unknown) => {
-          if (errorText(error) !== VANTLE_ANSWERED_BEFORE) throw error;
-          return false;
-        },
-      );
-      this.#forget(requestId);
-      this.#binding.resolved.push(requestId);
-      await this.#parts.save();
-      if (!isFirst) return isRepeated ? 'none' : 'counts';
-      // An older service takes every answer, and the agent the first of them.
-      return tried.size > 1 && this.#parts.timeThere() === undefined ? 'may count' : 'none';
+      return await arrival;
     } finally {
       this.#settling.delete(requestId);
     }
+  }
+
+  async #bring(requestId: string, answer: string, deliver: () => Promise<void>): Promise<EarlierAnswer> {
+    const tried = this.#unsure.get(requestId) ?? new Set();
+    const isRepeated = tried.size === 1 && tried.has(answer);
+    this.#unsure.set(requestId, tried.add(answer));
+    const isFirst = await deliver().then(
+      () => true,
+      (error: unknown) => {
+        if (errorText(error) !== VANTLE_ANSWERED_BEFORE) throw error;
+        return false;
+      },
+    );
+    this.#forget(requestId);
+    this.#binding.resolved.push(requestId);
+    await this.#parts.save();
+    if (!isFirst) return isRepeated ? 'none' : 'counts';
+    // An older service takes every answer, and the agent the first of them.
+    return tried.size > 1 && this.#parts.timeThere() === undefined ? 'may count' : 'none';
   }
 
   #forget(requestId: string): void {
