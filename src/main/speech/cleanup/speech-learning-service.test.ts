@@ -47,6 +47,15 @@ test('a lesson learned again grows surer, and holds only where it was learned', 
   expect(service.list()).toHaveLength(2);
 });
 
+test('instances that share the lessons keep each other’s', async () => {
+  const { service, learn, open } = await fixture();
+  const other = await open();
+  const [first] = await learn(project('one'), 'Capitalize greetings.');
+  await other.setEnabled(first!.id, false);
+  await learn(project('one'), 'Use commas.');
+  expect(service.list().map(({ enabled }) => enabled)).toEqual([false, true]);
+});
+
 test('changed white space teaches nothing, and asks no model', async () => {
   const { service, learner } = await fixture();
   const correction = { insertedText: 'a b', sentText: 'a\n\nb ', scope: { kind: 'inbox' } as const, sentAt: 1 };
@@ -55,11 +64,13 @@ test('changed white space teaches nothing, and asks no model', async () => {
 });
 
 test('a full project forgets what is switched off first', async () => {
-  const { service, learn } = await fixture();
+  const { service, learn, learner } = await fixture();
   const [off] = await learn(project('one'), 'rule off');
   await service.setEnabled(off!.id, false);
   await learn({ kind: 'inbox' }, 'rule inbox');
-  for (let count = 0; count < 200; count++) await learn(project('one'), `rule ${count}`);
+  const rules = Array.from({ length: 200 }, (_, count) => `rule ${count}`);
+  learner.mockResolvedValueOnce(rules.map((instruction) => ({ kind: 'style', instruction, examples: [] })));
+  await service.observe({ insertedText: 'a', sentText: 'b', scope: project('one'), sentAt: 2000 });
   expect(service.list(project('one'))).toHaveLength(200);
   expect(service.list().some(({ id }) => id === off!.id)).toBe(false);
   expect(service.list({ kind: 'inbox', threadId: 'x' })).toHaveLength(1);

@@ -11,10 +11,11 @@ import type {
   SpeechPlatformTarget,
   SpeechRuntime,
 } from '../../../lib/types/speech.ts';
-import { isRecord } from '../../../lib/validation.ts';
 import { Logger } from '../../base/logger.ts';
-import { pathIsAccessible, readJson, writeJson } from '../../base/stored-files.ts';
+import { pathIsAccessible } from '../../base/stored-files.ts';
+import type { JsonStore } from '../../storage/json-store.ts';
 import type { SpeechModelReference } from '../speech-backend.ts';
+import { sharedList } from '../storage/shared-list.ts';
 
 const MISSING = 'The model path is no longer available.';
 const INCOMPATIBLE = 'The selected model is incompatible with this operation.';
@@ -32,11 +33,13 @@ interface InstalledSpeechModelsOptions {
 /** The models on this device: downloaded ones, and the user's own, which stay where they lie. */
 export class InstalledSpeechModels {
   readonly #options: InstalledSpeechModelsOptions;
-  readonly #writes = new KeyedQueue();
+  readonly #store: JsonStore<InstalledSpeechArtifact[]>;
+  readonly #changes = new KeyedQueue();
   #artifacts: InstalledSpeechArtifact[] = [];
 
   constructor(options: InstalledSpeechModelsOptions) {
     this.#options = options;
+    this.#store = sharedList(options.path, 'artifacts', 'aside');
   }
 
   get all(): readonly InstalledSpeechArtifact[] {
@@ -45,17 +48,19 @@ export class InstalledSpeechModels {
 
   async load(): Promise<void> {
     try {
-      const stored = await readJson(this.#options.path);
-      if (isRecord(stored) && stored['version'] === 1 && Array.isArray(stored['artifacts']))
-        this.#artifacts = stored['artifacts'] as InstalledSpeechArtifact[];
+      await this.#take(await this.#store.read());
     } catch (error) {
       Logger.error('Could not load speech model index', error);
     }
-    for (const artifact of this.#artifacts) {
+  }
+
+  async #take(artifacts: InstalledSpeechArtifact[]): Promise<void> {
+    for (const artifact of artifacts) {
       artifact.available = await pathIsAccessible(this.#placeOf(artifact));
       if (artifact.available) delete artifact.unavailableReason;
       else artifact.unavailableReason = MISSING;
     }
+    this.#artifacts = artifacts;
   }
 
   find(artifactId: string, runtime?: SpeechRuntime): InstalledSpeechArtifact | undefined {
@@ -96,8 +101,7 @@ export class InstalledSpeechModels {
   }
 
   async recordInstalled(artifact: SpeechModelArtifact, installedAt: number): Promise<void> {
-    this.#artifacts = this.#artifacts.filter(({ artifactId }) => artifactId !== artifact.id);
-    this.#artifacts.push({
+    const installed: InstalledSpeechArtifact = {
       artifactId: artifact.id,
       runtime: artifact.runtime,
       revision: artifact.repositoryRevision,
@@ -107,8 +111,8 @@ export class InstalledSpeechModels {
       externalReference: false,
       available: true,
       capability: artifact.capability,
-    });
-    await this.#save();
+    };
+    await this.#change((stored) => [...stored.filter(({ artifactId }) => artifactId !== artifact.id), installed]);
   }
 
   /** Takes over a model of the user's own; once more the same path is the same model. */
@@ -121,22 +125,21 @@ export class InstalledSpeechModels {
     }
     if (!(await pathIsAccessible(importPath))) throw new Error('The model path does not exist.');
     const artifactId = `imported-${createHash('sha256').update(importPath).digest('hex').slice(0, 16)}`;
-    let artifact = this.#artifacts.find((each) => each.artifactId === artifactId);
-    if (!artifact) {
-      artifact = {
-        artifactId,
-        runtime,
-        installedAt: Date.now(),
-        source: 'import',
-        externalReference: true,
-        available: true,
-      };
-      this.#artifacts.push(artifact);
-    }
-    Object.assign(artifact, { importPath, available: true }, capability && { capability });
-    delete artifact.unavailableReason;
-    await this.#save();
-    return { ...artifact };
+    let registered: InstalledSpeechArtifact = {
+      artifactId,
+      runtime,
+      installedAt: Date.now(),
+      source: 'import',
+      externalReference: true,
+      available: true,
+    };
+    await this.#change((stored) => {
+      const known = stored.find((each) => each.artifactId === artifactId);
+      registered = { ...registered, ...known, importPath, available: true, ...(capability && { capability }) };
+      delete registered.unavailableReason;
+      return known ? stored.with(stored.indexOf(known), registered) : [...stored, registered];
+    });
+    return { ...registered };
   }
 
   /** Leaves the user's files alone. */
@@ -156,12 +159,12 @@ export class InstalledSpeechModels {
   }
 
   async #forget(artifactId: string): Promise<void> {
-    this.#artifacts = this.#artifacts.filter((each) => each.artifactId !== artifactId);
-    await this.#save();
+    await this.#change((stored) => stored.filter((each) => each.artifactId !== artifactId));
   }
 
-  #save(): Promise<void> {
-    return this.#writes.run('', () => writeJson(this.#options.path, { version: 1, artifacts: this.#artifacts }));
+  /** Other instances install models, too. */
+  #change(change: (stored: InstalledSpeechArtifact[]) => InstalledSpeechArtifact[]): Promise<void> {
+    return this.#changes.run('', async () => this.#take(await this.#store.update(change)));
   }
 }
 
