@@ -68,7 +68,7 @@ interface SecretUtility {
 export interface SecretUtilities {
   get(id: string): Promise<SecretUtility | null | undefined>;
   list(): Promise<SecretUtility[]>;
-  update(id: string, patch: { credentials: UtilityCredential[] }): Promise<unknown>;
+  change(id: string, patchOf: (current: SecretUtility) => Pick<SecretUtility, 'credentials'>): Promise<unknown>;
 }
 
 type Vault = Pick<SecretsService, 'save' | 'resolve' | 'remove'>;
@@ -249,11 +249,10 @@ export class AgentSecretService {
       ownerId: utilityId,
       label: `${utility.name} · ${label}`,
     });
-    const credentials = [
-      ...utility.credentials.filter((credential) => !isSame(credential)),
-      { id, label, secretRef, required: false, environmentVariable },
-    ];
-    await this.#utilities.update(utilityId, { credentials });
+    const credential = { id, label, secretRef, required: false, environmentVariable };
+    await this.#utilities.change(utilityId, ({ credentials }) => ({
+      credentials: [...credentials.filter((each) => !isSame(each)), credential],
+    }));
   }
 
   async #writeSecretFile(threadId: string, environmentVariable: string, value: string): Promise<string> {
