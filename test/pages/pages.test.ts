@@ -302,6 +302,27 @@ describe('drafts', () => {
     await soon(() => message(page).inputValue()).toBe('For later');
   });
 
+  test('what is chosen after asking for a new thread is for that one, and its list stays open as it comes', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
+    await page.getByRole('button', { name: 'New thread', exact: true }).click();
+    await page.getByRole('combobox', { name: 'Agent' }).click();
+    await page.getByRole('option', { name: 'Codex' }).click();
+    await page.getByRole('combobox', { name: 'Permissions' }).click();
+    await page.getByRole('option', { name: 'Full Access' }).hover();
+    await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+    await page.getByRole('heading', { name: 'New Thread' }).waitFor();
+    await page.keyboard.press('Enter');
+    const its = [expect.anything(), expect.stringMatching(/^new-/)];
+    await soon(() => callsOf(page, 'thread:updateSettings')).toMatchObject([
+      [...its, { harnessId: 'codex' }],
+      [...its, { harnessId: 'codex', permissionLevel: 'full_access' }],
+    ]);
+    await page.keyboard.type('Go on');
+    await soon(() => message(page).inputValue()).toBe('Go on');
+  });
+
   test('what is typed while a chosen folder is opened waits for its thread', async () => {
     const page = await host.open({ scenario: 'empty' });
     await page.evaluate(() => standIn.held.set('project:findByPath', Promise.withResolvers()));

@@ -41,17 +41,17 @@ const FILES = [
 /** Who does the next turn, with which model, and how much it may do unasked. */
 export const TurnPickers = memo(
   function TurnPickers({ thread }: { thread: Thread }) {
-    const { threads, settings: preferences } = useWorkspace();
+    const workspace = useWorkspace();
     const { settings = {} } = thread;
     const isChat = thread.projectId === INBOX_PROJECT_ID || thread.projectId === GLOBAL_BROWSER_PROJECT_ID;
-    const change = (next: ThreadSettings) => void threads.changeSettings(thread, next);
+    const change = (next: ThreadSettings) => void workspace.chooseSettings(thread, next);
     return (
       <>
         <SettingsPickers
           thread={thread}
           settings={settings}
           onChange={change}
-          onModel={(next) => void preferences.followModel(next)}
+          onModel={(next) => void workspace.settings.followModel(next)}
           isConfined={isChat && !settings.fileSystemMode}
         />
         {isChat && (

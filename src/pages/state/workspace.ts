@@ -9,6 +9,7 @@ import {
   INBOX_PROJECT_ID,
   type Thread,
   type ThreadAddress,
+  type ThreadSettings,
 } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { VantleRegistryState } from '../../lib/types/vantle.ts';
@@ -34,6 +35,7 @@ import { type MachineOfProject, Projects } from './projects.ts';
 import { Quotas, type QuotaOwner } from './quotas.ts';
 import { Scopes } from '../scopes/scopes.ts';
 import { Settings } from './settings.ts';
+import { saysTheSame } from './says-the-same.ts';
 import { isGone, settingsForNew } from './settings-for-new.ts';
 import { once, Store } from './store.ts';
 import type { ThreadHit } from './thread-search.ts';
@@ -336,6 +338,19 @@ export class Workspace {
     this.#beginning.set(place, begun);
     const thread = await begun;
     if (thread) this.navigation.arriveAt(thread.id, from);
+  }
+
+  /** What is chosen from the moment a new thread is asked for until it is there is for that one. */
+  async chooseSettings(thread: Thread, next: ThreadSettings): Promise<void> {
+    const [begun] = await Promise.all(this.#beginning.values());
+    if (!begun) return this.threads.changeSettings(thread, next);
+    const { settings: before = {} } = thread;
+    const { settings } = this.threads.get(begun.id) ?? begun;
+    const chosen = Object.keys({ ...before, ...next }).flatMap((name) => {
+      const key = name as keyof ThreadSettings;
+      return saysTheSame(before[key], next[key]) ? [] : [[key, next[key]]];
+    });
+    await this.threads.changeSettings(begun, withoutAbsent({ ...settings, ...Object.fromEntries(chosen) }));
   }
 
   async #beginThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
