@@ -32,10 +32,7 @@ export function installBrowser(
     sweepUnclaimedBrowserProfiles(profilesFolder, {
       instances: core.instances,
       projectIds: () => new ProjectRepo(core.database).listIdsViaWorker(),
-      boxIds: async () => {
-        const list = await library.tabs.stored();
-        return list && new Set(list.boxes.map(({ id }) => id));
-      },
+      boxIds: () => library.boxIds(),
     }),
   );
   return browser;

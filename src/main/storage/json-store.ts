@@ -1,4 +1,5 @@
-import { rename } from 'node:fs/promises';
+import { readdir, rename } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
@@ -6,6 +7,7 @@ import { readJson } from '../base/stored-files.ts';
 
 /** Nobody holds a document longer than it takes to read and write it. */
 const LOCK_TIMEOUT_MS = 10_000;
+const DAMAGED = '.damaged-';
 
 /** What a store needs of the configuration store. */
 export interface JsonStoreStorage {
@@ -91,9 +93,15 @@ export class JsonStore<T> {
     }
   }
 
+  /** Whether a damaged file lies beside the document, which may lack what that one held. */
+  async hasSetAside(): Promise<boolean> {
+    const path = this.storage.resolve(this.options.path);
+    return (await readdir(dirname(path))).some((name) => name.startsWith(`${basename(path)}${DAMAGED}`));
+  }
+
   private async setAside(damage: unknown): Promise<void> {
     const path = this.storage.resolve(this.options.path);
-    const kept = `${path}.damaged-${Date.now()}`;
+    const kept = `${path}${DAMAGED}${Date.now()}`;
     await rename(path, kept);
     this.log.error(`A damaged file was set aside as "${kept}":`, damage);
   }

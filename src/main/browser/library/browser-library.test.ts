@@ -4,6 +4,8 @@ import { expect, test } from 'vitest';
 import { startTestBrowser } from '../../../../test/support/browser-in-memory.ts';
 import type { GlobalBrowserTabsSnapshot } from '../../../lib/types/browser/browser-library.ts';
 import { WebSite } from '../../../../test/support/web-site.ts';
+import { StorageEngine } from '../../storage/storage-engine.ts';
+import { BrowserLibrary } from './browser-library.ts';
 import { extractIconHref, Favicons } from './favicons.ts';
 import { parseBrowserBookmarksSnapshot, parseBrowserHistorySnapshot } from './history-and-bookmarks.ts';
 import { parseGlobalBrowserTabsSnapshot } from './tab-list.ts';
@@ -76,6 +78,18 @@ test('a damaged file reads as empty and is kept aside by the next save', async (
   expect(await invoke('browser:loadBookmarks')).toEqual({ bookmarks: [], groups: [] });
   await invoke('browser:saveBookmarks', { bookmarks: [{ url }] });
   expect(globSync(`${file}.damaged-*`).map((kept) => readFileSync(kept, 'utf8'))).toEqual(['{"bookmarks": [']);
+});
+
+test('a damaged tab list never tells which boxes there are, not even once it is replaced', async () => {
+  const { root } = await startTestBrowser();
+  const library = new BrowserLibrary(new StorageEngine({ root }));
+  await library.saveTabs({ boxes: [{ id: 'box:work', name: 'Work' }] });
+  expect(await library.boxIds()).toEqual(new Set(['box:work']));
+  const [file = ''] = globSync(join(root, 'browser/tabs*.json'));
+  writeFileSync(file, '{');
+  expect(await library.boxIds()).toBeNull();
+  await library.saveTabs({ boxes: [] });
+  expect(await library.boxIds()).toBeNull();
 });
 
 test('instances that change the same lists lose nothing of each other, and bring nothing back', async () => {

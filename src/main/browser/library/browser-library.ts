@@ -74,6 +74,10 @@ class BrowserLibraryFile<Snapshot> {
   flush(): Promise<void> {
     return this.#store.flush();
   }
+
+  hasSetAside(): Promise<boolean> {
+    return this.#store.hasSetAside();
+  }
 }
 
 /** The global browser's tab list, history and bookmarks. */
@@ -92,6 +96,12 @@ export class BrowserLibrary {
   /** As the tab list was last loaded or saved. */
   getGlobalBrowserContextMenuBoxes(): readonly NamedChoice[] {
     return this.#boxes;
+  }
+
+  /** Null when there is no list that surely names them all. */
+  async boxIds(): Promise<ReadonlySet<string> | null> {
+    const list = await this.tabs.stored();
+    return list && !(await this.tabs.hasSetAside()) ? new Set(list.boxes.map(({ id }) => id)) : null;
   }
 
   async readBoxes(): Promise<void> {
