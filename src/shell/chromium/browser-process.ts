@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, realpathSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,6 +8,7 @@ import { errorCode } from '../../lib/error-code.ts';
 import { DevToolsConnection } from './devtools-connection.ts';
 
 const ENOUGH_SHARED_MEMORY = 4e9;
+const NEW_PROFILE_BYTES = 16e6;
 /** One that hangs is gone after half a second. */
 const PAGES_LIMIT_MS = 1_000;
 /** So long after a page has gone the browser is still writing what the page had stored. */
@@ -39,7 +40,14 @@ export class BrowserProcess {
     this.#child = spawn(program, [...commonFlags(realpathSync(profile)), ...flags], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // On a desktop without a session bus the browser would start one of its own.
-      env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...process.env, ...environment },
+      env: {
+        DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+        // Memory of pages is not left in a folder that nobody would remove with the profile.
+        BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'),
+        ...process.env,
+        ...localeForPaths(),
+        ...environment,
+      },
       // Ctrl+C in a terminal reaches the whole group; the pages must stay until the program has saved.
       detached: true,
     });
@@ -128,20 +136,37 @@ function commonFlags(profile: string): string[] {
   ];
 }
 
+/** In a locale that is not installed, or not of Unicode, the browser finds no file whose path goes beyond ASCII. */
+function localeForPaths({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return {};
+  const { stdout, stderr } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
+  if (!stdout || (stdout.trim() === 'UTF-8' && stderr === '')) return {};
+  const language = LANGUAGE || LC_ALL || LC_MESSAGES || LANG;
+  return { LC_ALL: 'C.UTF-8', ...(language && { LANGUAGE: language }) };
+}
+
 /** Containers often have so little that pages crash. */
 function hasLittleSharedMemory(): boolean {
   if (process.platform !== 'linux' || !existsSync('/dev/shm')) return false;
-  const { bavail, bsize } = statfsSync('/dev/shm');
-  return bavail * bsize < ENOUGH_SHARED_MEMORY;
+  return freeBytes('/dev/shm') < ENOUGH_SHARED_MEMORY;
+}
+
+function freeBytes(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize;
 }
 
 /** Keeps the browser from offering translations and password storage. */
 function writePreferences(profile: string, preferences: object | undefined): void {
   const folder = join(profile, 'Default');
   mkdirSync(folder, { recursive: true });
+  const file = join(folder, 'Preferences');
+  // The browser would ask in words of its own, and never show a page.
+  if (!existsSync(file) && freeBytes(folder) < NEW_PROFILE_BYTES)
+    throw Object.assign(new Error(`ENOSPC: no space left on device, write '${file}'`), { code: 'ENOSPC' });
   try {
     writeFileSync(
-      join(folder, 'Preferences'),
+      file,
       JSON.stringify({ translate: { enabled: false }, credentials_enable_service: false, ...preferences }),
       { flag: 'wx' },
     );
