@@ -96,7 +96,20 @@ tell() {
   echo "$1" >&2
   [ -n "$DISPLAY$WAYLAND_DISPLAY" ] && (notify-send -a ${APP_NAME} ${APP_NAME} "$1" ||
     gdbus call --session -d org.freedesktop.Notifications -o /org/freedesktop/Notifications \
-      -m org.freedesktop.Notifications.Notify ${APP_NAME} 'uint32 0' '' ${APP_NAME} "$1" '@as []' '@a{sv} {}' 'int32 10000') >/dev/null 2>&1 &
+      -m org.freedesktop.Notifications.Notify ${APP_NAME} 'uint32 0' '' ${APP_NAME} "$1" '@as []' '@a{sv} {}' 'int32 10000' || \${2:-:} "$1") >/dev/null 2>&1 &
+}
+# Bare window managers show no notices.
+show() {
+  for program in zenity kdialog xmessage; do command -v $program && break; done
+  case $program in
+    zenity) zenity --error --no-markup --width=420 --title=${APP_NAME} --text="$1" ;;
+    kdialog) kdialog --title ${APP_NAME} --error "$1" ;;
+    *) xmessage "$1" ;;
+  esac
+}
+fail() {
+  tell "$1" show
+  exit 1
 }
 if [ ! -d "$home" ]; then
   tell "${APP_NAME} ${version} is being unpacked, which it needs once. That takes a few seconds."
@@ -104,15 +117,15 @@ if [ ! -d "$home" ]; then
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM
   if ! { mkdir -p "$store" && part=$(mktemp -d "$store/.part-XXXXXX") && tail -n +@ "$file" | tar -xz -C "$part"; }; then
-    tell "${APP_NAME} could not be unpacked into $store. Make sure that you may write there and that the disk has room, or download it again."
-    exit 1
+    fail "${APP_NAME} could not be unpacked into $store. Make sure that you may write there and that the disk has room, or download it again."
   fi
   # After a loss of power a folder of empty files would look whole, too.
   sync -f "$part" 2>/dev/null
-  mv -T "$part" "$home" 2>/dev/null || [ -d "$home" ] || exit 1
+  mv -T "$part" "$home" 2>/dev/null || [ -d "$home" ] || fail "${APP_NAME} could not be put into $store. Make sure that you may write there."
   rm -rf "$part"
   trap - EXIT HUP INT TERM
 fi
+[ -x "$home/bin/node" ] || fail "${APP_NAME} can't run: no program may be started from the disk that $store lies on. Let XDG_DATA_HOME name a folder on another disk, and start it again."
 for library in ${LIBRARY_FOLDERS.map((each) => `${each}/${RUNTIME_LIBRARY}`).join(' ')} none; do
   [ -e "$library" ] && break
 done

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -53,6 +53,9 @@ const openAbout = async (page: Page) => {
   await page.keyboard.press('Control+,');
   await page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'About' }).click();
 };
+
+const startAndFail = ({ file, folder: home }: InstalledMachine) =>
+  spawnSync(file, { env: { HOME: home, PATH: process.env['PATH'] }, encoding: 'utf8' });
 
 test('an installed version loads the next over a broken line, waits for an agent and for who types, and a quit installs it', async () => {
   using machine = new InstalledMachine(program, model.claudeEnvironment);
@@ -146,12 +149,22 @@ test('a release that can’t be trusted is refused, and one cut off by a crash g
 test('a file that came only in part says so, and leaves nothing half unpacked', async () => {
   using machine = new InstalledMachine(program);
   truncateSync(machine.file, 5_000_000);
-  const { status, stderr } = spawnSync(machine.file, {
-    env: { HOME: machine.folder, PATH: process.env['PATH'] },
-    encoding: 'utf8',
-  });
+  const { status, stderr } = startAndFail(machine);
   expect(stderr).toMatch(/could not be unpacked into .*download it again/);
   expect([status, machine.unpacked]).toEqual([1, []]);
+});
+
+test('a disk from which no program may be started is named', () => {
+  using machine = new InstalledMachine(program);
+  const name = /^home="\$store\/(.+)"$/m.exec(readFileSync(machine.file, 'latin1'))?.[1] ?? '';
+  const store = join(machine.folder, '.local/share/reroruv/unpacked');
+  mkdirSync(join(store, name, 'bin'), { recursive: true });
+  writeFileSync(join(store, name, 'bin/node'), '', { mode: 0o644 });
+  const { status, stderr } = startAndFail(machine);
+  expect([status, stderr]).toEqual([
+    1,
+    expect.stringContaining(`no program may be started from the disk that ${store}`),
+  ]);
 });
 
 test.skipIf(!TestDesktop.isAvailable())(
