@@ -77,15 +77,16 @@ export function createUpdater(options: CreateOptions): Updater {
   return {
     service,
     async cleanUp() {
+      // Nobody waits for that, and a build that does not update itself is replaced by hand.
+      if (installedFile !== undefined) {
+        void removeOtherUnpackedVersions(programRoot);
+        // Where earlier versions lay.
+        void removeOtherUnpackedVersions(join(userCacheFolder(), APP_SLUG, 'unpacked', basename(programRoot)));
+      }
       if (!cache || !service.status.canAutoUpdate) return;
       await client.cleanUp();
       await cleanUpdaterCache(cache.cacheDir, { installedVersion: options.currentVersion });
       if (platform === 'win32') await purgeStaging(false);
-      // Nobody waits for that.
-      if (installedFile === undefined) return;
-      void removeOtherUnpackedVersions(programRoot);
-      // Where earlier versions lay.
-      void removeOtherUnpackedVersions(join(userCacheFolder(), APP_SLUG, 'unpacked', basename(programRoot)));
     },
     finishInstall: () => client.finishInstall(),
   };
