@@ -112,6 +112,8 @@ export interface DesignExport {
   /** Relative to `directory`. */
   files: string[];
   root: string;
+  /** How many of the design's last pages did not fit. */
+  leftOut: number;
 }
 
 export const HISTORY_CAUSES = ['user', 'agent'] as const;

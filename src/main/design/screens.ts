@@ -9,8 +9,13 @@ const SCREEN_EXTENSION = '.html';
 
 type Page = Omit<DesignScreen, 'name'>;
 
-/** The pages of a design, its first page at the top, then those one folder below. A folder that is missing has none. */
+/** The pages that a board shows. */
 export async function listDesignScreens(absoluteFolder: string): Promise<DesignScreen[]> {
+  return (await listAllDesignScreens(absoluteFolder)).slice(0, MAX_DESIGN_SCREENS);
+}
+
+/** The pages of a design, its first page at the top, then those one folder below. A folder that is missing has none. */
+export async function listAllDesignScreens(absoluteFolder: string): Promise<DesignScreen[]> {
   const entries = await listed(absoluteFolder);
   const own = await pagesOf(absoluteFolder, entries);
   const first = own.filter(({ entry }) => entry === SERVED_FOLDER_ENTRY_FILE);
@@ -21,7 +26,6 @@ export async function listDesignScreens(absoluteFolder: string): Promise<DesignS
   }
   return pages
     .filter(({ entry }) => !isCanvasEntry(entry))
-    .slice(0, MAX_DESIGN_SCREENS)
     .map((page) => ({ ...page, name: designScreenName(page.entry) }));
 }
 

@@ -1,3 +1,4 @@
+import { MAX_DESIGN_SCREENS } from '../../lib/design/screen-entries.ts';
 import {
   DESIGN_EXPORT_FORMATS,
   SCREEN_ORDERS,
@@ -53,6 +54,9 @@ async function exportWork(
     message: many
       ? `Exported ${done.files.length} files to ${done.directory}`
       : `Exported to ${[done.directory, file].filter(Boolean).join('/')}`,
+    ...(done.leftOut > 0 && {
+      details: `Only the first ${MAX_DESIGN_SCREENS} pages are in it. Export the others one by one, or all as a ZIP.`,
+    }),
     action: { label: 'Show in folder', run: () => void notices.attempt(() => api.invoke('shell:revealPath', path)) },
   });
 }

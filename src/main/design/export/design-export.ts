@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withTimeout } from '../../../lib/async/timing.ts';
-import { isCanvasEntry } from '../../../lib/design/screen-entries.ts';
+import { isCanvasEntry, MAX_DESIGN_SCREENS } from '../../../lib/design/screen-entries.ts';
 import type { DesignExport, DesignExportFormat, ScreenCanvasPlan } from '../../../lib/types/design.ts';
 import type { Web } from '../../../shell/index.ts';
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
@@ -11,7 +11,7 @@ import type { DirectoryPreviews } from '../../core/directory-previews.ts';
 import { readScreenCanvas } from '../canvas/screen-canvas.ts';
 import { runDesignJob } from '../design-jobs.ts';
 import { resolveServedEntry, resolveServedFolder, servedFileUrl } from '../roots/served-folder.ts';
-import { listDesignScreens } from '../screens.ts';
+import { listAllDesignScreens } from '../screens.ts';
 import { writeExport } from './export-files.ts';
 import { printScreen } from './screen-paper.ts';
 
@@ -63,9 +63,10 @@ export class DesignExporter {
     const [project, folder] = await Promise.all([realpath(projectRoot), realpath(named.absolute)]);
     if (!isInside(project, folder)) throw new Error('Design folder escapes the project');
     const chosen = resolveServedEntry(folder, entry);
-    const entries = chosen
+    const wanted = chosen
       ? [chosen.segments.join('/')]
-      : (await listDesignScreens(folder)).map((screen) => screen.entry);
+      : (await listAllDesignScreens(folder)).map((screen) => screen.entry);
+    const entries = wanted.slice(0, MAX_DESIGN_SCREENS);
     if (entries.length === 0) throw new Error('This design has no screens to export');
     // Else a page that says so would be printed, or an archive written without any.
     if (chosen) await requireScreen(folder, entries[0] ?? '');
@@ -82,7 +83,9 @@ export class DesignExporter {
       format === 'pdf'
         ? await this.#printPages(folder, output, entries, canvas)
         : await runDesignJob('export', { root: folder, output, entries, format, canvas });
-    return { directory: target, files, root: projectRoot };
+    // An archive holds the whole folder.
+    const leftOut = format === 'zip' ? 0 : wanted.length - entries.length;
+    return { directory: target, files, root: projectRoot, leftOut };
   }
 
   async #printPages(
