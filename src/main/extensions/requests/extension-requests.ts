@@ -22,8 +22,6 @@ import {
   toPageRequest,
 } from '../wire/requests.ts';
 
-/** The page hands over what came since the last time, which a healthy extension keeps short. */
-const MAX_REQUESTS = 256;
 /** Patterns that reach a site at all, and those that reach what it sends over secure lines only. */
 const WEB_PATTERN = /^(?:<all_urls>$|(?:\*|https?):)/;
 const SECURE_PATTERN = /^(?:<all_urls>$|(?:\*|https):)/;
@@ -60,18 +58,18 @@ export class ExtensionRequests {
   async answer({ frames, native, downloads, cookies, pages }: BridgeNews): Promise<void> {
     const { push, framesOf, openPage, native: messaging } = this.#services;
     // In order: a message must not overtake the one before it.
-    for (const request of readRequests(native, MAX_REQUESTS, toNativeRequest))
+    for (const request of readRequests(native, toNativeRequest))
       if (this.#mayUse('nativeMessaging')) messaging.handle(request);
-    for (const command of readRequests(downloads, MAX_REQUESTS, toDownloadCommand))
+    for (const command of readRequests(downloads, toDownloadCommand))
       if (this.#mayUse('downloads'))
         await this.#extensions.environment.browser.downloads
           .applyExtensionCommand(command, this.#jar)
           .catch((error: unknown) => Logger.dev('Extension download requests could not be handled:', error));
     await Promise.all([
-      ...readRequests(frames, MAX_REQUESTS, toFrameRequest).map(async ({ id, tabId }) =>
+      ...readRequests(frames, toFrameRequest).map(async ({ id, tabId }) =>
         push({ kind: 'frames-result', id, frames: tabId === null ? null : await framesOf(tabId).catch(() => null) }),
       ),
-      ...readRequests(cookies, MAX_REQUESTS, toCookieRequest).map(async ({ requestId, filter }) =>
+      ...readRequests(cookies, toCookieRequest).map(async ({ requestId, filter }) =>
         push({
           kind: 'cookies-result',
           requestId,
@@ -81,7 +79,7 @@ export class ExtensionRequests {
           )),
         }),
       ),
-      ...readRequests(pages, MAX_REQUESTS, toPageRequest).map(async ({ requestId, page }) =>
+      ...readRequests(pages, toPageRequest).map(async ({ requestId, page }) =>
         push({
           kind: 'extension-page-result',
           requestId,

@@ -76,6 +76,9 @@ test('an extension gets the cookies of the sites that it may reach, if it has de
   expect(silent.told).toEqual([
     { kind: 'cookies-result', requestId: 1, error: 'The extension has not declared that it reads cookies' },
   ]);
+  // However many come at once, each is answered: an extension waits for that.
+  await silent.requests.answer({ frames: Array.from({ length: 1000 }, (_, index) => ({ id: index + 1 })) });
+  expect(silent.told).toHaveLength(1001);
 });
 
 test('an extension hears of downloads, and ends them, only where it has declared it', async () => {

@@ -14,8 +14,8 @@ const MAX_PAGE_LENGTH = 100;
 const DOWNLOAD_METHODS = ['cancel', 'pause', 'resume', 'erase'] as const;
 
 /** The requests of a queue that the app can act on. */
-export const readRequests = <T>(queue: unknown, limit: number, read: (value: unknown) => T | undefined): T[] =>
-  (Array.isArray(queue) ? queue.slice(0, limit) : []).map(read).filter((request) => request !== undefined) as T[];
+export const readRequests = <T>(queue: unknown, read: (value: unknown) => T | undefined): T[] =>
+  (Array.isArray(queue) ? queue : []).map(read).filter((request) => request !== undefined) as T[];
 
 export function toFrameRequest(value: unknown): ExtensionFrameRequest | undefined {
   if (!isRecord(value) || !isRequestId(value['id'])) return undefined;

@@ -46,9 +46,8 @@ test('a mailbox keeps what the app can act on', () => {
 test('requests of an extension are read one by one', () => {
   const filter = { secure: 'true', domain: 'a.example', partitionKey: {} };
   const cookies = [{ requestId: 1, filter }, { requestId: 0, filter }, { requestId: 2, filter: [] }, null];
-  expect(readRequests(cookies, 16, toCookieRequest)).toEqual([{ requestId: 1, filter: { domain: 'a.example' } }]);
-  expect(readRequests(cookies, 0, toCookieRequest)).toEqual([]);
-  expect(readRequests({}, 16, toCookieRequest)).toEqual([]);
+  expect(readRequests(cookies, toCookieRequest)).toEqual([{ requestId: 1, filter: { domain: 'a.example' } }]);
+  expect(readRequests({}, toCookieRequest)).toEqual([]);
   expect(
     [
       { id: 1.5, method: 'pause' },
