@@ -92,13 +92,13 @@ test('the old version stands until the quit is certain, and then the new one in 
 test('what was prepared goes in with any quit, and starts nothing', async () => {
   const { client, relaunched } = start();
   await client.check();
-  client.installOnQuit();
-  await expect.poll(() => client.installsOnQuit).toBe(true);
+  await client.installOnQuit();
+  expect(client.installsOnQuit).toBe(true);
   client.abandonInstall();
   await client.finishInstall();
   expect(readFileSync(program, 'utf8')).toBe('old');
-  client.installOnQuit();
-  await expect.poll(() => client.installsOnQuit).toBe(true);
+  await client.installOnQuit();
+  expect(client.installsOnQuit).toBe(true);
   await client.finishInstall();
   expect([readFileSync(program, 'utf8'), relaunched()]).toEqual(['new', false]);
 });

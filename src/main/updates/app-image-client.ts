@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { chmod, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { Logger } from '../base/logger.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
@@ -88,8 +89,8 @@ export class AppImageClient implements UpdateClient {
     );
   }
 
-  installOnQuit(): void {
-    this.#prepare(false).catch((error: unknown) => Logger.error('Updater: a quit will not install the update', error));
+  async installOnQuit(): Promise<void> {
+    await this.#prepare(false);
   }
 
   abandonInstall(): void {
@@ -161,7 +162,8 @@ export class AppImageClient implements UpdateClient {
       await copy.sync();
     } catch (error) {
       await rm(staged, { force: true }).catch(() => undefined);
-      throw new Error(`${dirname(file)} can't be written (${errorText(error)})`, { cause: error });
+      const reason = systemFailuresInWords(`${dirname(file)} can't be written: ${errorText(error)}`);
+      throw new Error(reason, { cause: error });
     }
     if ((await hashExistingFile(staged, CHECKSUM)) === artifact.sha512) return staged;
     await rm(staged, { force: true });

@@ -74,6 +74,8 @@ export class InstallGate {
   readonly #transferMs: readonly number[];
   #hooks: UpdateQuitHooks | undefined;
   #failure: InstallFailure | null = null;
+  /** Why a quit would not install what is ready. */
+  #quitObstacle: string | undefined;
   #unmarkRelaunch: (() => void) | undefined;
   #pending = false;
   #approved = false;
@@ -271,7 +273,7 @@ export class InstallGate {
   }
 
   #decide(work: Work[]): void {
-    const { client, records, updateState, announceWaiting, isStarting, isEditorOpen } = this.#with;
+    const { records, updateState, announceWaiting, isStarting, isEditorOpen } = this.#with;
     const isAutomatic = !this.#approved && !this.inBackground;
     if (isAutomatic && !this.#recovering && !this.#permitsTarget()) return;
     if (!this.#approved && isEditorOpen()) {
@@ -280,7 +282,7 @@ export class InstallGate {
       updateState({ state: 'downloaded', blockedReason: EDITOR_IS_OPEN });
       // The next start takes it up again.
       void records.keepPendingInstall({ pending: true, approved: false });
-      client.installOnQuit?.();
+      this.#prepareForQuit();
       return;
     }
     const interruptsNothing = work.length === 0 && !isStarting() && !(this.#recovering && isAutomatic);
@@ -291,15 +293,25 @@ export class InstallGate {
     if (!this.#poll) {
       void records.keepPendingInstall({ pending: true, approved: this.#approved });
       this.#poll = setInterval(() => void this.#evaluate(), this.#pollMs);
-      client.installOnQuit?.();
+      this.#prepareForQuit();
     }
     if (interruptsNothing) {
       // The person installs it, or leaves.
-      updateState({ state: 'downloaded', blockedReason: undefined, errorMessage: undefined });
+      updateState({ state: 'downloaded', blockedReason: this.#quitObstacle, errorMessage: undefined });
       return;
     }
     updateState({ state: 'waiting', blockedReason: undefined, errorMessage: undefined });
     announceWaiting(work);
+  }
+
+  #prepareForQuit(): void {
+    const { client, status, updateState } = this.#with;
+    this.#quitObstacle = undefined;
+    client.installOnQuit?.().catch((error: unknown) => {
+      Logger.error('Updater: a quit will not install the update', error);
+      this.#quitObstacle = `It can't be installed yet: ${errorText(error)}`;
+      if (status().state === 'downloaded') updateState({ blockedReason: this.#quitObstacle });
+    });
   }
 
   /** False holds the update: it failed to install before, and is left to the user. */

@@ -24,8 +24,8 @@ export interface UpdateClient {
   download(): Promise<void>;
   /** Ends the app and starts the new version. What prevents that is reported. */
   quitAndInstall(options: { silent: boolean; relaunch: boolean }): void;
-  /** Prepares the new version, so that it takes the old one's place whenever the app ends. */
-  installOnQuit?(): void;
+  /** Prepares the new version, so that it takes the old one's place whenever the app ends. Fails where it can't. */
+  installOnQuit?(): Promise<void>;
   /** Whether a new version takes the old one's place when the app ends. */
   readonly installsOnQuit?: boolean;
   /** The app goes on after all. */

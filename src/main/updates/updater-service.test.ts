@@ -53,7 +53,8 @@ class ScriptedClient implements UpdateClient {
     return this.obstacle;
   }
 
-  installOnQuit(): void {
+  async installOnQuit(): Promise<void> {
+    if (this.obstacle !== undefined) throw new Error(this.obstacle);
     this.installsOnQuit = true;
   }
 
@@ -190,6 +191,21 @@ test('an update that nobody asked for waits until the person leaves, installs it
     await updater.stop();
     expect([client.installsOnQuit, await records.dispatch()]).toEqual([false, null]);
   }
+});
+
+test('an update that a quit would not install says why, also after the agents have ended', async () => {
+  [work, present] = [[AGENT], true];
+  const updater = launch();
+  client.download = async () => {
+    client.obstacle = 'the disk is full';
+    client.onReport?.({ kind: 'downloaded', info: release('2.0.0') });
+  };
+  await updater.checkForUpdates();
+  await until(updater).toMatchObject({ state: 'waiting' });
+  work = [];
+  const blockedReason = "It can't be installed yet: the disk is full";
+  await until(updater).toMatchObject({ state: 'downloaded', blockedReason });
+  await updater.stop();
 });
 
 test('nothing is loaded for a place that can’t be written, until it can', async () => {
