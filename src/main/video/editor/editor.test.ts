@@ -8,7 +8,7 @@ import { VideoRuntimeInstaller } from '../render/install-runtime.ts';
 import { copyVideoStarter, listVideoStarters, startersRootOf } from '../starters/video-starters.ts';
 import { applyVideoEditOperations } from './apply-operations.ts';
 import { importAsset, importedPaths } from './import-media.ts';
-import { readGesture } from './video-editor-service.ts';
+import { type EditorOptions, readGesture, VideoEditorService } from './video-editor-service.ts';
 
 const APP = join(import.meta.dirname, '../../../..');
 let folder: string;
@@ -96,6 +96,13 @@ it('imports only what the user has chosen, and leaves nothing of what it refuses
   );
   const imported = await importAsset(film, source, chosen);
   expect(imported).toMatchObject({ name: 'Clip (1).PNG', kind: 'image', duration: 5, hasAudio: false });
+  const core = { privilegedIpc: { resolveScopedPath: chosen }, directoryPreviews: { expectWrites: () => undefined } };
+  const service = new VideoEditorService({
+    video: { core },
+    folder: async () => ({ folder: film }),
+  } as unknown as EditorOptions);
+  const owner = { projectId: 'p', threadId: 't' };
+  await expect(service.importAssets(owner, 'film', [source, join(folder, 'notes.txt')])).rejects.toThrow('notes.txt');
   expect(await readdir(join(film, 'assets'))).toEqual([`${imported.id}-Clip _1_.PNG`]);
 });
 

@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { webOrigin } from '../../../lib/browser/addresses.ts';
 import type {
   VideoEditAsset,
@@ -78,13 +80,19 @@ export class VideoEditorService {
       const { folder } = await this.#options.folder(owner, directory);
       const { privilegedIpc, directoryPreviews } = this.#options.video.core;
       const assets: VideoEditAsset[] = [];
-      for (const path of paths) {
-        const asset = await importAsset(folder, path, (chosen) =>
-          privilegedIpc.resolveScopedPath(chosen).catch(() => undefined),
-        );
-        // No page shows it yet.
-        directoryPreviews.expectWrites(folder, [asset.source, 'assets']);
-        assets.push(asset);
+      try {
+        for (const path of paths) {
+          const asset = await importAsset(folder, path, (chosen) =>
+            privilegedIpc.resolveScopedPath(chosen).catch(() => undefined),
+          );
+          // No page shows it yet.
+          directoryPreviews.expectWrites(folder, [asset.source, 'assets']);
+          assets.push(asset);
+        }
+      } catch (error) {
+        // Nobody would hear of those before it.
+        await Promise.all(assets.map(({ source }) => rm(join(folder, source), { force: true })));
+        throw error;
       }
       return assets;
     });
