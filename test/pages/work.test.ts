@@ -74,6 +74,8 @@ describe('files', () => {
     await text.press('Control+s');
     await page.getByText('An agent or another program changed this file').waitFor();
     await page.getByText('Of somebody else').waitFor();
+    await page.getByRole('button', { name: 'Keep mine' }).press('Enter');
+    await soon(() => page.getByText('Of somebody else').count()).toBe(0);
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
     await page.getByRole('button', { name: 'Save mine' }).click();
     await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('Mine');

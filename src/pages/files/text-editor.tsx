@@ -138,6 +138,8 @@ function chunkButton(choice: 'accept' | 'reject', act: (event: MouseEvent) => vo
   button.type = 'button';
   button.textContent = choice === 'accept' ? 'Keep mine' : 'Take theirs';
   button.addEventListener('mousedown', act);
+  // Keys make clicks without a count.
+  button.addEventListener('click', (event) => event.detail === 0 && act(event));
   return button;
 }
 
