@@ -49,8 +49,8 @@ function marketRegistry({ vault }: Core, { registry, editor, changed }: Utilitie
       for (const { id } of outcomes.flatMap(({ utility, removed }) => [utility, ...removed])) await changed.run(id);
       return outcomes;
     },
-    async update(id, patch) {
-      const utility = await registry.update(id, patch);
+    async change(id, patchOf) {
+      const utility = await registry.change(id, patchOf);
       await changed.run(id);
       return utility;
     },

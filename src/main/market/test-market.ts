@@ -11,7 +11,7 @@ export async function testMarket() {
   const server = await MarketServer.start(folders.at('github'));
   const storage = new StorageEngine({ root: folders.at('config') });
   const service = new UtilityRegistryService(storage);
-  const registry: MarketRegistry = Object.assign(service, { remove: (id: string) => service.delete(id) });
+  const registry = Object.assign(service, { remove: (id: string) => service.delete(id) }) satisfies MarketRegistry;
   return {
     server,
     storage,

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { skillText } from '../../../../test/support/market-server.ts';
 import { testMarket } from '../test-market.ts';
 import { AgentPluginService } from './agent-plugin-service.ts';
@@ -114,11 +114,18 @@ test('a plugin brings its skills and servers, keeps the user’s choices in an u
     'plugins/release/.mcp.json': servers('https://other.test'),
     'plugins/release/skills/tags/SKILL.md': null,
   });
+  const given = [...(local?.credentials ?? []), credential];
+  const owned = await registry.list();
+  vi.spyOn(registry, 'list').mockImplementationOnce(async () => {
+    // While the package is on its way.
+    await registry.update(local?.id ?? '', { credentials: given });
+    return owned;
+  });
   const second = await service.update(id);
   expect([second.installedAt, second.version, existsSync(first.installPath)]).toEqual([first.installedAt, '2', false]);
   expect((await it.installed()).slice(1)).toMatchObject([
     { id: notes?.id },
-    { id: local?.id, enabled: false, credentials: local?.credentials },
+    { id: local?.id, enabled: false, credentials: given },
     { name: 'remote', credentials: [] },
   ]);
   await service.uninstall(id);

@@ -152,7 +152,8 @@ export class AgentPluginService {
     let created: Utility[];
     try {
       await files.download(folder.absolute);
-      for (const { secretRef } of [...added, ...kept].flatMap(({ credentials }) => credentials)) {
+      const renewed = kept.map(({ known, utility }) => renewal(known, utility));
+      for (const { secretRef } of [...added, ...renewed].flatMap(({ credentials }) => credentials)) {
         const value = secrets.get(secretRef);
         if (value) await vault.save(value, secretRef);
       }
@@ -161,7 +162,8 @@ export class AgentPluginService {
       await Promise.allSettled([this.#discard([], relative), ...[...secrets.keys()].map((ref) => vault.remove(ref))]);
       throw error;
     }
-    for (const { id: utilityId, ...patch } of kept) await registry.update(utilityId, patch);
+    // Its credentials and sign-in may have changed during the download.
+    for (const { known, utility } of kept) await registry.change(known.id, (current) => renewal(current, utility));
 
     const now = Date.now();
     const plugin: InstalledPlugin = {
@@ -171,7 +173,7 @@ export class AgentPluginService {
       version: candidate.version,
       source: files.source,
       installPath: folder.absolute,
-      utilityIds: [...kept, ...created].map((utility) => utility.id),
+      utilityIds: [...kept.map(({ known }) => known), ...created].map((utility) => utility.id),
       installedAt: previous?.installedAt ?? now,
       updatedAt: now,
     };
@@ -228,29 +230,30 @@ function isNewer({ version, source }: PluginCandidate, installed: InstalledPlugi
   return version ? version !== installed.version : source.ref !== 'HEAD' && source.ref !== installed.source.ref;
 }
 
-/** A utility that stays in an update keeps its id, and with it the user's choices, credentials and sign-in. */
+/** A utility that stays in an update keeps its id, and with it the user's choices. */
 function matchUtilities(brought: readonly PluginUtility[], owned: readonly Utility[]) {
   const left = new Set(owned);
   const added: PluginUtility[] = [];
-  const kept: (Pick<Utility, 'id'> & Omit<PluginUtility, 'kind' | 'name'>)[] = [];
+  const kept: { known: Utility; utility: PluginUtility }[] = [];
   for (const utility of brought) {
     const known = [...left].find((each) => each.name === utility.name && destination(each) === destination(utility));
-    if (!known) {
-      added.push(utility);
-      continue;
-    }
-    left.delete(known);
-    const oauth = 'oauth' in known.config ? { oauth: known.config.oauth } : undefined;
-    const variables = known.credentials.map(({ environmentVariable }) => environmentVariable);
-    const fresh = utility.credentials.filter(({ environmentVariable }) => !variables.includes(environmentVariable));
-    kept.push({
-      id: known.id,
-      description: utility.description,
-      config: { ...utility.config, ...oauth },
-      credentials: [...known.credentials, ...fresh],
-    });
+    if (known) kept.push({ known, utility });
+    else added.push(utility);
+    if (known) left.delete(known);
   }
   return { kept, added };
+}
+
+/** What comes with the new version, beside the credentials and the sign-in that are there. */
+function renewal({ config, credentials }: Utility, utility: PluginUtility) {
+  const oauth = 'oauth' in config ? { oauth: config.oauth } : undefined;
+  const variables = credentials.map(({ environmentVariable }) => environmentVariable);
+  const fresh = utility.credentials.filter(({ environmentVariable }) => !variables.includes(environmentVariable));
+  return {
+    description: utility.description,
+    config: { ...utility.config, ...oauth },
+    credentials: [...credentials, ...fresh],
+  };
 }
 
 /** Who gets a utility's credentials; a server that moved is another utility. */

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { skillText } from '../../../../test/support/market-server.ts';
 import type { SkillInstallRequest } from '../../../lib/types/tools/skill-market.ts';
 import { testMarket } from '../test-market.ts';
@@ -195,6 +195,15 @@ test('what the person changed in a skill is left alone, until they replace it, a
   upstream.commit('Fourth', { 'skills/notes/SKILL.md': skillText('notes', 'Four') });
   expect(await it.outcomes()).toEqual(['updated', changed]);
   expect([home.read(file), await it.outcomes()]).toEqual(['Mine', ['current', changed]]);
+
+  upstream.commit('Fifth', { 'skills/notes/SKILL.md': skillText('notes', 'Five') });
+  const detail = await it.market.loadSkillMarketDetail('acme/tools/notes', { fresh: true });
+  vi.spyOn(it.market, 'loadSkillMarketDetail').mockImplementationOnce(async () => {
+    await registry.update(installed?.id ?? '', { config: { instructions: 'Written meanwhile' } });
+    return detail;
+  });
+  expect(await it.outcomes()).toEqual([changed, changed]);
+  expect((await it.installed())[0]?.config).toEqual({ instructions: 'Written meanwhile' });
 }, 60_000);
 
 test('a pass takes a baseline first, gives up on sources that are down, and runs no more once stopped', async () => {

@@ -173,10 +173,13 @@ export class SkillUpdateService {
     }
     if (held !== record.installedHash) return CHANGED;
 
-    const updated = await registry.update(entry.id, {
-      config: { ...entry.config, instructions },
-      ...(description && { description }),
-    });
+    // The person may have changed it while the market was read.
+    const updated = await registry.change(entry.id, (current) =>
+      managedHash(current) === held
+        ? { config: { ...entry.config, instructions }, ...(description && { description }) }
+        : {},
+    );
+    if (updated.kind !== 'skill' || updated.config.instructions !== instructions) return CHANGED;
     await this.#context.records.setInstalledHash(record.id, managedHash(updated));
     await reconcileFootprint(this.#context, 'Updated skill install folder was not refreshed:');
     return { outcome: 'updated' };
