@@ -1,9 +1,9 @@
 /** The text of a file by which Linux desktops know a program. */
 export function desktopEntry({ name, command, takesPaths = false, more = {} }: DesktopEntry): string {
+  // Desktops look whether the first word is there before they read "%%" as "%".
+  const words = command[0]?.includes('%') ? ['env', ...command] : command;
   // Backslashes count twice: once for the file, once for the command in it.
-  const quoted = command
-    .map((part) => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`)
-    .join(' ');
+  const quoted = words.map((part) => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`).join(' ');
   const lines = {
     Type: 'Application',
     Name: name,

@@ -28,6 +28,8 @@ test('the menu leads to the program that was started last, and keeps what its us
   writeFileSync(join(home, 'xdg-mime'), '#!/bin/sh\necho files.desktop\n', { mode: 0o755 });
   await write('/opt/my app/app-1', home);
   expect(readFileSync(path, 'utf8')).toMatch(/Name=Mine\n[^]*app-1" %F\n[^]*\nMimeType=inode\/directory;\n$/);
-  await write('/opt/my app/app-2');
-  expect(readFileSync(path, 'utf8')).toContain('TryExec=/opt/my app/app-2\n');
+  await write('/opt/100% mine/app-2');
+  expect(readFileSync(path, 'utf8')).toMatch(
+    /\nExec="env" "\/opt\/100%% mine\/app-2" %F\n[^]*TryExec=\/opt\/100% mine\/app-2\n/,
+  );
 });
