@@ -238,7 +238,8 @@ class Work {
     const outage = Date.now() < journal.outage.until ? OUTAGES[journal.outage.way] : undefined;
     // A worker's report is news, as a person's words are.
     if (/ reported the task “/.test(turn.prompt.text)) journal.noteWorth(turn.sessionId);
-    if (!outage?.isFree && !outage?.isLimit) journal.notePaid(turn.sessionId);
+    const isLimit = outage ? outage.isLimit : this.#habit === 'reaches a usage limit' && !isReminder(turn.prompt);
+    if (!outage?.isFree && !isLimit) journal.notePaid(turn.sessionId);
     if (outage) {
       if (!outage.isFree) {
         const end = turn.tool('read', { path: 'a.ts' });
