@@ -91,7 +91,7 @@ it("gives a project the user's shell, once for each id", async () => {
     trackProcess: track,
     projectEnvironment: async () => ({
       environment: { FROM_PROJECT: 'yes' },
-      skipped: [{ name: 'API_KEY', reason: 'Its value is no longer stored. Set it again.' }],
+      skipped: ['API_KEY', 'DB_KEY'].map((name) => ({ name, reason: 'The keychain is locked.' })),
     }),
   });
   const [first, second] = await Promise.all([
@@ -104,7 +104,7 @@ it("gives a project the user's shell, once for each id", async () => {
   write('t1', 'echo "<$PWD $FROM_PROJECT $(stty size) $TERM>"; exit 3\r');
   await shows(() => exits, { t1: 3 });
   expect(output['t1']).toContain(`<${join(folder, 'sub')} yes 31 101 xterm-256color>`);
-  expect(output['t1']).toContain('API_KEY is not set here. Its value is no longer stored. Set it again.');
+  expect(output['t1']).toContain('Not set here: API_KEY, DB_KEY. The keychain is locked.');
 });
 
 it('refuses folders outside the project, and projects without a folder here', async () => {

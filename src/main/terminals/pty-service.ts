@@ -498,7 +498,13 @@ export class PtyService {
   async #projectEnvironment(place: TerminalPlace): Promise<{ own: Record<string, string>; missing: string[] }> {
     try {
       const { environment, skipped = [] } = await this.#options.projectEnvironment(place);
-      return { own: environment, missing: skipped.map(({ name, reason }) => `${name} is not set here. ${reason}`) };
+      // One closed keychain is the reason for all.
+      const byReason = Map.groupBy(skipped, ({ reason }) => reason);
+      const missing = Array.from(byReason, ([reason, entries]) => {
+        const names = entries.map(({ name }) => name).join(', ');
+        return `Not set here: ${names}. ${reason}`;
+      });
+      return { own: environment, missing };
     } catch (error) {
       this.#log.error('Project env could not be applied to this process:', error);
       return { own: {}, missing: [`The project's secrets are not set here. ${errorText(error)}`] };
