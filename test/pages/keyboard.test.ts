@@ -181,6 +181,34 @@ test('a notification leads to the card that waits', async () => {
   await hasFocus(page.getByRole('region', { name: 'Permission request' }));
 });
 
+test('whoever answers by keys hears each question, and never finds what stops the agent below them', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const { keyboard } = page;
+  await threads(page).waitFor();
+  await page.evaluate(() => {
+    const [card] = standIn.world.questions.table!;
+    card!.questions = ['Which order?', 'Which currency?'].map((prompt) => ({ prompt, options: ['This', 'That'] }));
+    const { sessionId, requestId, questions } = card!;
+    standIn.emit('agent:event', { type: 'question.asked', sessionId, requestId, questions });
+  });
+  await open(page, 'Make the invoice');
+  const card = page.getByRole('main').getByRole('region', { name: 'Question' });
+  const hears = (words: RegExp) =>
+    page.getByRole('region', { description: words }).and(page.locator(':focus')).waitFor();
+  await card.getByText('Which order?').waitFor();
+  await keyboard.press('Control+j');
+  await hears(/^Which order\? 1 of 2/);
+  await card.getByRole('radio', { name: 'This' }).press('Space');
+  await card.getByRole('button', { name: 'Next question' }).press('Enter');
+  await hears(/^Which currency\? 2 of 2/);
+  await card.getByRole('radio', { name: 'This' }).press('ArrowDown');
+  await hasFocus(card.getByRole('radio', { name: 'That' }));
+  await keyboard.press('Space');
+  await card.getByRole('button', { name: 'Answer' }).press('Enter');
+  await card.waitFor({ state: 'detached' });
+  await hasFocus(message(page));
+});
+
 test('the dock is reached, left and called back by keys', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

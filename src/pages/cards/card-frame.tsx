@@ -1,9 +1,10 @@
-import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { keyInputOf, readingsOf } from '../../lib/key-chords.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { dropSecondClick } from '../ui/second-click.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
+import { TEXT_FIELDS } from '../ui/text-fields.ts';
 import { useKeys } from '../ui/use-keys.ts';
 import { useMeant } from '../ui/use-meant.ts';
 
@@ -16,6 +17,7 @@ export function CardFrame({
   label,
   title,
   aside,
+  asked,
   focus,
   onKey,
   onConfirm,
@@ -25,6 +27,8 @@ export function CardFrame({
   label: string;
   title: string;
   aside?: ReactNode;
+  /** What the title asks about. Whoever comes to the card hears it before the answers. */
+  asked?: ReactNode;
   /** The card takes the focus when the reader is led to it. */
   focus: boolean;
   onKey?: (key: string) => boolean;
@@ -33,6 +37,7 @@ export function CardFrame({
   children: ReactNode;
 }) {
   const section = useRef<HTMLElement>(null);
+  const id = useId();
   const isMeant = useMeant(section);
   const typedAt = useRef(-Infinity);
   const keys = useKeys();
@@ -57,7 +62,18 @@ export function CardFrame({
       if (card?.contains(document.activeElement)) focusComposer(workspace);
     };
   }, [workspace]);
+  // The next question takes the place of the last. Whoever answers by keyboard hears it, and has its keys.
+  const shown = useRef(title);
+  const usesKeys = useRef(false);
+  useEffect(() => {
+    if (shown.current === title) return;
+    shown.current = title;
+    const { activeElement, body } = document;
+    const isHere = activeElement === body || section.current?.contains(activeElement);
+    if (usesKeys.current && isHere && !activeElement?.matches(TEXT_FIELDS)) section.current?.focus();
+  }, [title]);
   const onKeyDown = (event: KeyboardEvent) => {
+    usesKeys.current = true;
     const typing = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;
     if (onConfirm && !typing && !event.repeat && event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
@@ -80,17 +96,22 @@ export function CardFrame({
       ref={section}
       className="card"
       aria-label={label}
+      aria-describedby={`${id}-title ${id}-aside ${id}-asked`}
       tabIndex={-1}
       onKeyDown={onKeyDown}
       onClickCapture={onClickCapture}
+      onPointerDown={() => (usesKeys.current = false)}
     >
       <header>
         <Mark name={mark} />
-        <h3 title={title}>{title}</h3>
+        <h3 id={`${id}-title`} title={title}>
+          {title}
+        </h3>
         <span className="push" />
         {focus && (onKey || onConfirm) && <span className="fact reach">{keys('next-waiting')}, then a key</span>}
-        {aside}
+        {aside && <span id={`${id}-aside`}>{aside}</span>}
       </header>
+      {asked && <div id={`${id}-asked`}>{asked}</div>}
       {children}
     </section>
   );

@@ -69,21 +69,25 @@ export function PermissionCard({
       onKey={onKey}
       onConfirm={() => reply('once')}
       aside={critical ? <b>Critical</b> : request.policy?.risk === 'high' && <b>High risk</b>}
+      asked={
+        <>
+          {about && <p className="why">{about}</p>}
+          {single?.body ?? (
+            <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
+              {steps.map((step, index) => (
+                <li key={index} className={step.harm && 'harm'}>
+                  <i>{steps.length > 1 && index + 1}</i>
+                  {isCode ? <code>{marked(step)}</code> : <span>{showMarks(step.text)}</span>}
+                  {step.effect && <span>{showMarks(step.effect)}</span>}
+                </li>
+              ))}
+            </ol>
+          )}
+          {reason && <p className="why">{reason}</p>}
+          {always && <p className="why">“Allow always” holds {always}.</p>}
+        </>
+      }
     >
-      {about && <p className="why">{about}</p>}
-      {single?.body ?? (
-        <ol className={steps.some((step) => step.effect) ? 'steps' : 'steps bare'}>
-          {steps.map((step, index) => (
-            <li key={index} className={step.harm && 'harm'}>
-              <i>{steps.length > 1 && index + 1}</i>
-              {isCode ? <code>{marked(step)}</code> : <span>{showMarks(step.text)}</span>}
-              {step.effect && <span>{showMarks(step.effect)}</span>}
-            </li>
-          ))}
-        </ol>
-      )}
-      {reason && <p className="why">{reason}</p>}
-      {always && <p className="why">“Allow always” holds {always}.</p>}
       {instead === null ? (
         <div className="answers">
           <button

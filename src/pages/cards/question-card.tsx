@@ -4,6 +4,7 @@ import { answersForNobody, NOBODY_ANSWERED, optionsOf } from '../../lib/conversa
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { moveThroughItems } from '../ui/move-through-items.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
 import { useLateSave } from './use-late-save.ts';
@@ -109,10 +110,15 @@ export function QuestionCard({
       focus={focus}
       onKey={onKey}
       aside={facts.length > 0 && <span className="fact">{facts.join(', ')}</span>}
+      asked={question.description && <p className="why">{question.description}</p>}
     >
-      {question.description && <p className="why">{question.description}</p>}
       {options.length > 0 && (
-        <ol className="options" role={question.multiple ? 'group' : 'radiogroup'} aria-label={question.prompt}>
+        <ol
+          className="options"
+          role={question.multiple ? 'group' : 'radiogroup'}
+          aria-label={question.prompt}
+          onKeyDown={(event) => moveThroughItems(event, '.option')}
+        >
           {options.map((option, index) => (
             <li key={option.label} role="presentation">
               <button

@@ -27,6 +27,18 @@ export function enterDock(): void {
   look();
 }
 
+/** Does what may put another panel in the place of the one that has the keyboard, which then goes to that. */
+export function goOnInDock(change: () => void): void {
+  const from = document.activeElement;
+  const wasInDock = isInDock();
+  change();
+  if (wasInDock)
+    requestAnimationFrame(() => {
+      if (!from?.isConnected && document.activeElement === document.body && document.querySelector('#dock'))
+        enterDock();
+    });
+}
+
 /** Between the message and the dock, which opens for it. */
 export function crossOver({ navigation, composer }: Workspace): void {
   if (!isInDock()) {

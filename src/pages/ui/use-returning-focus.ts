@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { keyboardPlace } from '../window/focus-after-work.ts';
 
 /** Hands the keyboard back to where it was, unless the person has taken it elsewhere. */
 export function useReturningFocus(): void {
@@ -14,7 +15,7 @@ export function useReturningFocus(): void {
 
 /** The same for a dialog, as its `finalFocus`. By itself it takes a field with `autoFocus` for what had the keyboard before. */
 export function useFocusBefore(): () => HTMLElement | boolean {
-  const [before] = useState(() => document.activeElement);
+  const [before] = useState(keyboardPlace);
   return () => {
     const { activeElement, body } = document;
     if (activeElement !== body && !activeElement?.closest('[role="dialog"]')) return false;

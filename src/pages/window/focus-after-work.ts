@@ -4,16 +4,22 @@ const STOPS =
 const CARD = '.card';
 const REGIONS = '[role=dialog], main, aside, nav, header, .notices';
 
+let last: EventTarget | null = null;
+
+/** What has the keyboard, or had it until it was disabled for its work. */
+export const keyboardPlace = (): EventTarget | null =>
+  document.activeElement === document.body ? last : document.activeElement;
+
 /**
  * A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. One that
  * was pressed by a key and goes leaves it to what stands next to it; whoever clicked it types for the agent.
  */
 export function returnFocusAfterWork(): void {
-  let last: EventTarget | null = null;
   let pressed: Element | undefined;
   /** What comes next there, the nearest first, and where it all was. */
   let heirs: HTMLElement[] = [];
   let region: Element | null = null;
+  let card: HTMLElement | null = null;
   const removals = new MutationObserver(() => {
     if (!pressed || pressed.isConnected) return;
     forget();
@@ -21,6 +27,7 @@ export function returnFocusAfterWork(): void {
     requestAnimationFrame(() => {
       if (document.activeElement !== document.body) return;
       const isThere = (each: HTMLElement): boolean => each.isConnected && each.matches(STOPS) && each.checkVisibility();
+      if (card?.isConnected) return card.focus({ preventScroll: true });
       const next =
         heirs.find(isThere) ??
         [...(region?.isConnected ? region.querySelectorAll<HTMLElement>(STOPS) : [])].find(
@@ -46,7 +53,9 @@ export function returnFocusAfterWork(): void {
     ({ target, detail }) => {
       if (detail > 0 || !(target instanceof Element) || target !== document.activeElement) return;
       pressed = target;
-      region = target.closest(REGIONS);
+      card = target.closest<HTMLElement>(CARD);
+      // Next to a card that is answered stands what stops the agent.
+      region = card ? null : target.closest(REGIONS);
       const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter((each) => !each.closest(CARD));
       const isAfter = (each: Element): boolean =>
         Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
-import { stepBack } from '../dock/dock-focus.ts';
+import { goOnInDock, stepBack } from '../dock/dock-focus.ts';
 import { chordsOf, keysOf } from '../state/shortcuts.ts';
 import { once } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -37,7 +37,8 @@ export function useShortcuts(workspace: Workspace): void {
       if (!bound) return typeSomewhere(workspace, event);
       event.preventDefault();
       const isAsking = document.querySelector('.dialog[data-open]') !== null;
-      bound.find(({ when, overDialogs }) => (overDialogs || !isAsking) && (when?.(workspace) ?? true))?.run(workspace);
+      const meant = bound.find(({ when, overDialogs }) => (overDialogs || !isAsking) && (when?.(workspace) ?? true));
+      if (meant) goOnInDock(() => meant.run(workspace));
     };
     /** As in a terminal, chords with Ctrl and Shift are the window's: an editor would delete a line or look for its words. */
     const goBeforeEditors = (event: KeyboardEvent) => {
