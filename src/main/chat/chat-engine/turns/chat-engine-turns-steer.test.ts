@@ -87,6 +87,36 @@ test('while a tool runs words wait, can be taken back, and arrive in their order
   thread.turn.idle();
 });
 
+test('words that come as their turn ends open the next one before what is said after them', async () => {
+  await using thread = await working();
+  const { driver, engine, turn } = thread;
+  const end = turn.tool('bash', { command: 'make' });
+  await thread.steer('Use clang.', 'm1');
+  const { promise: tooLate, reject } = Promise.withResolvers<void>();
+  const steer = vi.spyOn(driver, 'steerPrompt').mockReturnValueOnce(tooLate);
+  end('made');
+  await vi.waitFor(() => expect(steer).toHaveBeenCalled());
+  turn.complete(turn.say('Done.'));
+  turn.idle();
+  await thread.settled();
+  expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.waitsFor).toBe('words');
+  const next = engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'And test it.');
+  await turn.wait(50);
+  reject(new Error('No turn is running.'));
+  await next;
+  await vi.waitFor(() =>
+    expect([...driver.prompts, ...driver.steers].map(({ text }) => text)).toEqual([
+      'Build it.',
+      'Use clang.',
+      'And test it.',
+    ]),
+  );
+  await vi.waitFor(async () => {
+    const { status, waitsFor } = (await engine.threadManager.getThread(TEST_PROJECT, 't')) ?? {};
+    expect([status, waitsFor]).toEqual(['completed', undefined]);
+  });
+});
+
 test('an agent with a queue has the words while the tool runs, and those it never reads open the next turn', async () => {
   const queue = new Map<string, (isRead: boolean) => void>();
   const driver = Object.assign(new ScriptedDriver({ holdsTurns: true }), {

@@ -46,6 +46,7 @@ import { storeOnceThereIsRoom } from './unsaved-answers.ts';
 import { handleSessionIdleSignal, awaitSessionIdleFinalization } from './idle-signals.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
+import { reviewWork } from './work-end.ts';
 
 const RETRY_MS = 5_000;
 /** Stands between what the user pointed at and their words. */
@@ -68,7 +69,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
   readonly #sending = new Set<string>();
   /** Ids of messages that the agent has in its own queue. */
   readonly #queued = new Set<string>();
-  /** By thread: settles once what had waited opens a turn, or waits again. */
+  /** By thread: settles once what had waited has joined or opened a turn, or waits again. */
   readonly #opening = new Map<string, Promise<void>>();
 
   /** Without a running turn the message begins one, and only that takes other settings and a step of the planning. */
@@ -243,7 +244,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     // A turn that a refusal ends reads nothing more: the words open the next one.
     if (!record || !driver?.steerPrompt || isStopped(this.host, root)) return;
     const due = this.#waiting(thread.id, 'step');
+    if (due.length === 0) return;
     for (const { id } of due) this.#sending.add(id);
+    // The turn may end before it takes them.
+    const settle = this.#open(thread.id);
     for (const message of due) {
       try {
         refuseIfStopped(this.host, { threadId: thread.id, since: message.createdAt });
@@ -258,6 +262,18 @@ export class ChatEngineTurnsSteer extends EngineUnit {
         this.#sending.delete(message.id);
       }
     }
+    settle();
+    await reviewWork(this.host, thread.id);
+  }
+
+  /** What is said meanwhile waits until the answer is called, and the thread's work isn't done. */
+  #open(threadId: string): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#opening.set(threadId, promise);
+    return () => {
+      if (this.#opening.get(threadId) === promise) this.#opening.delete(threadId);
+      resolve();
+    };
   }
 
   /** False when an agent has it already. */
@@ -355,8 +371,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { projectId, id, settings = {}, sessionId = '' } = thread;
     const prompts = messages.map(promptOf);
     for (const message of messages) this.#sending.add(message.id);
-    const { promise: opening, resolve: settle } = Promise.withResolvers<void>();
-    this.#opening.set(id, opening);
+    const settle = this.#open(id);
     let isUnderWay = false;
     try {
       await host.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
@@ -378,7 +393,6 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       if (!isUnderWay) throw error;
     } finally {
       for (const message of messages) this.#sending.delete(message.id);
-      if (this.#opening.get(id) === opening) this.#opening.delete(id);
       settle();
     }
     if (isUnderWay && !hasOpenTool(host, sessionId)) await this.flushHeldSteers(sessionId, 'mid-turn');
