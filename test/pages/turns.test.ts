@@ -100,7 +100,9 @@ test('what an agent has not read says so, and can be sent after all', async () =
 test('who hears the window is told once that the agent asks, was stopped or has finished', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
-  const spoken = page.locator('.spoken');
+  // In every thread the keyboard is in a field of the same name.
+  await page.locator('body > .spoken', { hasText: 'Upgrade Fastify' }).waitFor({ state: 'attached' });
+  const spoken = page.getByRole('main').locator('.spoken');
   await message(page).waitFor();
   const becomes = (status: ThreadStatus) =>
     page.evaluate((next) => void standIn.changeThread('fastify', { status: next, statusAt: Date.now() }), status);
@@ -292,7 +294,7 @@ test('why a turn failed stands once, beside the ways out', async () => {
   await line.getByRole('button', { name: 'Try again' }).waitFor();
   expect(await page.getByRole('main').getByText(reason).count()).toBe(1);
   await page.evaluate(() => void standIn.changeThread('fastify', { statusAt: Date.now() }));
-  await soon(() => page.locator('.spoken').textContent()).toBe(`The turn failed. ${reason}`);
+  await soon(() => page.getByRole('main').locator('.spoken').textContent()).toBe(`The turn failed. ${reason}`);
   await line.getByRole('button', { name: /^Another (?:account|agent)…$/ }).click();
   await page.getByRole('option').first().waitFor();
 });

@@ -171,7 +171,7 @@ test('an undo that failed asks again, and its notice goes with the next that suc
     ['The disk is full.'],
   ]);
   await changes.undo(turn, ['a']);
-  expect([changes.undoing.get(), notices.list.get()]).toEqual([null, []]);
+  expect([changes.undoing.get(), notices.list.get()]).toMatchObject([null, [{ message: '1 file undone.' }]]);
 });
 
 test('one file goes back at once, unless it takes the work of others with it or was changed since', async () => {

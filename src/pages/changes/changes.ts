@@ -7,6 +7,7 @@ import { sentenceOf, type Notices } from '../state/notices.ts';
 import { readRunningTurn } from './running-changes.ts';
 import { Store } from '../state/store.ts';
 import { isAtWork } from '../state/threads.ts';
+import { count } from '../ui/count.ts';
 import { partsOf, wholeDiff, wholeTurns } from './turn-parts.ts';
 
 export interface ChosenChange {
@@ -226,7 +227,11 @@ export class Changes {
       const turns = await this.#api.invoke(channel, projectId, threadId, id, request);
       this.#show(this.#withOlder(turns), undefined);
       this.#notices.dismiss(FAILED);
-      return turns.flatMap(({ left = [] }) => left);
+      const left = turns.flatMap((turn) => turn.left ?? []);
+      const moved = (request.paths?.length ?? 0) - left.length;
+      if (moved > 0)
+        this.#notices.say(`${count(moved, 'file')} ${channel === 'checkpoint:redo' ? 'redone' : 'undone'}.`);
+      return left;
     } catch (error) {
       this.#notices.add({ id: FAILED, kind: 'error', message: sentenceOf(error) });
       await this.read();

@@ -1,4 +1,5 @@
 import { Redo2, Undo2 } from 'lucide-react';
+import { useId } from 'react';
 import { leftInWords, warningsOf } from '../../lib/conversation/undo-words.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { Changes, UndoQuestion } from './changes.ts';
@@ -15,6 +16,7 @@ export function UndoBar({ changes }: { changes: Changes }) {
 
 function UndoQuestionBar({ changes, question }: { changes: Changes; question: UndoQuestion }) {
   const when = useWhen();
+  const text = useId();
   const { turn, side, file, paths, left, unnamed } = question;
   const isUndo = side === 'before';
   const run = (chosen: readonly string[], anyway?: boolean) =>
@@ -36,8 +38,13 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
         ? [{ chosen: paths, words: `${word} ${count(paths.length, 'file')}` }]
         : [];
   return (
-    <div className="undo" role="alertdialog" aria-label={isUndo ? 'Undo this turn?' : 'Redo this turn?'}>
-      <p>
+    <div
+      className="undo"
+      role="alertdialog"
+      aria-label={isUndo ? 'Undo this turn?' : 'Redo this turn?'}
+      aria-describedby={text}
+    >
+      <p id={text}>
         {paths.length > 0 && <b>{`${word} ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}? `}</b>}
         {paths.length + left.length === 0 && <b>There is nothing to undo.</b>}
         {[

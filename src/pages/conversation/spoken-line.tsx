@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import type { Changes } from '../changes/changes.ts';
@@ -16,7 +16,11 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
     changes.turns,
     (turns) => turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0,
   );
-  const words = wordsFor(useWorkspace().threads.withTurn(thread), files);
+  const { threads, notices } = useWorkspace();
+  const words = wordsFor(threads.withTurn(thread), files);
+  // The message below has the keyboard in every thread.
+  const [title] = useState(thread.title);
+  useEffect(() => notices.say(title, 'open thread'), [notices, title]);
   // What stood there when the thread was opened is no news.
   const [openedAt] = useState(thread.statusAt);
   return (

@@ -199,9 +199,10 @@ export class FileTree {
     });
     if (!canReturn) return;
     const bringBack = () =>
-      this.#change(parentOf(path), () =>
-        this.#api.invoke('projectFiles:bringBack', this.#projectId, path, ...this.#rest),
-      );
+      this.#change(parentOf(path), async () => {
+        await this.#api.invoke('projectFiles:bringBack', this.#projectId, path, ...this.#rest);
+        this.#notices.say(`${lastOf(path)} is back.`);
+      });
     this.#notices.add({
       kind: 'info',
       message: `${lastOf(path)} is in the trash now.`,

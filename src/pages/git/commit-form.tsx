@@ -35,9 +35,10 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
     setIsCommitting(true);
     const isMade = await checkout.act('Committing', async () => {
       await stageForCommit(checkout, all);
-      return amended
+      await (amended
         ? api.invoke('git:amend', projectId, message, amended.hash, scope)
-        : api.invoke('git:commit', projectId, message, scope);
+        : api.invoke('git:commit', projectId, message, scope));
+      checkout.workspace.notices.say('Committed.');
     });
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
@@ -84,7 +85,13 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
         }}
       />
       <div className="answers">
-        <button type="submit" className={isReady ? 'primary' : 'plain'} disabled={!isReady}>
+        <button
+          type="submit"
+          className={isReady ? 'primary' : 'plain'}
+          disabled={!isReady}
+          // Once all is committed it stays disabled. Whoever pressed it by a key goes on with the message.
+          onClick={({ detail }) => detail === 0 && checkout.writeMessage()}
+        >
           {name()}
           {isReady && <kbd>{showKeys('Mod Enter', checkout.api.windowInfo.platform)}</kbd>}
         </button>

@@ -295,7 +295,11 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
 function Lines({ head, children }: { head?: string; children: ReactNode }) {
   return (
     <div className="scroll ide-lines" onKeyDown={moveThroughItems}>
-      {head && <p className="fact">{head}</p>}
+      {head && (
+        <p className="fact" role="status">
+          {head}
+        </p>
+      )}
       {children}
     </div>
   );

@@ -131,7 +131,9 @@ export function Chooser({
           )}
         </ul>
         {(!hits.length || failure) && (
-          <p className="none">{[!hits.length && nothing, failure].filter(Boolean).join(' ')}</p>
+          <p className="none" role="status">
+            {[!hits.length && nothing, failure].filter(Boolean).join(' ')}
+          </p>
         )}
         {hits.length > 0 && (
           <footer>

@@ -6,8 +6,8 @@ import { Store } from './store.ts';
 
 export interface Notice {
   id: string;
-  /** When it asks, somebody waits for the reader elsewhere; when it runs, what it tells of is not done yet. */
-  kind: 'info' | 'runs' | 'asks' | 'error';
+  /** When it asks, somebody waits for the reader elsewhere; when it runs, what it tells of is not done yet. What is only heard is plain to see. */
+  kind: 'info' | 'runs' | 'asks' | 'error' | 'heard';
   message: string;
   /** More than fits a sentence: what a program printed, or a list. */
   details?: string;
@@ -117,6 +117,11 @@ export class Notices {
       clearTimeout(timer);
       this.#removeWhere((each) => each.id === this.#idOf(id) && each.kind === 'runs');
     }
+  }
+
+  /** Tells those who hear the window what others see happen. */
+  say(message: string, id?: string): void {
+    this.add({ ...(id && { id }), kind: 'heard', message });
   }
 
   /** Tells what is gone, with the way back. */

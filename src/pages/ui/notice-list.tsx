@@ -10,7 +10,7 @@ import { vantlesOf } from '../vantles/vantles.ts';
 import { IconButton } from './icon-button.tsx';
 import { Mark } from './mark.tsx';
 
-const MARKS = { info: 'done', runs: 'run', asks: 'question', error: 'fail' } as const;
+const MARKS = { info: 'done', heard: 'done', runs: 'run', asks: 'question', error: 'fail' } as const;
 
 /** Beside the page and not in it: a dialog hides the page, and what it did wrong must be seen and closed in front of it. */
 export function NoticeList() {
@@ -39,11 +39,22 @@ export function NoticeList() {
     };
   }, [seat]);
   return createPortal(
-    <div ref={notes} className="notices" data-seat={seat} role="log" aria-live="polite" aria-label="Notices">
-      {list.map((notice) => (
-        <NoticeRow key={notice.id} notice={notice} />
-      ))}
-    </div>,
+    <>
+      <div ref={notes} className="notices" data-seat={seat} role="log" aria-live="polite" aria-label="Notices">
+        {list
+          .filter(({ kind }) => kind !== 'heard')
+          .map((notice) => (
+            <NoticeRow key={notice.id} notice={notice} />
+          ))}
+      </div>
+      <div className="spoken" aria-live="polite">
+        {list
+          .filter(({ kind }) => kind === 'heard')
+          .map((notice) => (
+            <HeardLine key={notice.id} notice={notice} />
+          ))}
+      </div>
+    </>,
     document.body,
   );
 }
@@ -67,23 +78,33 @@ function nameFromHere(workspace: Workspace, place: FilePlace): string {
     .join(' on ');
 }
 
+function HeardLine({ notice }: { notice: Notice }) {
+  useLifetime(notice);
+  return <p>{notice.message}</p>;
+}
+
+function useLifetime(notice: Notice): void {
+  const { notices } = useWorkspace();
+  useEffect(() => {
+    const lifetime = lifetimeOf(notice);
+    if (lifetime === undefined) return undefined;
+    // Only time in which it can be seen counts, not that of a hidden window or of a page that hangs. Nor does one go under the keys.
+    let seen = 0;
+    const timer = setInterval(() => {
+      if (!document.hidden && !document.querySelector('.notices:focus-within')) seen += LOOK_MS;
+      if (seen >= lifetime) notices.dismiss(notice.id);
+    }, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [notice, notices]);
+}
+
 function NoticeRow({ notice }: { notice: Notice }) {
   const workspace = useWorkspace();
   const { navigation, notices } = workspace;
   const { id, kind, message, details, action, also, place } = notice;
   const elsewhere = useSelected(navigation.place, () => place && nameFromHere(workspace, place));
   const [isWhole, setWhole] = useState(false);
-  useEffect(() => {
-    const lifetime = lifetimeOf(notice);
-    if (lifetime === undefined) return undefined;
-    // Only time in which it can be seen counts, not that of a hidden window or of a page that hangs.
-    let seen = 0;
-    const timer = setInterval(() => {
-      if (!document.hidden) seen += LOOK_MS;
-      if (seen >= lifetime) notices.dismiss(notice.id);
-    }, LOOK_MS);
-    return () => clearInterval(timer);
-  }, [notice, notices]);
+  useLifetime(notice);
   const buttons = [action, also].map(
     (way) =>
       way && (
