@@ -116,6 +116,8 @@ if [ ! -d "$home" ]; then
   part=
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM
+  # What a start left that was killed may take the room that this one needs.
+  find "$store" -maxdepth 1 -name '.part-*' -mmin +60 -exec rm -rf {} + 2>/dev/null
   if ! { mkdir -p "$store" && part=$(mktemp -d "$store/.part-XXXXXX") && tail -n +@ "$file" | tar -xz -C "$part"; }; then
     fail "${APP_NAME} could not be unpacked into $store. Make sure that you may write there and that the disk has room, or download it again."
   fi
