@@ -11,14 +11,14 @@ const PATIENCE_MS = 2_000;
 
 const isInDock = (): boolean => Boolean(document.activeElement?.closest('.dock, .head-dock'));
 
-/** Gives the keyboard to the open panel, once there is something in it; not if the reader goes elsewhere meanwhile. */
-export function enterDock(): void {
+/** Gives the keyboard to the open panel, once there is something in it, or what is wanted; not if the reader goes elsewhere meanwhile. */
+export function enterDock(wanted?: string): void {
   const from = document.activeElement;
   const began = performance.now();
   const look = (): void => {
     if (document.activeElement !== from) return;
     const waited = performance.now() - began;
-    const entry = [...ENTRIES, ...(waited > HEAD_START_MS ? OTHERS : [])]
+    const entry = (wanted ? [wanted] : [...ENTRIES, ...(waited > HEAD_START_MS ? OTHERS : [])])
       .map((each) => document.querySelector<HTMLElement>(`#dock ${each}`))
       .find(Boolean);
     if (entry) entry.focus();

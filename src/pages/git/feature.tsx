@@ -1,5 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
+import { enterDock } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -29,7 +30,7 @@ export const git: Feature = {
   ],
   commands: [
     { ...acting('Show Git', 'status source control', () => undefined), id: 'show-git', keys: 'Mod Shift G' },
-    acting('Stage and commit', 'status amend', (checkout) => void checkout.writeMessage()),
+    acting('Stage and commit', 'status amend', (checkout) => checkout.writeMessage() || enterDock('.commit textarea')),
     showing('Show the history', 'log commits reset', 'history'),
     showing('Show the branches', 'switch checkout merge rebase', 'branches'),
     showing('Show the stashes', 'pop', 'stashes'),
@@ -73,7 +74,7 @@ function showing(title: string, also: string, view: GitView): Command {
   return command(title, also, (workspace, place) => openGit(workspace, place, view));
 }
 
-function acting(title: string, also: string, act: (checkout: Checkout) => void): Command {
+function acting(title: string, also: string, act: (checkout: Checkout) => unknown): Command {
   return command(title, also, (workspace, place) => {
     const { sheet } = workspace.navigation.place.get();
     if (sheet?.kind !== 'project') workspace.navigation.openDock('git');
