@@ -21,7 +21,9 @@ function packagedRelaunchTarget(executable = process.execPath, platform = proces
 
 /** What starts the app as it was started this time. */
 export function launchCommand(): string[] {
-  const supervisor = INSTALLED_FILE ?? packagedRelaunchTarget();
+  // It may have been moved or renamed meanwhile.
+  const file = INSTALLED_FILE !== undefined && existsSync(INSTALLED_FILE) ? INSTALLED_FILE : undefined;
+  const supervisor = file ?? packagedRelaunchTarget();
   return supervisor ? [supervisor] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
 }
 
