@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { InvokeAnswer, InvokeArguments, InvokeChannel } from '../src/lib/ipc/contracts.ts';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../src/lib/types/thread.ts';
+import { worksOn } from '../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../src/lib/workspace/thread-status.ts';
 import { endProcess, RunningApp, TestHome, waitFor } from './running-app.ts';
 import { configureCodex } from './support/codex-configuration.ts';
@@ -127,7 +128,7 @@ describe.each(AGENTS)(
     const atRest = () =>
       waitFor(async () => {
         const now = await call('thread:get', ...ids());
-        return !now || isThreadBusyStatus(now.status) ? undefined : now;
+        return !now || isThreadBusyStatus(now.status) || worksOn(now) ? undefined : now;
       }, 60_000);
 
     /** Says something and answers the last request to the model with it. */
@@ -183,6 +184,8 @@ describe.each(AGENTS)(
         if (isLate) late.add(`(ask${count})`);
         await call('agent:steerPrompt', ...ids(), `(ask${count})`, []);
         await answer;
+        // Words that came too late begin a turn of their own.
+        await atRest();
         return say();
       },
       async stop() {
