@@ -691,14 +691,14 @@ describe('cards', () => {
     await open(page, 'Upgrade Fastify');
     const answers = async () => (await callsOf(page, 'agent:replyPermission')).length;
     const allow = page.getByRole('complementary', { name: 'Needs you' }).getByRole('button', { name: 'Allow once' });
-    const { x = 0, y = 0 } = (await allow.first().boundingBox()) ?? {};
     await allow.first().click({ position: { x: 5, y: 5 } });
     await soon(() => allow.count()).toBe(2);
     // The second one stands there now.
+    const { x = 0, y = 0 } = (await allow.first().boundingBox()) ?? {};
     for (const [slip, gap] of [
       [0, 0],
-      [2, 400],
-      [0, 400],
+      [2, 200],
+      [0, 200],
     ] as const) {
       await page.waitForTimeout(gap);
       await page.mouse.click(x + 5 + slip, y + 5);
