@@ -125,10 +125,10 @@ describe.each(AGENTS)(
         parts.flatMap((part) => (part.type === 'text' ? marksIn(part.text) : [])),
       );
     const asked = async () => (await conversation()).filter(({ role }) => role === 'user');
-    const atRest = () =>
+    const atRest = ({ mayGoOn = false } = {}) =>
       waitFor(async () => {
         const now = await call('thread:get', ...ids());
-        return !now || isThreadBusyStatus(now.status) || worksOn(now) ? undefined : now;
+        return !now || isThreadBusyStatus(now.status) || (!mayGoOn && worksOn(now)) ? undefined : now;
       }, 60_000);
 
     /** Says something and answers the last request to the model with it. */
@@ -196,7 +196,8 @@ describe.each(AGENTS)(
       async kill() {
         await beginAnswer();
         for (const pid of home.processes()) if (program.test(commandOf(pid))) endProcess(pid);
-        await atRest();
+        // The app would soon ask again by itself.
+        await atRest({ mayGoOn: true });
         return say();
       },
       async anew() {

@@ -30,15 +30,13 @@ const RELAY_CHARACTERS = 199_920;
 export const unansweredRequests = (messages: readonly AgentMessage[]): AgentMessage[] =>
   messages.slice(lastAnswer(messages) + 1).filter(isRequest);
 
-/** What the user said right before the app ended: no agent gave a sign that it had read this. */
-export function lostRequests(messages: readonly AgentMessage[]): AgentMessage[] {
-  if (messages.at(-1)?.error !== CRASHED_TURN_MESSAGE) return [];
-  return messages.slice(messages.findLastIndex(isAgentsWork) + 1).filter(isRequest);
-}
-
-/** What stands below the last words of an agent, which may have read this or not. */
+/** What stands below the last work of an agent: none gave a sign that it had read this. */
 export const requestsAtTheEnd = (messages: readonly AgentMessage[]): AgentMessage[] =>
-  messages.slice(messages.findLastIndex((message) => visibleAnswer(message) !== '') + 1).filter(isRequest);
+  messages.slice(messages.findLastIndex(isAgentsWork) + 1).filter(isRequest);
+
+/** What the user said right before the app ended. */
+export const lostRequests = (messages: readonly AgentMessage[]): AgentMessage[] =>
+  messages.at(-1)?.error === CRASHED_TURN_MESSAGE ? requestsAtTheEnd(messages) : [];
 
 /** For an agent that is told something else now. */
 export const lostRequestsNote = (messages: readonly AgentMessage[]): string =>
