@@ -2,18 +2,12 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync,
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { disk } from '../../../../test/support/disk-without-links.ts';
 import { readDesignContracts, writeDesignContract } from './design-contracts.ts';
 
-/** As memory cards have none. */
-const disk = vi.hoisted(() => ({ hasHardLinks: true }));
-vi.mock('node:fs/promises', async (load) => {
-  const calls = await load<typeof import('node:fs/promises')>();
-  const link: typeof calls.link = async (...paths) => {
-    if (!disk.hasHardLinks) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
-    return calls.link(...paths);
-  };
-  return { ...calls, link };
-});
+vi.mock('node:fs/promises', async (load) =>
+  (await import('../../../../test/support/disk-without-links.ts')).playedDisk(load),
+);
 
 function makeProject(): string {
   const root = mkdtempSync(join(tmpdir(), 'contract-'));

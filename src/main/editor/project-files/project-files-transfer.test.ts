@@ -4,18 +4,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Project } from '../../../lib/types/project.ts';
+import { disk } from '../../../../test/support/disk-without-links.ts';
 import { ProjectFilesService } from '../project-files-service.ts';
 
-/** As memory cards have none. */
-const disk = vi.hoisted(() => ({ hasHardLinks: true }));
-vi.mock('node:fs/promises', async (load) => {
-  const calls = await load<typeof import('node:fs/promises')>();
-  const link: typeof calls.link = async (...paths) => {
-    if (!disk.hasHardLinks) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
-    return calls.link(...paths);
-  };
-  return { ...calls, link };
-});
+vi.mock('node:fs/promises', async (load) =>
+  (await import('../../../../test/support/disk-without-links.ts')).playedDisk(load),
+);
 
 const OTHER_DISK = existsSync('/dev/shm') ? '/dev/shm' : undefined;
 

@@ -1,0 +1,13 @@
+type Calls = typeof import('node:fs/promises');
+
+/** For `vi.mock('node:fs/promises', …)`: a disk that has no hard links when that is said, as memory cards have none. */
+export const disk = { hasHardLinks: true };
+
+export async function playedDisk(load: () => Promise<Calls>): Promise<Calls> {
+  const calls = await load();
+  const link: Calls['link'] = async (...paths) => {
+    if (!disk.hasHardLinks) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
+    return calls.link(...paths);
+  };
+  return { ...calls, link };
+}
