@@ -161,7 +161,9 @@ test('wakes outlive the app, and a damaged file is kept aside', async () => {
   vi.setSystemTime(Date.now() + DAY);
   const after = instance('after');
   await after.service.refresh();
-  await pass(0, () => expect(sent).toEqual([expect.stringContaining('after t Scheduled follow-up')]));
+  // It leaves the file once it was sent.
+  await pass(0, () => expect(after.service.list()).toEqual([]));
+  expect(sent).toEqual([expect.stringContaining('after t Scheduled follow-up')]);
 
   await writeFile(join(root, FILE), '{"followUps": [');
   await after.service.refresh();
