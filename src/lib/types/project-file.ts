@@ -9,6 +9,8 @@ export interface ProjectFileEntry {
   further?: number;
   /** Of a folder that was copied: the links in it, by their paths there. They were not. */
   withoutLinks?: string[];
+  /** Of a folder that moved to another disk: what was written into the old one meanwhile, where it still is. */
+  stayed?: string[];
 }
 
 export interface ProjectTextFile {

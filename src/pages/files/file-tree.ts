@@ -164,7 +164,7 @@ export class FileTree {
     );
     if (pasted && mode === 'move' && place === this.#place) this.#edited.moved(path, pasted.path);
     if (pasted) {
-      this.#tellOfLinks(pasted);
+      this.#tellWhatIsMissing(pasted);
       await this.reveal(pasted.path);
     }
     return pasted;
@@ -175,7 +175,7 @@ export class FileTree {
     const imported = await this.#change(folder, async () =>
       this.#api.invoke('projectFiles:importPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
     );
-    imported?.forEach((entry) => this.#tellOfLinks(entry));
+    imported?.forEach((entry) => this.#tellWhatIsMissing(entry));
   }
 
   /** The same, but what already lies in this folder moves. */
@@ -184,7 +184,7 @@ export class FileTree {
       this.#api.invoke('projectFiles:dropPaths', this.#projectId, await this.#pathsOf(files), folder, ...this.#rest),
     );
     for (const { entry, movedFrom } of dropped ?? []) {
-      this.#tellOfLinks(entry);
+      this.#tellWhatIsMissing(entry);
       if (movedFrom === undefined) continue;
       this.#edited.moved(movedFrom, entry.path);
       await this.#read(parentOf(movedFrom));
@@ -210,7 +210,13 @@ export class FileTree {
     });
   }
 
-  #tellOfLinks({ name, withoutLinks: links }: ProjectFileEntry): void {
+  #tellWhatIsMissing({ name, withoutLinks: links, stayed }: ProjectFileEntry): void {
+    if (stayed)
+      this.#notices.add({
+        kind: 'info',
+        message: `Something wrote into ${name} while it moved. What is new is still in the old folder.`,
+        details: stayed.join('\n'),
+      });
     if (links)
       this.#notices.add({
         kind: 'info',

@@ -1,4 +1,15 @@
-import { lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import {
+  appendFile,
+  lstat,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -38,6 +49,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   disk.hasHardLinks = true;
+  disk.copied = undefined;
   await rm(home, { recursive: true });
   await rm(elsewhere, { recursive: true, force: true });
 });
@@ -116,6 +128,23 @@ test('a folder is copied without the links in it, and no move loses them', async
     ['inner'],
     'guide',
   ]);
+});
+
+test.runIf(OTHER_DISK)('what is written while something moves to another disk is not lost', async () => {
+  disk.copied = async (source) => {
+    await appendFile(source, ', continued');
+    await writeFile(join(root, 'docs/new.md'), 'new');
+  };
+  await expect(files.pasteEntry('p', 'docs/guide.md', 'elsewhere', '', 'move')).rejects.toThrow('stays where it was');
+  expect(await readdir(elsewhere)).toEqual([]);
+  await rm(join(root, 'docs/new.md'));
+  expect(await files.pasteEntry('p', 'docs', 'elsewhere', '', 'move')).toMatchObject({
+    stayed: ['guide.md', 'new.md'],
+  });
+  expect(await readdir(join(root, 'docs'))).toEqual(['guide.md', 'new.md']);
+  disk.copied = undefined;
+  await files.pasteEntry('p', 'docs', 'elsewhere', 'docs', 'move');
+  expect([await readdir(root), await readdir(join(elsewhere, 'docs/docs'))]).toEqual([[], ['guide.md', 'new.md']]);
 });
 
 test('a disk without hard links takes files, too, and loses none', async () => {

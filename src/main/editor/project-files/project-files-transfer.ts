@@ -1,7 +1,7 @@
-import { constants } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises';
+import { constants, type Stats } from 'node:fs';
+import { copyFile, lstat, mkdir, readdir, realpath, rename, rm, rmdir, unlink } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { errorCode } from '../../../lib/error-code.ts';
+import { errorCode, onErrorCode, whenMissing } from '../../../lib/error-code.ts';
 import type { DroppedEntry, FileTransferMode, ProjectFileEntry } from '../../../lib/types/project-file.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { moveToNew, removeOrUndo } from '../../base/replace-file.ts';
@@ -141,16 +141,6 @@ export class ProjectFilesTransfer {
   }
 }
 
-async function moveFile(source: string, target: string): Promise<void> {
-  try {
-    await moveToNew(source, target);
-  } catch (error) {
-    if (errorCode(error) !== 'EXDEV') throw error;
-    await copyFileWithTemp(source, target);
-    await removeOrUndo(source, target);
-  }
-}
-
 async function resolveImport(sourcePath: string): Promise<Source> {
   if (!isAbsolute(sourcePath)) throw new Error('Import source must be an absolute filesystem path');
   if ((await lstat(sourcePath)).isSymbolicLink()) throw new Error('Symbolic links cannot be imported');
@@ -169,34 +159,66 @@ async function resolveImportTarget(destination: string, name: string, isDirector
   return candidate;
 }
 
-/** Also to another disk. */
-export async function moveEntry(
-  source: Source,
-  { absolutePath, relativePath: path }: Target,
-): Promise<ProjectFileEntry> {
-  await (source.kind === 'directory' ? moveDirectory : moveFile)(source.absolutePath, absolutePath);
-  return { name: basename(path), path, kind: source.kind };
-}
-
-async function moveDirectory(source: string, target: string): Promise<void> {
+/** Also to another disk, where it is copied, and only what has arrived goes. */
+export async function moveEntry(source: Source, target: Target): Promise<ProjectFileEntry> {
+  const { absolutePath: from, kind } = source;
+  const { absolutePath: to, relativePath: path } = target;
+  const entry = { name: basename(path), path, kind };
   try {
-    await rename(source, target);
+    await (kind === 'directory' ? rename : moveToNew)(from, to);
+    return entry;
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
-    await copyDirectory(source, target, () => {
-      throw new Error('Symbolic links cannot be copied');
-    });
-    await rm(source, { recursive: true, force: true });
   }
+  if (kind === 'file') {
+    const copied = await copyFileWithTemp(from, to);
+    if (isSame(copied, await lstat(from))) {
+      await removeOrUndo(from, to);
+      return entry;
+    }
+    await rm(to, { force: true });
+    throw new Error(`${basename(from)} was written to while it moved. It stays where it was.`);
+  }
+  const copied = await copyDirectory(from, to, () => {
+    throw new Error('Symbolic links cannot be copied');
+  });
+  await removeCopied(from, copied);
+  const stayed = await readdir(from, { recursive: true }).catch(whenMissing([]));
+  return { ...entry, ...(stayed.length > 0 && { stayed }) };
 }
 
-/** Whole or not at all. Tells of the links in it, which are left out, as sockets, pipes and devices are. */
-async function copyDirectory(source: string, target: string, leaveLink: (path: string) => void): Promise<void> {
+/** What was written since the copy is in no other place. */
+async function removeCopied(source: string, copied: ReadonlyMap<string, Stats>): Promise<void> {
+  const removeIn = async (folder: string): Promise<void> => {
+    for (const entry of await readdir(join(source, folder), { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      const before = copied.get(path);
+      if (entry.isDirectory()) await removeIn(path);
+      else if (before ? isSame(before, await lstat(join(source, path))) : !entry.isFile() && !entry.isSymbolicLink())
+        await unlink(join(source, path));
+    }
+    await rmdir(join(source, folder)).catch(onErrorCode('ENOTEMPTY', undefined));
+  };
+  await removeIn('');
+}
+
+const isSame = (one: Stats, other: Stats): boolean => one.size === other.size && one.ctimeMs === other.ctimeMs;
+
+/**
+ * Whole or not at all. Tells of the links in it, which are left out, as sockets, pipes and devices are. Answers the files as
+ * they were when they were copied.
+ */
+async function copyDirectory(
+  source: string,
+  target: string,
+  leaveLink: (path: string) => void,
+): Promise<Map<string, Stats>> {
+  const copied = new Map<string, Stats>();
   const copyInto = async (folder: string): Promise<void> => {
     for (const entry of await readdir(join(source, folder), { withFileTypes: true })) {
       const path = join(folder, entry.name);
       if (entry.isSymbolicLink()) leaveLink(path);
-      else if (entry.isFile()) await copyFileWithTemp(join(source, path), join(target, path));
+      else if (entry.isFile()) copied.set(path, await copyFileWithTemp(join(source, path), join(target, path)));
       else if (entry.isDirectory()) {
         await mkdir(join(target, path));
         await copyInto(path);
@@ -208,6 +230,7 @@ async function copyDirectory(source: string, target: string, leaveLink: (path: s
     await rm(target, { recursive: true, force: true }).catch(() => undefined);
     throw error;
   });
+  return copied;
 }
 
 /** The copy as an entry, with what is not in it. */
@@ -218,12 +241,14 @@ async function copyEntry(source: Source, { absolutePath, relativePath: path }: T
   return { name: basename(path), path, kind: source.kind, ...(links.length > 0 && { withoutLinks: links }) };
 }
 
-/** The target appears complete or not at all, and never in place of another file. */
-async function copyFileWithTemp(source: string, target: string): Promise<void> {
+/** The target appears complete or not at all, and never in place of another file. Answers what the source was before. */
+async function copyFileWithTemp(source: string, target: string): Promise<Stats> {
   const temporary = temporaryBeside(target);
+  const before = await lstat(source);
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
     await moveToNew(temporary, target);
+    return before;
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
