@@ -6,7 +6,7 @@ import {
   isPawnThread,
   isWorkflowCoordinatorThread,
 } from '../../../../lib/workspace/thread-roles.ts';
-import { hasEndedWell } from '../../../../lib/workspace/thread-status.ts';
+import { hasEndedWell, isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { HAS_WAITING_MESSAGES } from '../../../database/repositories/thread-repo-queries.ts';
@@ -58,12 +58,18 @@ export async function resumeRecoveredThreads(host: ChatEngine, threads: readonly
   for (const thread of threads) await atMostAStart(resumeRecovered(host, thread, resumes));
 }
 
-/** A turn may have ended well, and the app with it, before the messages that waited for that began the next one. */
+/**
+ * A turn may have ended well, and the app with it, before the messages that waited for that began the next one. In other threads
+ * at rest nothing would ever read them: those are the user's to send.
+ */
 export async function sendWaitingMessages(host: ChatEngine): Promise<void> {
-  if (!(await resumesWork(host))) return;
+  const steers = host.units['turns-steer'];
+  const resumes = await resumesWork(host);
   const threads = await host.threadManager.listAllThreads(HAS_WAITING_MESSAGES);
-  for (const thread of threads.filter(({ status }) => hasEndedWell(status)))
-    await atMostAStart(host.units['turns-steer'].settleWaiting(thread));
+  for (const thread of threads.filter(({ status }) => !isUnderWay(status)))
+    await atMostAStart(
+      resumes && hasEndedWell(thread.status) ? steers.settleWaiting(thread) : steers.releaseWaiting(thread),
+    );
 }
 
 const resumesWork = async ({ storage }: ChatEngine): Promise<boolean> =>

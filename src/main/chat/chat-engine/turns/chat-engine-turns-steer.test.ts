@@ -6,6 +6,7 @@ import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent
 import type { CommandTurnOptions, HarnessCommand, TurnSendOptions } from '../../../../lib/types/driver.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { agentWork } from '../sessions/agent-work.ts';
+import { sendWaitingMessages } from '../threads/thread-resume.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
@@ -310,6 +311,30 @@ test('a message for the next turn leaves the running one alone, and stays unread
   await engine.sendInternalPrompt(TEST_PROJECT, 't', {}, 'Your lead has answered.');
   await thread.settled();
   expect([driver.prompts.length, thread.unread()]).toEqual([3, ['m2 stopped']]);
+});
+
+test.each([
+  { status: 'completed', resumes: true, told: ['Words step\n\nWords turn'], left: [] },
+  { status: 'completed', resumes: false, told: [], left: ['step stopped', 'turn stopped'] },
+  { status: 'interrupted', resumes: true, told: [], left: ['step stopped', 'turn turn'] },
+] as const)('words that outlived the app go on after a start, or are their writer’s: $status', async (end) => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { storage, threadManager } = engine;
+  await running.createThread('t');
+  await storage.saveConfig({ ...(await storage.getConfig()), resumeWorkOnRestart: end.resumes });
+  for (const unread of ['step', 'turn'] as const) {
+    const parts = [{ id: `${unread}-text`, messageID: unread, type: 'text' as const, text: `Words ${unread}` }];
+    const message = { id: unread, role: 'user' as const, createdAt: 1, parts };
+    await threadManager.upsertMessages(TEST_PROJECT, 't', [message]);
+    threadManager.transcripts.setUnread({ projectId: TEST_PROJECT, id: 't' }, [message], unread);
+  }
+  await threadManager.setStatus(TEST_PROJECT, 't', end.status, { waitsFor: 'words' });
+  await sendWaitingMessages(engine);
+  const left = threadManager.transcripts.unread('t', ...UNREAD_MARKS).map(({ id, unread }) => `${id} ${unread}`);
+  expect([driver.prompts.map(({ text }) => text), left]).toEqual([end.told, end.left]);
+  expect(threadManager.findThread('t')?.waitsFor).toBeUndefined();
 });
 
 test('a thread that goes on with a message that waited is not told of as finished before', async () => {

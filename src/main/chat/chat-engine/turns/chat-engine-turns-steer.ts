@@ -300,17 +300,27 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const root = this.rootSessionIdForSteer(sessionId);
     const record = this.host.sessionRegistry.get(root);
     if (!record) return;
-    this.#release({ projectId: record.projectId, id: record.threadId, sessionId: root }, 'step');
+    const thread = { projectId: record.projectId, id: record.threadId, sessionId: root };
+    this.#release(thread, this.host.threadManager.transcripts.unread(thread.id, 'step'));
   }
 
   /** The user has stopped the turn that these were to follow. The next one does not take its place. */
   releaseNext(thread: Thread): void {
-    this.#release(thread, 'turn');
+    this.#release(thread, this.host.threadManager.transcripts.unread(thread.id, 'turn'));
   }
 
-  #release({ projectId, id, sessionId = '' }: Pick<Thread, 'projectId' | 'id' | 'sessionId'>, mark: UnreadMark): void {
+  /** The thread rests, and nothing has it go on. Behind a turn that broke off, those for the next one wait for a good end. */
+  async releaseWaiting(thread: Thread): Promise<void> {
+    const marks: UnreadMark[] = hasEndedWell(thread.status) ? ['step', 'turn'] : ['step'];
+    this.#release(thread, this.#waiting(thread.id, ...marks));
+    await reviewWork(this.host, thread.id);
+  }
+
+  #release(
+    { projectId, id, sessionId = '' }: Pick<Thread, 'projectId' | 'id' | 'sessionId'>,
+    held: readonly AgentMessage[],
+  ): void {
     const { transcripts } = this.host.threadManager;
-    const held = transcripts.unread(id, mark);
     // Until there is room for it on a full disk, they would seem to wait.
     for (const message of held) this.#sending.add(message.id);
     storeOnceThereIsRoom(this.host, sessionId, async () => transcripts.setUnread({ projectId, id }, held, 'stopped'))
