@@ -15,6 +15,7 @@ import type {
   PluginMarketplace,
   PluginPlatform,
   PluginView,
+  UpdatedPlugin,
 } from '../types/tools/plugin.ts';
 import type {
   SkillInstallOutcome,
@@ -38,7 +39,7 @@ export const invokeUtilitiesContract = {
   'plugins:setBookmarked': channel<(id: string, bookmarked: boolean) => void>(),
   'plugins:listInstalled': channel<() => InstalledPlugin[]>(),
   'plugins:install': channel<(id: string) => InstalledPlugin>(),
-  'plugins:update': channel<(id: string) => InstalledPlugin>(),
+  'plugins:update': channel<(id: string) => UpdatedPlugin>(),
   'plugins:uninstall': channel<(id: string) => void>(),
   'utilities:installBundle': channel<(bundle: UtilityBundle) => Utility[]>(),
   'utilities:delete': channel<(utilityId: string) => boolean>(),

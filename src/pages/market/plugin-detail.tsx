@@ -31,9 +31,11 @@ export function PluginDetail({ entry, work }: { entry: PluginEntry; work: Work }
   const unused = entry.components.flatMap((component) => UNUSED[component] ?? []);
   const isBusy = work.doing !== undefined;
   const install = () =>
-    void work.run(`${installed ? 'Updating' : 'Installing'} ${displayName}`, () =>
-      api.invoke(installed ? 'plugins:update' : 'plugins:install', id),
-    );
+    void (installed
+      ? work.run(`Updating ${displayName}`, async () =>
+          work.tellKept(displayName, (await api.invoke('plugins:update', id)).kept),
+        )
+      : work.run(`Installing ${displayName}`, () => api.invoke('plugins:install', id)));
   return (
     <Detail
       title={

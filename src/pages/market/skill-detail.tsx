@@ -37,7 +37,7 @@ interface Props {
 }
 
 export function SkillDetail({ marketId, copies, results, work, onInstall }: Props) {
-  const { api, asked, notices } = useWorkspace();
+  const { api, asked } = useWorkspace();
   const [tries, setTries] = useState(0);
   const [isInstalling, setInstalling] = useState(false);
   const answer = useAnswer(`${tries}`, () => api.invoke('utilities:getMarketSkill', marketId), work.version);
@@ -55,16 +55,8 @@ export function SkillDetail({ marketId, copies, results, work, onInstall }: Prop
     });
   const install = (request: SkillInstallRequest) =>
     void work.run(`Installing ${skillId}`, async () => {
-      const [kept] = (await api.invoke('utilities:installMarketSkill', request)).kept;
-      if (kept)
-        notices.add({
-          kind: 'info',
-          message: `What you had changed in ${skillId} is kept.`,
-          action: {
-            label: 'Show it',
-            run: () => void notices.attempt(() => api.invoke('shell:revealPath', kept)),
-          },
-        });
+      const { kept } = await api.invoke('utilities:installMarketSkill', request);
+      work.tellKept(skillId, kept);
     });
   const replace = (result: SkillUpdateResult) =>
     asked.set({

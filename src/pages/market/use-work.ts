@@ -8,11 +8,13 @@ export interface Work {
   version: number;
   /** Answers whether it succeeded; the reader is told of a failure. */
   run: (doing: string, work: () => Promise<unknown>) => Promise<boolean>;
+  /** Says where that lies which the person had changed in what was replaced. */
+  tellKept: (name: string, kept: readonly string[]) => void;
 }
 
 /** Installs and removals, which take a while and change what the page shows. */
 export function useWork(): Work {
-  const { notices } = useWorkspace();
+  const { api, notices } = useWorkspace();
   const [doing, setDoing] = useState<string>();
   const [version, setVersion] = useState(0);
   const run: Work['run'] = async (words, work) => {
@@ -22,5 +24,16 @@ export function useWork(): Work {
     setVersion((before) => before + 1);
     return isDone;
   };
-  return { doing, version, run };
+  const tellKept: Work['tellKept'] = (name, [kept]) => {
+    if (kept)
+      notices.add({
+        kind: 'info',
+        message: `What you had changed in ${name} is kept.`,
+        action: {
+          label: 'Show it',
+          run: () => void notices.attempt(() => api.invoke('shell:revealPath', kept)),
+        },
+      });
+  };
+  return { doing, version, run, tellKept };
 }

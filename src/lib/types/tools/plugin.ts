@@ -66,6 +66,13 @@ export interface InstalledPlugin {
   installPath: string;
   /** The utilities that come and go with it. */
   utilityIds: string[];
+  /** What each of them was as it came, as a hash by its id. */
+  installedHashes?: Record<string, string>;
   installedAt: number;
   updatedAt: number;
+}
+
+export interface UpdatedPlugin extends InstalledPlugin {
+  /** Where that lies which the person had changed in the last version. */
+  kept: string[];
 }

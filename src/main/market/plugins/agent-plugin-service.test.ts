@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { skillText } from '../../../../test/support/market-server.ts';
@@ -114,6 +114,7 @@ test('a plugin brings its skills and servers, keeps the user’s choices in an u
     'plugins/release/.mcp.json': servers('https://other.test'),
     'plugins/release/skills/tags/SKILL.md': null,
   });
+  await registry.update(notes?.id ?? '', { config: { instructions: 'Say it in German' } });
   const given = [...(local?.credentials ?? []), credential];
   const owned = await registry.list();
   vi.spyOn(registry, 'list').mockImplementationOnce(async () => {
@@ -123,8 +124,9 @@ test('a plugin brings its skills and servers, keeps the user’s choices in an u
   });
   const second = await service.update(id);
   expect([second.installedAt, second.version, existsSync(first.installPath)]).toEqual([first.installedAt, '2', false]);
+  expect(second.kept.map((folder) => readFileSync(join(folder, 'SKILL.md'), 'utf8'))).toEqual(['Say it in German']);
   expect((await it.installed()).slice(1)).toMatchObject([
-    { id: notes?.id },
+    { id: notes?.id, config: { instructions: expect.stringContaining(second.installPath) } },
     { id: local?.id, enabled: false, credentials: given },
     { name: 'remote', credentials: [] },
   ]);

@@ -10,11 +10,14 @@ import {
   type PluginEntry,
   type PluginMarketplace,
   type PluginView,
+  type UpdatedPlugin,
 } from '../../../lib/types/tools/plugin.ts';
 import type { Utility } from '../../../lib/types/utility.ts';
+import { slugOf } from '../../../lib/slug.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { SecretsService } from '../../secrets/secrets-service.ts';
 import type { MarketRegistry } from '../market-registry.ts';
+import { keepAside, managedHash } from '../skills/skill-copies.ts';
 import type { WebReader } from '../web-reader.ts';
 import { PluginGitHub } from './plugin-github.ts';
 import { PluginMarketplaces, type MarketplaceRequest, type PluginStorage } from './plugin-marketplaces.ts';
@@ -115,14 +118,15 @@ export class AgentPluginService {
   }
 
   install(id: string): Promise<InstalledPlugin> {
-    return this.#changes.run(id, async () => this.#install(id, await this.#record(id)));
+    return this.#changes.run(id, async () => (await this.#install(id, await this.#record(id))).plugin);
   }
 
-  update(id: string): Promise<InstalledPlugin> {
+  update(id: string): Promise<UpdatedPlugin> {
     return this.#changes.run(id, async () => {
       const previous = await this.#record(id);
       if (!previous) throw new Error('Plugin is not installed');
-      return this.#install(id, previous);
+      const { plugin, kept } = await this.#install(id, previous);
+      return { ...plugin, kept };
     });
   }
 
@@ -135,7 +139,7 @@ export class AgentPluginService {
     });
   }
 
-  async #install(id: string, previous: InstalledPlugin | undefined): Promise<InstalledPlugin> {
+  async #install(id: string, previous: InstalledPlugin | undefined) {
     const { storage, registry, vault } = this.#services;
     const { entry, candidate, declared } = await this.#find(id);
     if (entry.unsupportedReason) throw new Error(entry.unsupportedReason);
@@ -162,8 +166,12 @@ export class AgentPluginService {
       await Promise.allSettled([this.#discard([], relative), ...[...secrets.keys()].map((ref) => vault.remove(ref))]);
       throw error;
     }
+    const changed = previous ? await this.#keepChanged(previous) : [];
     // Its credentials and sign-in may have changed during the download.
-    for (const { known, utility } of kept) await registry.change(known.id, (current) => renewal(current, utility));
+    const renewed = await Promise.all(
+      kept.map(({ known, utility }) => registry.change(known.id, (current) => renewal(current, utility))),
+    );
+    const utilities = [...renewed, ...created];
 
     const now = Date.now();
     const plugin: InstalledPlugin = {
@@ -173,7 +181,8 @@ export class AgentPluginService {
       version: candidate.version,
       source: files.source,
       installPath: folder.absolute,
-      utilityIds: [...kept.map(({ known }) => known), ...created].map((utility) => utility.id),
+      utilityIds: utilities.map((utility) => utility.id),
+      installedHashes: Object.fromEntries(utilities.map((utility) => [utility.id, managedHash(utility)])),
       installedAt: previous?.installedAt ?? now,
       updatedAt: now,
     };
@@ -182,7 +191,22 @@ export class AgentPluginService {
     );
     const dropped = previous?.utilityIds.filter((each) => !plugin.utilityIds.includes(each));
     if (previous && dropped) await this.#discard(dropped, previous.installPath);
-    return plugin;
+    return { plugin, kept: changed };
+  }
+
+  /** Puts aside what the person changed in an installed plugin, before another version takes its place. */
+  async #keepChanged({ utilityIds, installedHashes }: InstalledPlugin): Promise<string[]> {
+    const kept: string[] = [];
+    for (const utility of await this.#services.registry.list()) {
+      const { id, name, kind, config } = utility;
+      if (!utilityIds.includes(id) || managedHash(utility) === installedHashes?.[id]) continue;
+      const text =
+        kind === 'skill'
+          ? { text: config.instructions }
+          : { text: JSON.stringify(config, null, 2), file: 'server.json' };
+      kept.push(await keepAside(this.#services, slugOf(name), text));
+    }
+    return kept;
   }
 
   /** No folder is ever removed but one that an install named. */

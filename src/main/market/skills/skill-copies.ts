@@ -30,22 +30,22 @@ export async function isEditedCopy(copy: string, next: FileHashes = {}): Promise
   return paths.some((path) => now[path] !== installed[path] && now[path] !== next[path]);
 }
 
-/** Of what a managed skill tells agents. */
+/** Of what a managed skill tells agents, or of how a server is started. A sign-in changes nothing of that. */
 export function managedHash({ description, config }: Pick<Utility, 'description' | 'config'>): string {
-  return hashOf(JSON.stringify([description, config]));
+  return hashOf(JSON.stringify([description, { ...config, oauth: undefined }]));
 }
 
 /** Answers where what the person wrote is kept from now on. */
 export async function keepAside(
   { storage }: Pick<SkillContext, 'storage'>,
   name: string,
-  what: { copy: string } | { text: string },
+  what: { copy: string } | { text: string; file?: string },
 ): Promise<string> {
   const root = storage.resolve('skills/replaced');
   await mkdir(root, { recursive: true });
   const kept = await mkdtemp(join(root, `${name}-`));
   if ('copy' in what) await cp(what.copy, kept, { recursive: true });
-  else await writeFile(join(kept, SKILL_FILE), what.text);
+  else await writeFile(join(kept, what.file ?? SKILL_FILE), what.text);
   return kept;
 }
 
