@@ -41,16 +41,17 @@ export function calledWord(text: string, cursor: number): CalledWord | null {
 export function useSuggestions(thread: Thread, called: CalledWord | null): Suggestion[] {
   const workspace = useWorkspace();
   const { api, features, threads } = workspace;
-  const key = called ? `${thread.id} ${called.sign}${called.query}` : '';
-  const [settled, setSettled] = useState('');
+  const place = called ? `${thread.id} ${called.sign}${called.from}` : '';
+  const letters = called?.query ?? '';
+  const [settled, setSettled] = useState({ place, letters });
   useEffect(() => {
-    const timer = setTimeout(() => setSettled(key), 60);
+    const timer = setTimeout(() => setSettled({ place, letters }), 60);
     return () => clearTimeout(timer);
-  }, [key]);
+  }, [place, letters]);
 
-  const answer = useAnswer(settled, async (): Promise<Suggestion[]> => {
-    if (!called || settled !== key) return [];
-    const query = called.query.toLowerCase();
+  const ask = async (): Promise<Suggestion[]> => {
+    if (!called || settled.place !== place) return [];
+    const query = settled.letters.toLowerCase();
     if (called.sign === '/') {
       const commands = await api.invoke('agent:listCommands', thread.projectId, thread.id);
       return commands
@@ -100,7 +101,8 @@ export function useSuggestions(thread: Thread, called: CalledWord | null): Sugge
     );
     const others = [...added.flat().slice(0, 4), ...conversations];
     return [...paths.slice(0, MOST - others.length), ...others];
-  });
+  };
+  const answer = useAnswer(place, ask, settled);
   if (!called) return [];
   // Until the newest letters are looked for there is what fewer of them found, and Enter takes the first.
   const query = plainText(called.query);
