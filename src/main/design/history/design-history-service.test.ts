@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { testDatabase } from '../../database/test-database.ts';
 import { DesignHistoryBlobStore } from './design-history-blob-store.ts';
@@ -119,6 +120,23 @@ test('one page goes back alone, and the folder finds its place again', async () 
   expect(page.revisions.map(({ present }) => present)).toEqual([false, true]);
   await history.restoreFile(target, page.revisions[0]?.revisionId ?? '', 'c.html');
   expect(existsSync(join(target.absolute, 'c.html'))).toBe(false);
+});
+
+test('who writes a page in the moment it goes back takes the next step from there', async () => {
+  using studio = await start();
+  const { history, target, write, read, look } = studio;
+  for (const text of ['one', 'two']) {
+    write('a.html', text);
+    await look();
+  }
+  const [first] = (await look()).revisions;
+  const back = history.restoreFile(target, first?.id ?? '', 'a.html');
+  while (read('a.html') !== 'one') await setImmediate();
+  write('a.html', 'three');
+  await back;
+  const { revisions, cursorIndex } = await history.pageState(target, 'a.html');
+  await history.restoreFile(target, revisions[cursorIndex - 1]?.revisionId ?? '', 'a.html');
+  expect(read('a.html')).toBe('one');
 });
 
 test('history follows a moved folder, also onto the name of one that vanished, and outlives one that is away', async () => {

@@ -49,6 +49,8 @@ interface CaptureOptions {
   step?: Step;
   /** A page was just restored from it. */
   preferred?: DesignRevision;
+  /** The folder's state, where it is known. */
+  known?: CheckpointSnapshot;
 }
 
 /** Timelines are read whole, so no folder keeps more. */
@@ -138,9 +140,10 @@ export class DesignHistoryService {
     if (!isPage(path)) throw new Error('That page is not part of this design.');
     return this.#exclusive(target, async () => {
       if (await this.#isGitBacked(target)) return { history: gitOwned(target), page: gitOwnedPage(target, path) };
-      const preferred = await this.#putBack(target, revisionId, path);
+      const { wanted, restored } = await this.#putBack(target, revisionId, path);
       this.#repo.setPageCursor(target, path, revisionId);
-      const isExact = await this.#capture(target, { cause: 'user', preferred });
+      // Whoever writes the page in this moment takes the next step from there.
+      const isExact = await this.#capture(target, { cause: 'user', preferred: wanted, known: restored });
       return { history: await this.#readState(target, !isExact), page: await this.#readPageState(target, path) };
     });
   }
@@ -221,12 +224,12 @@ export class DesignHistoryService {
   }
 
   /** Answers whether the folder equals a revision now. */
-  async #capture(target: DesignHistoryTarget, { cause, step, preferred }: CaptureOptions): Promise<boolean> {
+  async #capture(target: DesignHistoryTarget, { cause, step, preferred, known }: CaptureOptions): Promise<boolean> {
     let present: CheckpointSnapshot;
     // A killed restore may have left some: they are no change.
     await removeAbandonedWrites(target.absolute, ['**']).catch(() => undefined);
     try {
-      present = await this.#tracker(target).snapshot(target.absolute);
+      present = known ?? (await this.#tracker(target).snapshot(target.absolute));
     } catch (error) {
       if (step) throw error;
       Logger.dev('A design history capture was skipped:', error);
@@ -300,7 +303,11 @@ export class DesignHistoryService {
   }
 
   /** The folder, or one page of it, as it was in the revision. Its present state is kept first. */
-  async #putBack(target: DesignHistoryTarget, revisionId: string, path?: string): Promise<DesignRevision> {
+  async #putBack(
+    target: DesignHistoryTarget,
+    revisionId: string,
+    path?: string,
+  ): Promise<{ wanted: DesignRevision; restored: CheckpointSnapshot }> {
     await this.#capture(target, { cause: 'user' });
     const wanted = await this.#repo.get(target, revisionId);
     if (!wanted) throw new Error('That point in the history is gone.');
@@ -317,9 +324,13 @@ export class DesignHistoryService {
       files: Object.fromEntries(Object.entries(wanted.files).map(([name, file]) => [name, { path: name, ...file }])),
     };
     const leftOut = new Set([...wanted.skippedFiles, ...(present.skippedFiles ?? [])]);
-    const paths = path === undefined ? [...Object.keys(before.files), ...Object.keys(present.files)] : [path];
-    await tracker.restoreBefore(before, present, new Set(paths.filter((each) => !leftOut.has(each))));
-    return wanted;
+    const all = path === undefined ? [...Object.keys(before.files), ...Object.keys(present.files)] : [path];
+    const paths = new Set(all.filter((each) => !leftOut.has(each)));
+    await tracker.restoreBefore(before, present, paths);
+    const filesIn = (state: CheckpointSnapshot, isRestored: boolean) =>
+      Object.entries(state.files).filter(([name]) => paths.has(name) === isRestored);
+    const files = Object.fromEntries([...filesIn(present, false), ...filesIn(before, true)]);
+    return { wanted, restored: { ...present, files } };
   }
 
   async #readState(target: DesignHistoryTarget, modified: boolean): Promise<WorkHistory> {
