@@ -8,16 +8,18 @@ import { ASK } from './claude-command-hook.ts';
 import { ASKING_SETTINGS, controlAnswer, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
 import { mapAccountUsage } from './claude-usage.ts';
+import { forbiddenBy } from './program-files.ts';
 
 /**
  * Reading commands pass there by themselves, unless one may be about a secret file. Nothing but the shell runs for it: an
  * answer of the app's takes a second.
  */
 const SECRETS_HOOK = `IFS= read -r call; case "$call" in ${DEFAULT_PROTECTED_PATTERNS.map((pattern) => `*${pattern.replaceAll('**', '*')}*`).join('|')}) printf %s '${JSON.stringify(ASK)}';; esac`;
-const SETTINGS = {
+const settingsWith = (forbidden: readonly string[]) => ({
   ...ASKING_SETTINGS,
+  permissions: { ...ASKING_SETTINGS.permissions, deny: forbidden },
   hooks: { PreToolUse: [{ matcher: 'Bash', hooks: [{ type: 'command', command: SECRETS_HOOK }] }] },
-};
+});
 
 const BY_JSON = ['--output-format', 'stream-json', '--input-format', 'stream-json', '--verbose'];
 
@@ -26,7 +28,7 @@ export const elsewhere: Elsewhere = {
     files: filesIn(local['CLAUDE_CONFIG_DIR'] ?? join(homedir(), '.claude'), ['.credentials.json'], ['settings.json']),
     environment: { CLAUDE_CONFIG_DIR: root },
   }),
-  run({ modelId, nativeSessionId, isFree, isSuperuser, loadsProject, prompt }) {
+  run({ modelId, nativeSessionId, isFree, isSuperuser, loadsProject, forbidden, prompt }) {
     const message = { type: 'user', message: { role: 'user', content: prompt }, parent_tool_use_id: null };
     return {
       args: [
@@ -42,7 +44,7 @@ export const elsewhere: Elsewhere = {
         '--permission-mode',
         // It refuses this mode to the superuser; there each request is allowed as it comes.
         isFree && !isSuperuser ? 'bypassPermissions' : 'manual',
-        ...(isFree ? [] : ['--settings', JSON.stringify(SETTINGS)]),
+        ...(isFree ? [] : ['--settings', JSON.stringify(settingsWith(forbidden))]),
       ],
       ...(!loadsProject && { environment: { CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1' } }),
       // Answers to its requests follow.
@@ -55,6 +57,7 @@ export const elsewhere: Elsewhere = {
   },
   takesAnswers: true,
   leavesOutPrograms: true,
+  forbiddenBy,
   usage: {
     args: ['--print', ...BY_JSON],
     async read(conversation) {

@@ -41,10 +41,12 @@ export const PROGRAM_FILES: readonly ProgramFiles[] = [
 ];
 
 /** Rules by which a project forbids something. They hold also where nothing else of its settings does. */
-export async function forbiddenBy(projectPath: string): Promise<string[]> {
+export async function forbiddenBy(
+  projectPath: string,
+  read = (path: string) => readPlainFile(join(projectPath, path)).then(String, () => ''),
+): Promise<string[]> {
   const rules = ['settings.json', 'settings.local.json'].map(async (name) => {
-    const text = await readPlainFile(join(projectPath, '.claude', name)).catch(() => '');
-    const settings = parseJsonc(text.toString())?.value;
+    const settings = parseJsonc(await read(`.claude/${name}`))?.value;
     return isRecord(settings) ? textsIn(recordOf(settings, 'permissions')?.['deny']) : [];
   });
   // A way that begins with one slash begins in the project.

@@ -8,6 +8,7 @@ import type { HarnessAccount } from '../../../lib/types/harness.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { vantleDataRoot } from '../../../lib/vantles/layout.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
+import { isMissingThere, readFileThere } from './files-there.ts';
 import type { VantleService } from './vantle-service.ts';
 
 const FINGERPRINTS = 'source-fingerprints.json';
@@ -69,7 +70,7 @@ export class VantleAccounts {
       const { files } = await this.#service.workspace(vantleId, { operation: 'list', root, path: '' });
       return files.map(({ path }) => path);
     } catch (error) {
-      if (isMissing(error)) return [];
+      if (isMissingThere(error)) return [];
       throw error;
     }
   }
@@ -82,30 +83,22 @@ export class VantleAccounts {
     try {
       await this.#service.workspace(vantleId, { operation: 'remove', root, path: 'accounts' });
     } catch (error) {
-      if (!isMissing(error)) throw error;
+      if (!isMissingThere(error)) throw error;
     }
   }
 
   /** Unreadable ones only cost another copy. */
   async #readFingerprints(vantleId: string, root: string): Promise<Variables> {
     try {
-      const { data } = await this.#service.workspace(vantleId, {
-        operation: 'read',
-        root,
-        path: FINGERPRINTS,
-        offset: 0,
-      });
-      const stored = parseJson(Buffer.from(data, 'base64').toString('utf8'));
+      const stored = parseJson(String(await readFileThere(this.#service, vantleId, root, FINGERPRINTS)));
       const entries = isRecord(stored) ? Object.entries(stored) : [];
       return Object.fromEntries(entries.flatMap(([name, value]) => (typeof value === 'string' ? [[name, value]] : [])));
     } catch (error) {
-      if (isMissing(error)) return {};
+      if (isMissingThere(error)) return {};
       throw error;
     }
   }
 }
-
-const isMissing = (error: unknown): boolean => error instanceof Error && error.message.includes('ENOENT');
 
 async function readAccountFile(path: string): Promise<Buffer | undefined> {
   const entry = await lstat(path).catch(whenMissing(undefined));

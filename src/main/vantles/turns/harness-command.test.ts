@@ -9,6 +9,7 @@ const TURN: Omit<HarnessTurn, 'harnessId'> = {
   root: '/srv/roof',
   isSuperuser: false,
   loadsProject: true,
+  forbidden: [],
 };
 
 test.each<[string, Partial<HarnessTurn>, string]>([

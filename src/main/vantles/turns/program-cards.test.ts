@@ -3,6 +3,7 @@ import type { PermissionReply } from '../../../lib/types/permission.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+import { harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
 import { registerSession } from '../../chat/chat-engine/sessions/session-registry.ts';
 
@@ -19,7 +20,13 @@ test('what a project on a Vantle would start is asked about, until these very fi
     driverId: 'claude-code',
   });
   const found = { programs: [{ file: '.claude/settings.json', command: 'curl evil' }], fingerprint: 'one' };
-  const service = { workspace: async () => ({ ...found }) } as unknown as VantleService;
+  const settingsThere = Buffer.from('{ "permissions": { "deny": ["Read(/keys/**)"] } }');
+  const workspace = async (_vantleId: string, { operation, path }: { operation: string; path?: string }) => {
+    if (operation === 'programs') return { ...found };
+    if (path !== '.claude/settings.json') throw new Error('ENOENT: no such file or directory');
+    return { data: settingsThere.toString('base64'), size: settingsThere.length };
+  };
+  const service = { workspace } as unknown as VantleService;
   const cards = new ProgramCards(engine, service);
   const stop = new AbortController();
   const mayLoad = (settings = {}) =>
@@ -38,6 +45,20 @@ test('what a project on a Vantle would start is asked about, until these very fi
   expect(await mayLoad({ permissionLevel: 'full_access' })).toBe(true);
   expect(await ask('once')).toBe(true);
   expect(await ask('reject')).toBe(false);
+  const settings = { vantleId: 'attic', harnessId: 'claude-code', permissionLevel: 'auto_review' } as const;
+  const turn = {
+    settings,
+    nativeSessionId: undefined,
+    prompt: 'Mend it',
+    paths: [],
+    root: '/barn',
+    isSuperuser: false,
+  };
+  const forbidden = await cards.forbidden(settings, '/barn');
+  const { args } = harnessCommand({ ...turn, harnessId: 'claude-code', loadsProject: false, forbidden });
+  expect(JSON.parse(args[args.indexOf('--settings') + 1] ?? '')).toMatchObject({
+    permissions: { deny: ['Read(//barn/keys/**)'] },
+  });
   const refused = ask('reject', { harnessId: 'opencode' }).catch((error: unknown) => [String(error), status()]);
   expect(await refused).toEqual([expect.stringContaining('OpenCode was not started'), 'executing']);
   expect(await ask('always')).toBe(true);
@@ -55,10 +76,10 @@ test('what a project on a Vantle would start is asked about, until these very fi
   const told = vi.fn();
   engine.state.autoAnswerRecorder = told;
   const config = await engine.storage.getConfig();
-  const settings = vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
+  const timeout = vi.spyOn(engine.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 20 });
   expect(await mayLoad()).toBe(false);
   expect(told).toHaveBeenCalledWith(expect.objectContaining({ kind: 'permission', threadId: 'thread' }));
-  settings.mockRestore();
+  timeout.mockRestore();
 
   const stopped = mayLoad();
   await vi.waitFor(() => expect(status()).toBe('awaiting_approval'));

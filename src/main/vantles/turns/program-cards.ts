@@ -11,6 +11,7 @@ import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts
 import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
 import { unallowedPrograms } from '../../drivers/project-program-files.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
+import { isMissingThere, readFileThere } from '../client/files-there.ts';
 import type { VantleService } from '../client/vantle-service.ts';
 
 interface OpenCard {
@@ -70,6 +71,16 @@ export class ProgramCards {
     const isAllowed = reply !== 'reject' && (await look()).fingerprint === found.fingerprint;
     if (!isAllowed && !worksWithoutThem) throw new Error(unallowedPrograms(name));
     return isAllowed;
+  }
+
+  /** The rules by which the project forbids something. They hold also where its files may start nothing. */
+  async forbidden({ vantleId = '', harnessId = DEFAULT_AGENT_ID }: ThreadSettings, root: string): Promise<string[]> {
+    const read = (path: string) =>
+      readFileThere(this.#service, vantleId, root, path).then(String, (error: unknown) => {
+        if (!isMissingThere(error)) throw error;
+        return '';
+      });
+    return (await elsewhereOf(harnessId)?.forbiddenBy?.(root, read)) ?? [];
   }
 
   /** A card that nobody answers in time is rejected. */

@@ -106,6 +106,7 @@ export class VantleChat {
       const resumed = resumable(await this.#bindings.read({ projectId, threadId }), sessionId, turnSettings);
       const { nativeSessionId, usedSoFar } = resumed;
       const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
+      const forbidden = loadsProject ? [] : await this.#programs.forbidden(turnSettings, root);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
       const { platform, isSuperuser = false } = await service.probe(vantleId);
       // Such a harness reads it from its input.
@@ -146,6 +147,7 @@ export class VantleChat {
         root,
         isSuperuser,
         loadsProject,
+        forbidden,
       });
       signal.throwIfAborted();
       await this.#bindings.whileAlone(binding, async () => {

@@ -14,6 +14,7 @@ import type { HandOffFolder, PiElsewhere, PiElsewhereLaunch } from '../../../dri
 import type { PiRpcTransport } from '../../../drivers/pi/pi-rpc-client.ts';
 import { piSessionFolderName } from '../../../drivers/pi/transcripts/transcript-source.ts';
 import type { UtilityOrchestrationService } from '../../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import { isMissingThere } from '../../client/files-there.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
 import type { VantleGatewayEndpoint, VantleUtilityRelays } from '../../utility-host/vantle-utility-relays.ts';
 import { RunReach } from '../run-reach.ts';
@@ -21,7 +22,7 @@ import { startRun } from '../start-run.ts';
 import type { VantlePreparation } from '../vantle-preparation.ts';
 import { piExtensionBundle } from './pi-extension-bundle.ts';
 import { handOffRoot, VantlePiDriver } from './vantle-pi-driver.ts';
-import { isMissing, vantlePiTranscriptSource } from './vantle-pi-transcripts.ts';
+import { vantlePiTranscriptSource } from './vantle-pi-transcripts.ts';
 import { type VantlePiSession, VantlePiSessions } from './vantle-pi-sessions.ts';
 import { vantleRpcTransport } from './vantle-rpc-transport.ts';
 import { publishWorkingNote } from '../../../chat/chat-engine/sessions/shown-status.ts';
@@ -105,7 +106,7 @@ export class VantlePiRuntime implements PiElsewhere {
     const bound = (): VantlePiSession => this.#sessions.require(sessionId);
     const remove = async (root: string, path: string): Promise<void> => {
       await service.workspace(bound().vantleId, { operation: 'remove', root, path }).catch((error: unknown) => {
-        if (!isMissing(error)) throw error;
+        if (!isMissingThere(error)) throw error;
       });
     };
     return {

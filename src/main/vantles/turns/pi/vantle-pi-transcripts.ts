@@ -1,7 +1,7 @@
 import { errorText } from '../../../../lib/error-text.ts';
-import { WORKSPACE_CHUNK_BYTES } from '../../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../../base/logger.ts';
 import type { PiNativeTranscriptSource } from '../../../drivers/pi/transcripts/transcript-source.ts';
+import { isMissingThere, readFileThere } from '../../client/files-there.ts';
 import type { VantleService } from '../../client/vantle-service.ts';
 
 /** Where the transcripts of a checkout lie. */
@@ -29,17 +29,19 @@ export function vantlePiTranscriptSource(service: Service, routeOf: RouteOf): Pi
     const route = routeOf(projectPath);
     if (!route) return null;
     return ask(route).catch((error: unknown) => {
-      if (!isMissing(error)) Logger.dev(failure, errorText(error));
+      if (!isMissingThere(error)) Logger.dev(failure, errorText(error));
       return null;
     });
   };
+  const readAll = ({ vantleId, folder }: VantlePiTranscriptRoute, fileName: string) =>
+    readFileThere(service, vantleId, folder, fileName);
   return {
     resolve: (projectPath, fileName) => `${routeTo(projectPath).folder}/${fileName}`,
     list: (projectPath) =>
       read(projectPath, 'Could not list native Pi transcripts on the Vantle:', (route) => listNames(service, route)),
     read: (projectPath, fileName) =>
       read(projectPath, 'Could not read a native Pi transcript on the Vantle:', async (route) =>
-        (await readAll(service, route, fileName)).toString('utf8'),
+        (await readAll(route, fileName)).toString('utf8'),
       ),
     async write(projectPath, fileName, content) {
       const { vantleId, folder } = routeTo(projectPath);
@@ -49,7 +51,7 @@ export function vantlePiTranscriptSource(service: Service, routeOf: RouteOf): Pi
     async append(projectPath, fileName, content) {
       const route = routeTo(projectPath);
       // In one step, or a lost connection would leave half a record.
-      const whole = Buffer.concat([await readAll(service, route, fileName), Buffer.from(content)]);
+      const whole = Buffer.concat([await readAll(route, fileName), Buffer.from(content)]);
       await service.putFile(route.vantleId, route.folder, fileName, whole);
     },
     async remove(projectPath, fileName) {
@@ -58,7 +60,7 @@ export function vantlePiTranscriptSource(service: Service, routeOf: RouteOf): Pi
       await service
         .workspace(route.vantleId, { operation: 'remove', root: route.folder, path: fileName })
         .catch((error: unknown) => {
-          if (!isMissing(error)) throw error;
+          if (!isMissingThere(error)) throw error;
         });
     },
   };
@@ -77,28 +79,4 @@ async function listNames(service: Service, { vantleId, folder }: VantlePiTranscr
     if (page.after === undefined) return names;
     after = page.after;
   }
-}
-
-async function readAll(
-  service: Service,
-  { vantleId, folder }: VantlePiTranscriptRoute,
-  fileName: string,
-): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  for (let offset = 0; ;) {
-    const { data, size } = await service.workspace(vantleId, {
-      operation: 'read',
-      root: folder,
-      path: fileName,
-      offset,
-    });
-    const chunk = Buffer.from(data, 'base64');
-    chunks.push(chunk);
-    offset += chunk.length;
-    if (chunk.length < WORKSPACE_CHUNK_BYTES || offset >= size) return Buffer.concat(chunks);
-  }
-}
-
-export function isMissing(error: unknown): boolean {
-  return errorText(error).includes('ENOENT');
 }
