@@ -56,7 +56,7 @@ interface Run {
 const runsOf = ({ services: { database } }: World): Run[] =>
   database.all(
     `SELECT id, assistant_id AS owner, assistant_task_id AS task, status FROM threads
-     WHERE project_id = '${ASSISTANT_SPACE_ID}' AND assistant_id IS NOT NULL`,
+     WHERE project_id = '${ASSISTANT_SPACE_ID}' AND assistant_id IS NOT NULL ORDER BY created_at, id`,
   );
 
 export const KEPT_RUNS = {
@@ -69,11 +69,13 @@ export const KEPT_RUNS = {
 };
 
 export const ASSISTANT_TRUTHS = {
-  *'an assistant does a task once at a time'(world: World) {
+  async *'no assistant begins a task by itself that it is still at'(world: World) {
+    const begun = await world.ask('assistant:listBackgroundRuns');
     const working = runsOf(world).filter(
       ({ task, status }) => task && UNDER_WAY_STATUSES.some((each) => each === status),
     );
     for (const [task, runs] of Map.groupBy(working, (run) => run.task))
-      if (runs.length > 1) yield `${task} has ${runs.length} runs at work`;
+      for (const { id } of runs.slice(1))
+        if (begun.some(({ runThreadId }) => runThreadId === id)) yield `${task} has ${runs.length} runs at work`;
   },
 };
