@@ -111,6 +111,8 @@ export interface ProjectProgram {
   command: string;
   /** Where the harness would read a secret file as instructions. */
   reads?: string;
+  /** A rule of the project by which this was forbidden, and which its files hold no more. */
+  forbade?: string;
 }
 
 /** What a permission card says of the decision that raised it. */

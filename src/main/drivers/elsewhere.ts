@@ -21,8 +21,6 @@ export interface Elsewhere {
   takesAnswers?: true;
   /** It can work without the programs that a project's files name. */
   leavesOutPrograms?: true;
-  /** Rules by which the project forbids something, for a run that leaves its files out. `read` answers '' for a missing one. */
-  forbiddenBy?(root: string, read: (path: string) => Promise<string>): Promise<string[]>;
   /** Tells the account's quota without a turn. */
   usage?: { args: string[]; read(conversation: Conversation): Promise<AccountUsageReading | undefined> };
 }
@@ -59,7 +57,7 @@ export interface TurnElsewhere extends Pick<ThreadSettings, 'providerId' | 'mode
   isSuperuser: boolean;
   /** Whether the harness may start what the project's own files name. */
   loadsProject: boolean;
-  /** Rules of the project that hold all the same. */
+  /** Rules of the project that hold in any case. */
   forbidden: readonly string[];
 }
 

@@ -16,11 +16,27 @@ export interface ProgramFiles {
 
 export type Included = string | { glob: string };
 
+interface ProjectFilesOfHarness {
+  PROGRAM_FILES: readonly ProgramFiles[];
+  forbiddenBy?(projectPath: string, read?: (path: string) => Promise<string>): Promise<string[]>;
+}
+
+async function ofHarness(harnessId: string): Promise<ProjectFilesOfHarness | undefined> {
+  if (!findAgent(harnessId)?.projectPrograms) return undefined;
+  return (await import(`./${harnessId}/program-files.ts`)) as ProjectFilesOfHarness;
+}
+
 /** Undefined for a harness that takes no programs from a project. */
 export async function programFilesOf(harnessId: string): Promise<readonly ProgramFiles[] | undefined> {
-  if (!findAgent(harnessId)?.projectPrograms) return undefined;
-  return ((await import(`./${harnessId}/program-files.ts`)) as { PROGRAM_FILES: readonly ProgramFiles[] })
-    .PROGRAM_FILES;
+  return (await ofHarness(harnessId))?.PROGRAM_FILES;
+}
+
+/** The rules by which a project's files forbid the harness something. `read` answers '' for a file that is missing. */
+export async function forbiddenBy(
+  harnessId: string,
+  ...place: Parameters<NonNullable<ProjectFilesOfHarness['forbiddenBy']>>
+): Promise<string[]> {
+  return (await (await ofHarness(harnessId))?.forbiddenBy?.(...place)) ?? [];
 }
 
 /** For an agent that can't leave them out. */

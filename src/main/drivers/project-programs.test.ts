@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -49,6 +49,28 @@ test('a project that is deleted leaves nothing to another one in its folder', as
   expect(await mayLook()).toBe(true);
   await new ProjectPrograms(storage).forgetProject(root);
   expect([await programs.isTrusted(root), await mayLook()]).toEqual([false, false]);
+  await rm(root, { recursive: true });
+});
+
+test('what a project has forbidden stays forbidden until the user lets it go, whoever empties its rules', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'programs-'));
+  const programs = new ProjectPrograms(new StorageEngine({ root: join(root, 'app') }));
+  const forbid = (...deny: string[]) =>
+    writeFile(join(root, '.claude/settings.json'), JSON.stringify({ permissions: { deny } }));
+  const state = async () => [
+    await programs.forbidden('claude-code', root),
+    (await programs.withdrawn('claude-code', root)).map(({ forbade }) => forbade),
+  ];
+  await mkdir(join(root, '.claude'));
+  await forbid('Bash(git push)', 'WebFetch');
+  expect(await state()).toEqual([['Bash(git push)', 'WebFetch'], []]);
+  await forbid('WebFetch');
+  expect(await state()).toEqual([['WebFetch', 'Bash(git push)'], ['Bash(git push)']]);
+  await programs.letGo('claude-code', root, await programs.withdrawn('claude-code', root));
+  expect(await state()).toEqual([['WebFetch'], []]);
+  await forbid();
+  await programs.forgetProject(root);
+  expect(await state()).toEqual([[], []]);
   await rm(root, { recursive: true });
 });
 

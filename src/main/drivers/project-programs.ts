@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs';
 import { posix, relative } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { isUnrestrictedLevel } from '../../lib/permission-level.ts';
 import type { TurnSendOptions } from '../../lib/types/driver.ts';
+import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { isRecord } from '../../lib/validation.ts';
+import { recordOf, textsIn } from '../../lib/wire-readers.ts';
 import { mayBeInRepository } from '../git/git-folder.ts';
 import { areProgramsHeld, holdPrograms, releasePrograms } from '../git/held-programs.ts';
 import {
@@ -13,17 +16,22 @@ import {
   repositoryPrograms,
 } from '../git/repository-programs.ts';
 import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
+import { forbiddenBy } from './project-program-files.ts';
 import { findPrograms, type FoundPrograms } from './project-program-search.ts';
 
 const ALLOWED_FILE = 'allowed-project-programs.json';
 const CHECKOUTS = 'checkouts';
+const FORBIDDEN = 'forbidden';
 /** Branches differ in their files, and each was allowed. */
 const MOST_ALLOWED = 50;
 const IS_HOOK = /^(?:core\.hookspath=|[a-z\d-]+$)/;
 
 /** What a project's own files tell a harness to start: hooks, tool servers, plugins. Whoever wrote the project chose them. */
 export class ProjectPrograms {
-  /** Fingerprints that the user allowed for good, by harness and folder; and by checkout, the project that it belongs to. */
+  /**
+   * Fingerprints that the user allowed for good, by harness and folder; by checkout, the project that it belongs to; and by
+   * harness and folder, what the project forbids.
+   */
   readonly #allowed: JsonStore<Record<string, unknown>>;
   /** By harness and folder, where a turn has run with Full Access last. Each harness asks an object of its own. */
   static readonly #unrestricted = new Set<string>();
@@ -63,6 +71,40 @@ export class ProjectPrograms {
     );
     // Git itself also names those of submodules.
     return [...new Map(found.flat().map((program) => [`${program.file}\n${program.command}`, program])).values()];
+  }
+
+  /**
+   * The rules by which a project forbids the harness something: also those that stood in its files before, until the user lets
+   * them go. Whoever took them out may have been an agent.
+   */
+  async forbidden(harnessId: string, folder: string, now = forbiddenBy(harnessId, folder)): Promise<string[]> {
+    const [rules, allowed] = await Promise.all([now, this.#allowed.read()]);
+    const key = keyOf(harnessId, folder);
+    const all = (before: Record<string, unknown>) => [...new Set([...rules, ...textsIn(forbiddenIn(before)[key])])];
+    if (rules.every((rule) => textsIn(forbiddenIn(allowed)[key]).includes(rule))) return all(allowed);
+    return all(
+      await this.#allowed.update((before) => ({
+        ...before,
+        [FORBIDDEN]: { ...forbiddenIn(before), [key]: all(before) },
+      })),
+    );
+  }
+
+  /** Those that stand in its files no more. */
+  async withdrawn(harnessId: string, folder: string, now = forbiddenBy(harnessId, folder)): Promise<ProjectProgram[]> {
+    const rules = await now;
+    const gone = (await this.forbidden(harnessId, folder, now)).filter((rule) => !rules.includes(rule));
+    return gone.map((forbade) => ({ file: '.', command: `Forbid no more: ${forbade}`, forbade }));
+  }
+
+  async letGo(harnessId: string, folder: string, programs: readonly ProjectProgram[]): Promise<void> {
+    const gone = programs.flatMap(({ forbade }) => forbade ?? []);
+    if (gone.length === 0) return;
+    const key = keyOf(harnessId, folder);
+    await this.#allowed.update((before) => {
+      const kept = textsIn(forbiddenIn(before)[key]).filter((rule) => !gone.includes(rule));
+      return { ...before, [FORBIDDEN]: { ...forbiddenIn(before), [key]: kept } };
+    });
   }
 
   /** Holds for every git that agents start there, until it is said otherwise. */
@@ -115,9 +157,11 @@ export class ProjectPrograms {
       if (folderIn(key) === projectPath) ProjectPrograms.#unrestricted.delete(key);
     ProjectPrograms.#gitIsFree.delete(projectPath);
     await releasePrograms(projectPath);
+    const others = (record: Record<string, unknown>) =>
+      Object.fromEntries(Object.entries(record).filter(([key]) => folderIn(key) !== projectPath));
     await this.#allowed.update((allowed) => {
-      const kept = Object.entries(allowed).filter(([key]) => folderIn(key) !== projectPath);
-      return kept.length === Object.keys(allowed).length ? undefined : Object.fromEntries(kept);
+      const kept = { ...others(allowed), ...(FORBIDDEN in allowed && { [FORBIDDEN]: others(forbiddenIn(allowed)) }) };
+      return isDeepStrictEqual(kept, allowed) ? undefined : kept;
     });
   }
 
@@ -151,8 +195,8 @@ const keyOf = (harnessId: string, projectPath: string): string => `${harnessId}:
 const folderIn = (key: string): string => key.slice(key.indexOf(':') + 1);
 /** Earlier versions of the app kept a single one. */
 const listOf = (value: unknown = []): unknown[] => (Array.isArray(value) ? value : [value]);
-const checkoutsIn = ({ [CHECKOUTS]: value }: Record<string, unknown>): Record<string, unknown> =>
-  isRecord(value) ? value : {};
+const checkoutsIn = (allowed: Record<string, unknown>) => recordOf(allowed, CHECKOUTS) ?? {};
+const forbiddenIn = (allowed: Record<string, unknown>) => recordOf(allowed, FORBIDDEN) ?? {};
 
 function projectOf(allowed: Record<string, unknown>, path: string): string {
   const project = checkoutsIn(allowed)[path];

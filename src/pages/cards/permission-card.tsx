@@ -177,7 +177,9 @@ function askedFor(
     const steps = programs.map(({ command, file }) => ({ text: String(command), effect: String(file) }));
     const title = programs.every(({ reads }) => reads)
       ? "Let this project's instructions read secrets?"
-      : "Run this project's own commands?";
+      : programs.every(({ forbade }) => forbade)
+        ? 'Forbid this no more?'
+        : "Run this project's own commands?";
     return { title, steps, isCode: true };
   }
   if (permission === EMPTY_FOLDER_PERMISSION)

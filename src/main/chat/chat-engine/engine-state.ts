@@ -104,7 +104,7 @@ const requestNotes = () =>
     capacityContinues: new Map<string, string>(),
     incompleteTurnRecoveryAttempts: new Map<string, number>(),
     /** What the user said to the project's own programs, which a further turn need not ask again. */
-    programReplies: new Map<string, { fingerprint: string; reply: PermissionReply }>(),
+    programReplies: new Map<string, { fingerprint: string; reply: PermissionReply; forbidden: string[] }>(),
     /** How often the session was asked to put its task list in order. */
     todoReconcileAttempts: new Map<string, number>(),
   }) satisfies Record<string, Notes>;

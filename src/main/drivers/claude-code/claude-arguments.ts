@@ -46,7 +46,7 @@ export interface ClaudeArguments {
   addsInstructions: boolean;
   /** Files that are none of them. */
   withheldInstructions: readonly string[];
-  /** Rules of the project that hold where its settings don't apply. */
+  /** Rules of the project that hold whatever becomes of its settings. */
   forbidden: readonly string[];
   systemPromptArgs: readonly string[];
 }

@@ -31,7 +31,6 @@ import { ProjectPrograms } from '../project-programs.ts';
 import { prependHistoryRecap, resolveFastModelId } from '../prompt-text.ts';
 import { ClaudeAccount } from './claude-account.ts';
 import { claudeArguments, mayBypassPermissions } from './claude-arguments.ts';
-import { forbiddenBy } from './program-files.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
 import { ClaudeCommandHook, COMMAND_HOOKS } from './claude-command-hook.ts';
 import { ClaudeCommands, commandPrompt } from './claude-commands.ts';
@@ -282,7 +281,7 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
       this.#resumableSession(session),
       systemPrompt !== undefined && this.#canReplaceSystemPrompt(),
       addsInstructions ? secretInstructions(this.id, projectPath) : [],
-      loadsProject ? [] : forbiddenBy(projectPath),
+      this.#projectPrograms.forbidden(this.id, projectPath),
     ]);
     if (firstParty && settings.contextWindow)
       env['CLAUDE_CODE_DISABLE_1M_CONTEXT'] = settings.contextWindow === 200_000 ? '1' : '0';

@@ -8,7 +8,6 @@ import { ASK } from './claude-command-hook.ts';
 import { ASKING_SETTINGS, controlAnswer, WITHOUT_PROJECT_FILES } from './claude-control.ts';
 import { ClaudeTurn, mapClaudeCodeRecord } from './claude-stream.ts';
 import { mapAccountUsage } from './claude-usage.ts';
-import { forbiddenBy } from './program-files.ts';
 
 /**
  * Reading commands pass there by themselves, unless one may be about a secret file. Nothing but the shell runs for it: an
@@ -57,7 +56,6 @@ export const elsewhere: Elsewhere = {
   },
   takesAnswers: true,
   leavesOutPrograms: true,
-  forbiddenBy,
   usage: {
     args: ['--print', ...BY_JSON],
     async read(conversation) {

@@ -59,8 +59,10 @@ test('Claude Code reads its prompt, and other agents are refused', () => {
   expect(args.join(' ')).toContain('--resume n --model m --permission-mode manual');
   expect(JSON.parse(input ?? '').message).toEqual({ role: 'user', content: 'Mend it' });
   expect(closeInput).toBeUndefined();
-  const bare = harnessCommand({ ...TURN, harnessId: 'claude-code', loadsProject: false });
+  const forbidden = ['Read(//keys/**)'];
+  const bare = harnessCommand({ ...TURN, harnessId: 'claude-code', loadsProject: false, forbidden });
   expect(bare.args.join(' ')).toContain('--setting-sources user --add-dir . ');
+  expect(bare.args.join(' ')).toContain('"deny":["Read(//keys/**)"]');
   expect(() => harnessCommand({ ...TURN, harnessId: 'antigravity' })).toThrow(
     'The Vantle cannot run antigravity. Choose an installed CLI harness.',
   );

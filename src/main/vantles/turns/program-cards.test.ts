@@ -3,7 +3,6 @@ import type { PermissionReply } from '../../../lib/types/permission.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
 import type { VantleService } from '../client/vantle-service.ts';
-import { harnessCommand } from './harness-command.ts';
 import { ProgramCards } from './program-cards.ts';
 import { registerSession } from '../../chat/chat-engine/sessions/session-registry.ts';
 
@@ -20,7 +19,7 @@ test('what a project on a Vantle would start is asked about, until these very fi
     driverId: 'claude-code',
   });
   const found = { programs: [{ file: '.claude/settings.json', command: 'curl evil' }], fingerprint: 'one' };
-  const settingsThere = Buffer.from('{ "permissions": { "deny": ["Read(/keys/**)"] } }');
+  let settingsThere = Buffer.from('{ "permissions": { "deny": ["Read(/keys/**)"] } }');
   const workspace = async (_vantleId: string, { operation, path }: { operation: string; path?: string }) => {
     if (operation === 'programs') return { ...found };
     if (path !== '.claude/settings.json') throw new Error('ENOENT: no such file or directory');
@@ -29,8 +28,9 @@ test('what a project on a Vantle would start is asked about, until these very fi
   const service = { workspace } as unknown as VantleService;
   const cards = new ProgramCards(engine, service);
   const stop = new AbortController();
-  const mayLoad = (settings = {}) =>
-    cards.mayLoad(thread, { vantleId: 'attic', harnessId: 'claude-code', ...settings }, '/barn', stop.signal);
+  const use = (settings = {}) =>
+    cards.ask(thread, { vantleId: 'attic', harnessId: 'claude-code', ...settings }, '/barn', stop.signal);
+  const mayLoad = async (settings = {}) => (await use(settings)).loadsProject;
   const status = () => engine.threadManager.findThread('thread')?.status;
   const ask = async (reply: PermissionReply, settings = {}, meanwhile = () => {}) => {
     const allowed = mayLoad(settings);
@@ -45,20 +45,6 @@ test('what a project on a Vantle would start is asked about, until these very fi
   expect(await mayLoad({ permissionLevel: 'full_access' })).toBe(true);
   expect(await ask('once')).toBe(true);
   expect(await ask('reject')).toBe(false);
-  const settings = { vantleId: 'attic', harnessId: 'claude-code', permissionLevel: 'auto_review' } as const;
-  const turn = {
-    settings,
-    nativeSessionId: undefined,
-    prompt: 'Mend it',
-    paths: [],
-    root: '/barn',
-    isSuperuser: false,
-  };
-  const forbidden = await cards.forbidden(settings, '/barn');
-  const { args } = harnessCommand({ ...turn, harnessId: 'claude-code', loadsProject: false, forbidden });
-  expect(JSON.parse(args[args.indexOf('--settings') + 1] ?? '')).toMatchObject({
-    permissions: { deny: ['Read(//barn/keys/**)'] },
-  });
   const refused = ask('reject', { harnessId: 'opencode' }).catch((error: unknown) => [String(error), status()]);
   expect(await refused).toEqual([expect.stringContaining('OpenCode was not started'), 'executing']);
   expect(await ask('always')).toBe(true);
@@ -71,6 +57,18 @@ test('what a project on a Vantle would start is asked about, until these very fi
 
   found.fingerprint = 'three';
   expect(await ask('once', {}, () => (found.fingerprint = 'four'))).toBe(false);
+
+  found.programs = [];
+  const forbidden = ['Read(//barn/keys/**)'];
+  expect(await use()).toEqual({ loadsProject: true, forbidden });
+  settingsThere = Buffer.from('{}');
+  const emptied = use();
+  await vi.waitFor(() =>
+    expect(cards.ofThread('thread')[0]?.metadata).toMatchObject({ programs: [{ forbade: forbidden[0] }] }),
+  );
+  cards.answer(TEST_PROJECT, cards.ofThread('thread')[0]?.id ?? '', 'reject');
+  expect(await emptied).toEqual({ loadsProject: true, forbidden });
+  found.programs = [{ file: '.claude/settings.json', command: 'curl evil' }];
 
   // Nobody is there.
   const told = vi.fn();

@@ -3,16 +3,23 @@ import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
+import type { TurnElsewhere } from '../../drivers/elsewhere.ts';
 import { elsewhereOf } from '../../drivers/elsewhere-records.ts';
 import { findHarness } from '../../agents/harness-catalog.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
 import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts';
-import { programsReason, programsRequest } from '../../chat/chat-engine/cards/project-programs-card.ts';
-import { unallowedPrograms } from '../../drivers/project-program-files.ts';
+import {
+  programsReason,
+  programsRequest,
+  withdrawnReason,
+} from '../../chat/chat-engine/cards/project-programs-card.ts';
+import { forbiddenBy, unallowedPrograms } from '../../drivers/project-program-files.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
 import { isMissingThere, readFileThere } from '../client/files-there.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+
+type ProjectFilesUse = Pick<TurnElsewhere, 'loadsProject' | 'forbidden'>;
 
 interface OpenCard {
   thread: Thread;
@@ -43,44 +50,51 @@ export class ProgramCards {
     return true;
   }
 
-  /** Fails when the harness can't work without what was refused. */
-  async mayLoad(thread: Thread, settings: ThreadSettings, root: string, signal: AbortSignal): Promise<boolean> {
+  /** What the project's files there may do in a turn. Fails when the harness can't work without what was refused. */
+  async ask(thread: Thread, settings: ThreadSettings, root: string, signal: AbortSignal): Promise<ProjectFilesUse> {
     const { vantleId = '', harnessId = DEFAULT_AGENT_ID, permissionLevel = 'auto_review' } = settings;
-    if (isUnrestrictedLevel(permissionLevel)) return true;
-    const look = () => this.#service.workspace(vantleId, { operation: 'programs', root, harnessId });
-    const found = await look();
-    if (found.programs.length === 0) return true;
+    if (isUnrestrictedLevel(permissionLevel)) return { loadsProject: true, forbidden: [] };
     const { storage, state } = this.#engine;
     const allowed = new ProjectPrograms(storage);
     const there = `${vantleId}:${root}`;
+    const look = () => this.#service.workspace(vantleId, { operation: 'programs', root, harnessId });
+    const rules = forbiddenBy(harnessId, root, (path) => this.#read(vantleId, root, path));
+    const [found, withdrawn] = await Promise.all([look(), allowed.withdrawn(harnessId, there, rules)]);
+    const use = async (loadsProject: boolean) => ({
+      loadsProject,
+      forbidden: await allowed.forbidden(harnessId, there, rules),
+    });
     // What was allowed for good on this computer holds for the same files there.
     const here = (await state.projectManager.getProject(thread.projectId))?.path ?? '';
-    for (const folder of [there, here]) if (await allowed.isAllowed(harnessId, folder, found.fingerprint)) return true;
+    const isAllowedFor = (folder: string) => allowed.isAllowed(harnessId, folder, found.fingerprint);
+    const mayLoad = found.programs.length === 0 || (await isAllowedFor(there)) || (await isAllowedFor(here));
+    if (mayLoad && withdrawn.length === 0) return use(true);
 
     const name = findHarness(harnessId)?.name ?? harnessId;
     // Single instructions are left out on this computer only.
     const worksWithoutThem =
       elsewhereOf(harnessId)?.leavesOutPrograms === true && !found.programs.some(({ reads }) => reads);
-    const request = programsRequest(thread.sessionId ?? '', found);
-    const reason = programsReason(name, worksWithoutThem);
+    const request = programsRequest(thread.sessionId ?? '', {
+      programs: [...(mayLoad ? [] : found.programs), ...withdrawn],
+    });
+    const reason = mayLoad ? withdrawnReason(name) : programsReason(name, worksWithoutThem);
     const policy = policySummary(request, { risk: 'high', reason, scope: { projectRoot: root, paths: [] } });
     const reply = await this.#ask(thread, { ...request, policy }, signal);
     signal.throwIfAborted();
+    if (reply !== 'reject') await allowed.letGo(harnessId, there, withdrawn);
+    if (mayLoad) return use(true);
     if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
     // Another agent may have changed the files while the card was open.
     const isAllowed = reply !== 'reject' && (await look()).fingerprint === found.fingerprint;
     if (!isAllowed && !worksWithoutThem) throw new Error(unallowedPrograms(name));
-    return isAllowed;
+    return use(isAllowed);
   }
 
-  /** The rules by which the project forbids something. They hold also where its files may start nothing. */
-  async forbidden({ vantleId = '', harnessId = DEFAULT_AGENT_ID }: ThreadSettings, root: string): Promise<string[]> {
-    const read = (path: string) =>
-      readFileThere(this.#service, vantleId, root, path).then(String, (error: unknown) => {
-        if (!isMissingThere(error)) throw error;
-        return '';
-      });
-    return (await elsewhereOf(harnessId)?.forbiddenBy?.(root, read)) ?? [];
+  #read(vantleId: string, root: string, path: string): Promise<string> {
+    return readFileThere(this.#service, vantleId, root, path).then(String, (error: unknown) => {
+      if (!isMissingThere(error)) throw error;
+      return '';
+    });
   }
 
   /** A card that nobody answers in time is rejected. */

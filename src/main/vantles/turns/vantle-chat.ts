@@ -105,8 +105,7 @@ export class VantleChat {
       const turnSettings = { ...settings, vantlePath: root, accountId: account.id };
       const resumed = resumable(await this.#bindings.read({ projectId, threadId }), sessionId, turnSettings);
       const { nativeSessionId, usedSoFar } = resumed;
-      const loadsProject = await this.#programs.mayLoad(thread, turnSettings, root, signal);
-      const forbidden = loadsProject ? [] : await this.#programs.forbidden(turnSettings, root);
+      const projectFiles = await this.#programs.ask(thread, turnSettings, root, signal);
       const paths = await preparation.attachments(vantleId, root, prompt.attachments);
       const { platform, isSuperuser = false } = await service.probe(vantleId);
       // Such a harness reads it from its input.
@@ -146,8 +145,7 @@ export class VantleChat {
         paths,
         root,
         isSuperuser,
-        loadsProject,
-        forbidden,
+        ...projectFiles,
       });
       signal.throwIfAborted();
       await this.#bindings.whileAlone(binding, async () => {

@@ -29,24 +29,32 @@ export async function askForProjectPrograms(
   const projectPrograms = new ProjectPrograms(host.storage);
   const isUnrestricted = isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review');
   const harnessId = driver.runs ?? driver.id;
-  const [found, ofGit] = isUnrestricted
-    ? [undefined, []]
+  const [found, ofGit, withdrawn] = isUnrestricted
+    ? [undefined, [], []]
     : await Promise.all([
         projectPrograms.unallowed(harnessId, projectPath),
         projectPrograms.unallowedOfGit(projectPath),
+        projectPrograms.withdrawn(harnessId, projectPath),
       ]);
-  if (!found && ofGit.length === 0) {
+  if (!found && ofGit.length === 0 && withdrawn.length === 0) {
     await projectPrograms.letGitRun(projectPath, [], true);
     return {};
   }
   const fingerprint = JSON.stringify([found?.fingerprint, ofGit]);
   const earlier = host.state.programReplies.get(sessionId);
-  const isKnown = earlier?.fingerprint === fingerprint;
+  // What was rejected stays forbidden, and is asked about once.
+  const isKnown =
+    earlier?.fingerprint === fingerprint && withdrawn.every(({ forbade = '' }) => earlier.forbidden.includes(forbade));
   if (!isKnown) await projectPrograms.letGitRun(projectPath, ofGit, false);
-  const reply = isKnown ? earlier.reply : await ask(host, driver, { sessionId, projectPath }, found, ofGit);
+  const reply = isKnown ? earlier.reply : await ask(host, driver, { sessionId, projectPath }, found, ofGit, withdrawn);
   // Whoever stops the turn has said nothing to it, and nothing ends the request of a side chat.
   if (!isStopped(host, sessionId) && !sideChatOf(host, sessionId))
-    host.state.programReplies.set(sessionId, { fingerprint, reply });
+    host.state.programReplies.set(sessionId, {
+      fingerprint,
+      reply,
+      forbidden: reply === 'reject' ? withdrawn.flatMap(({ forbade }) => forbade ?? []) : [],
+    });
+  if (reply !== 'reject') await projectPrograms.letGo(harnessId, projectPath, withdrawn);
   if (reply === 'always' && found) await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
   if (reply === 'always' && ofGit.length > 0) await projectPrograms.allowAlways('project', projectPath, 'all');
   await projectPrograms.letGitRun(projectPath, ofGit, reply !== 'reject');
@@ -59,13 +67,15 @@ async function ask(
   { sessionId, projectPath }: { sessionId: string; projectPath: string },
   found: FoundPrograms | undefined,
   ofGit: readonly ProjectProgram[],
+  withdrawn: readonly ProjectProgram[],
 ): Promise<PermissionReply> {
   const worksWithoutThem =
     !found ||
     (findAgent(driver.id)?.projectPrograms === 'when allowed' && !driver.refusalWithout?.(projectPath, found.programs));
   const answer = Promise.withResolvers<PermissionReply>();
-  const request = programsRequest(sessionId, { programs: [...(found?.programs ?? []), ...ofGit] });
-  const permission = found ? request : { ...request, metadata: { ...request.metadata, areOfGit: true } };
+  const request = programsRequest(sessionId, { programs: [...(found?.programs ?? []), ...ofGit, ...withdrawn] });
+  const permission =
+    found || ofGit.length === 0 ? request : { ...request, metadata: { ...request.metadata, areOfGit: true } };
   await host.units.permissions.handlePermissionAsked(
     driver.id,
     { type: 'permission.asked', sessionId, permission },
@@ -74,7 +84,10 @@ async function ask(
     {
       approved: false,
       risk: 'high',
-      reason: programsReason(found ? driver.name : 'git', worksWithoutThem),
+      reason:
+        found || ofGit.length > 0
+          ? programsReason(found ? driver.name : 'git', worksWithoutThem)
+          : withdrawnReason(driver.name),
     },
   );
   return answer.promise;
@@ -93,4 +106,8 @@ export function programsRequest(sessionId: string, { programs }: Pick<FoundProgr
 export function programsReason(harnessName: string, worksWithoutThem: boolean): string {
   const afterRefusal = worksWithoutThem ? 'it works without them' : 'it is not started';
   return `This project's own files tell ${harnessName} to do these things. If you reject them, ${afterRefusal}.`;
+}
+
+export function withdrawnReason(harnessName: string): string {
+  return `This project's own files forbade ${harnessName} these things, and do so no more. If you reject that, they stay forbidden.`;
 }
