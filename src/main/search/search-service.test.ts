@@ -6,7 +6,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { writeLlamaServer } from '../../../test/support/llama-server.ts';
-import type { SearchModelArtifact, SearchModelDownloadState } from '../../lib/types/search-model.ts';
+import type {
+  InstalledSearchModel,
+  SearchModelArtifact,
+  SearchModelDownloadState,
+} from '../../lib/types/search-model.ts';
 import { runBackgroundJob } from '../background/background-jobs.ts';
 import { processExists } from '../base/process-exists.ts';
 import { SearchSummaryUnavailableError } from '../chat/chat-engine/messages/search-summary.ts';
@@ -261,3 +265,34 @@ test('a download goes on where it was cut, and a file with another digest is not
   await expect(service.downloadArtifact('forged')).rejects.toThrow('does not match its expected checksum');
   expect(service.state()).toMatchObject({ downloads: { forged: { state: 'failed' } }, models: [{ id: 'tiny' }] });
 }, 90_000);
+
+test('a list of models that cannot be read is set aside, and other instances lose none', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'search-records-'));
+  const records = () => new SearchRecords(new StorageEngine({ root: folder }));
+  const [one, other] = [records(), records()];
+  const model = (id: string): InstalledSearchModel => ({
+    id,
+    label: id,
+    directory: id,
+    runtime: 'gguf',
+    artifactId: null,
+    source: 'imported',
+    queryPrefix: '',
+    documentPrefix: '',
+    dimensions: 1,
+    contextTokens: 1,
+    byteSize: 1,
+    installedAt: 1,
+  });
+  await mkdir(join(folder, 'search/models'), { recursive: true });
+  await writeFile(join(folder, 'search/models/index.json'), '{"models":[{"id":"old"');
+  expect(await one.readModels()).toEqual([]);
+  await one.changeModels((models) => [...models, model('a')]);
+  await other.changeModels((models) => [...models, model('b')]);
+  expect((await one.readModels()).map(({ id }) => id)).toEqual(['a', 'b']);
+  expect((await readdir(join(folder, 'search/models'))).toSorted()).toEqual([
+    'index.json',
+    expect.stringContaining('index.json.damaged-'),
+  ]);
+  await rm(folder, { recursive: true });
+});

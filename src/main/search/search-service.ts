@@ -248,12 +248,11 @@ export class SearchService {
     }
     if (this.#runtime?.modelId === modelId) await this.#disposeRuntime();
     await rm(storage.modelDirectory(modelId), { recursive: true, force: true }).catch(() => undefined);
-    this.#models = this.#models.filter(({ id }) => id !== modelId);
+    this.#models = await records.changeModels((models) => models.filter(({ id }) => id !== modelId));
     if (wasActive) {
       await this.#index.reset();
       await records.writeSettings(this.#settings);
     }
-    await records.writeModels(this.#models);
     this.#refreshPeriodicSweep();
     this.#publish();
   }
@@ -403,9 +402,11 @@ export class SearchService {
 
   /** The first model switches the search by meaning on. */
   async #addModel(model: InstalledSearchModel): Promise<void> {
-    this.#models = [...this.#models.filter(({ id }) => id !== model.id), model];
     if (this.#runtime?.modelId === model.id) await this.#disposeRuntime();
-    await this.#services.records.writeModels(this.#models);
+    this.#models = await this.#services.records.changeModels((models) => [
+      ...models.filter(({ id }) => id !== model.id),
+      model,
+    ]);
     if (this.#settings.activeModelId === null) {
       this.#settings = { ...this.#settings, activeModelId: model.id };
       await this.setEnabled(true);

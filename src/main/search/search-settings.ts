@@ -1,6 +1,6 @@
 import type { InstalledSearchModel, SearchSettings } from '../../lib/types/search-model.ts';
-import { isRecord } from '../../lib/validation.ts';
-import type { StorageEngine } from '../storage/storage-engine.ts';
+import { assertRecord, isRecord, type UnknownRecord } from '../../lib/validation.ts';
+import { JsonStore, type JsonStoreStorage } from '../storage/json-store.ts';
 
 export const SEARCH_SETTINGS_FILE = 'search/settings.json';
 const MODELS_FILE = 'search/models/index.json';
@@ -12,42 +12,64 @@ export function clampSearchContextTokens(tokens: number): number {
   return Math.min(MAX_CONTEXT_TOKENS, Math.max(MIN_CONTEXT_TOKENS, Math.round(tokens)));
 }
 
-type SettingsStorage = Pick<StorageEngine, 'read' | 'write'>;
+interface ModelList {
+  models: InstalledSearchModel[];
+}
 
-/** The settings and the list of models on disk. A file that can't be read counts as missing. */
+/** The settings and the list of models on disk, which other instances change as well. */
 export class SearchRecords {
-  readonly #storage: SettingsStorage;
+  readonly #settings: JsonStore<SearchSettings>;
+  readonly #models: JsonStore<ModelList>;
 
-  constructor(storage: SettingsStorage) {
-    this.#storage = storage;
+  constructor(storage: JsonStoreStorage) {
+    this.#settings = new JsonStore(storage, {
+      path: SEARCH_SETTINGS_FILE,
+      parse: (value) => parseSettings(assertRecord(value, 'The settings of the search')),
+      empty: () => ({ ...DEFAULT_SEARCH_SETTINGS }),
+      damaged: 'aside',
+    });
+    this.#models = new JsonStore(storage, {
+      path: MODELS_FILE,
+      parse: parseModels,
+      empty: () => ({ models: [] }),
+      damaged: 'aside',
+    });
   }
 
-  async readSettings(): Promise<SearchSettings> {
-    const stored = await this.#storage.read(SEARCH_SETTINGS_FILE).catch(() => null);
-    if (!isRecord(stored)) return { ...DEFAULT_SEARCH_SETTINGS };
-    const { enabled, activeModelId, contextTokens } = stored;
-    return {
-      enabled: enabled === true,
-      activeModelId: typeof activeModelId === 'string' ? activeModelId : null,
-      contextTokens: Number.isFinite(contextTokens)
-        ? clampSearchContextTokens(Number(contextTokens))
-        : DEFAULT_SEARCH_SETTINGS.contextTokens,
-    };
+  readSettings(): Promise<SearchSettings> {
+    return this.#settings.read();
   }
 
-  writeSettings(settings: SearchSettings): Promise<void> {
-    return this.#storage.write(SEARCH_SETTINGS_FILE, settings);
+  async writeSettings(settings: SearchSettings): Promise<void> {
+    await this.#settings.update(() => settings);
   }
 
   async readModels(): Promise<InstalledSearchModel[]> {
-    const stored = await this.#storage.read(MODELS_FILE).catch(() => null);
-    const models: unknown = isRecord(stored) ? stored['models'] : undefined;
-    return Array.isArray(models) ? models.filter(isInstalledSearchModel) : [];
+    return (await this.#models.read()).models;
   }
 
-  writeModels(models: readonly InstalledSearchModel[]): Promise<void> {
-    return this.#storage.write(MODELS_FILE, { models });
+  /** Answers all that are there then. */
+  async changeModels(
+    change: (models: InstalledSearchModel[]) => InstalledSearchModel[],
+  ): Promise<InstalledSearchModel[]> {
+    return (await this.#models.update(({ models }) => ({ models: change(models) }))).models;
   }
+}
+
+function parseSettings({ enabled, activeModelId, contextTokens }: UnknownRecord): SearchSettings {
+  return {
+    enabled: enabled === true,
+    activeModelId: typeof activeModelId === 'string' ? activeModelId : null,
+    contextTokens: Number.isFinite(contextTokens)
+      ? clampSearchContextTokens(Number(contextTokens))
+      : DEFAULT_SEARCH_SETTINGS.contextTokens,
+  };
+}
+
+function parseModels(value: unknown): ModelList {
+  const models = isRecord(value) ? value['models'] : undefined;
+  if (!Array.isArray(models)) throw new TypeError('This is no list of search models');
+  return { models: models.filter(isInstalledSearchModel) };
 }
 
 function isInstalledSearchModel(value: unknown): value is InstalledSearchModel {
