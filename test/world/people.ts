@@ -7,6 +7,7 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '.
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import { orchestrationDescendants } from '../../src/main/threads/thread-manager-lineage.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import { another, one, planSteps } from '../support/plays.ts';
@@ -145,8 +146,10 @@ export const DEEDS = {
     const archived = one(await world.ask('archive:list', 'threads'), pick);
     if (archived) void world.workspace.threads.restore({ id: archived.id, projectId: world.projectId } as Thread);
   }),
-  'deletes a thread': toAnyThread(1, ({ workspace: { threads } }, _pick, thread) => {
-    computer.journal.forgetThreads([thread]);
+  'deletes a thread': toAnyThread(1, (world, _pick, thread) => {
+    const { threads } = world.workspace;
+    // Who works for it goes with it.
+    computer.journal.forgetThreads([thread, ...orchestrationDescendants(world.threads, thread.id)]);
     void threads.delete(thread).then(() => {
       if (!threads.get(thread.id)) computer.journal.deleted.push(thread.id);
     });

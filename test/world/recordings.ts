@@ -1,6 +1,7 @@
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { processExists } from '../../src/main/base/process-exists.ts';
+import type { SpeechService } from '../../src/main/speech/speech-service.ts';
 import { one } from '../support/plays.ts';
 import { deed } from './deeds.ts';
 import { type Journal, readText } from './journal.ts';
@@ -38,16 +39,18 @@ export const RECORDING_DEEDS = {
     const recording = one(computer.journal.recordings.filter(isWhole), pick);
     if (!recording) return;
     forget(({ id }) => id === recording.id);
-    const { storage } = await world.speech();
-    await world.workspace.notices.attempt(() => world.during(storage.deleteAttempt(recording.id)));
+    await change(world, (storage) => storage.deleteAttempt(recording.id));
   }),
   'deletes all recordings': deed(1, async (world) => {
     // The question names those that are there, and none that is being made.
     forget(isWhole);
-    const { storage } = await world.speech();
-    await world.workspace.notices.attempt(() => world.during(storage.deleteAllAttempts()));
+    await change(world, (storage) => storage.deleteAllAttempts());
   }),
 };
+
+/** On a full disk not even the list may open. */
+const change = (world: World, work: (storage: SpeechService['storage']) => Promise<unknown>) =>
+  world.workspace.notices.attempt(() => world.during(world.speech().then(({ storage }) => work(storage))));
 
 function forget(isMeant: (recording: Recording) => boolean): void {
   const { journal } = computer;

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
@@ -292,8 +292,9 @@ const nameOf = ({ id, status }: Thread): string => `thread ${id.slice(-4)} (${st
 
 /** What a conversation says, a line for each message. */
 const wordsOf = (messages: readonly AgentMessage[]): string =>
-  messages
-    .map(
-      ({ role, parts }) => `${role}: ${parts.map((part) => (part.type === 'text' ? part.text : part.type)).join(' ')}`,
-    )
-    .join('\n');
+  messages.map(({ role, parts }) => `${role}: ${parts.map(wordsOfPart).join(' ')}`).join('\n');
+
+function wordsOfPart(part: AgentPart): string {
+  if (part.type === 'user-presentation') return `${part.presentation.action} ${part.presentation.body}`;
+  return part.type === 'text' ? part.text : part.type;
+}
