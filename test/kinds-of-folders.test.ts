@@ -13,7 +13,7 @@ import { worktreeFixture } from '../src/main/workspaces/scope-worktree/worktree-
 import { RunningApp, TestHome } from './running-app.ts';
 import { isolateGit, TestRepository } from './support/git-repository.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, say } from './support/person.ts';
+import { choose, conversationIn, openFolder, say } from './support/person.ts';
 
 isolateGit();
 const backgroundIo = createBackgroundIo();
@@ -178,17 +178,13 @@ test('the app works behind a link, in the home folder and in a huge one, and say
   });
   const { page } = app;
   const conversation = conversationIn(page);
-  const openNext = async (name: string) => {
-    await page.keyboard.press('Control+o');
-    await page.getByRole('heading', { name }).waitFor();
-  };
   await page.getByRole('button', { name: /^Open a folder/ }).click();
   await choose(page, 'Agent', 'Claude Code');
   model.script({ text: 'I am behind the link.' });
   await say(page, 'Where are you?');
   await conversation.getByText('I am behind the link.').waitFor();
 
-  await openNext(basename(home.folder));
+  await openFolder(page, basename(home.folder));
   model.script({ text: 'Hello to you.' });
   await say(page, 'Hello');
   await conversation.getByText('Hello to you.').waitFor();
@@ -196,7 +192,7 @@ test('the app works behind a link, in the home folder and in a huge one, and say
   expect(await conversation.getByRole('region', { name: 'Changed files' }).count()).toBe(0);
 
   writeFileSync(slow, '');
-  await openNext('disk');
+  await openFolder(page, 'disk');
   await say(page, 'Look around');
   await page.getByText('200 of them in usr/lib').waitFor();
   await app.screenshot('taking-stock');
@@ -204,7 +200,7 @@ test('the app works behind a link, in the home folder and in a huge one, and say
   await conversation.getByText('Not read: stopped before').waitFor();
   rmSync(slow);
 
-  await openNext('modules');
+  await openFolder(page, 'modules');
   await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
   await page.getByRole('menuitem', { name: 'New scope…' }).click();
   await page.getByRole('dialog', { name: 'New scope' }).getByText('The current branch has submodules').waitFor();

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { RunningApp, TestHome } from './running-app.ts';
 import { TestRepository } from './support/git-repository.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, conversationIn, say } from './support/person.ts';
+import { choose, conversationIn, openFolder, say } from './support/person.ts';
 
 test('Full Access, chosen in one project, holds neither in the next one nor for Orvo', async () => {
   await using model = await ModelServer.start();
@@ -29,8 +29,7 @@ test('Full Access, chosen in one project, holds neither in the next one nor for 
   await say(page, 'Hello');
   await conversationIn(page).getByText('Hello.').waitFor();
 
-  await page.keyboard.press('Control+o');
-  await page.getByRole('heading', { name: 'unpacked' }).waitFor();
+  await openFolder(page, 'unpacked');
   model.script(needsYes, { text: 'You.' });
   await say(page, 'Who am I?');
   await isAsked();

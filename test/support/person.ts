@@ -11,6 +11,12 @@ export async function say(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
+/** The folder that the dialog answers next. Its name stands in the list before its thread is open. */
+export async function openFolder(page: Page, name: string): Promise<void> {
+  await page.keyboard.press('Control+o');
+  await page.getByText(`Say below what you want done in ${name}.`).waitFor();
+}
+
 export const conversationIn = (page: Page): Locator => page.getByRole('region', { name: 'Conversation' });
 
 /** Answers the question on closing. The page may be gone before the click is confirmed. */
