@@ -31,6 +31,11 @@ const PLAIN_ROWS = [
   ['Ａ', 'A', 26],
   ['ａ', 'a', 26],
 ] as const;
+/** Katakana of half the width, whose voiced letters are two signs. */
+const HALF_WIDTH = Array.from({ length: 56 }, (_, at) => shift(at)('ｦ'))
+  .flatMap((letter) => [`${letter}ﾞ`, `${letter}ﾟ`, letter])
+  .map((letter) => [letter, letter.normalize('NFKC')] as const)
+  .filter(([, plain]) => plain.length === 1);
 /** Letters that many have no key for or don't bother with, and what they write instead. */
 const OTHER_SPELLINGS: readonly (readonly [letter: string, plain: string])[] = [
   ...Object.entries({ œ: 'oe', Œ: 'OE', æ: 'ae', Æ: 'AE', ß: 'ss', ı: 'i' }),
@@ -38,6 +43,7 @@ const OTHER_SPELLINGS: readonly (readonly [letter: string, plain: string])[] = [
   ...PLAIN_ROWS.flatMap(([letter, plain, count]) =>
     Array.from({ length: count }, (_, at) => [shift(at)(letter), shift(at)(plain)] as const),
   ),
+  ...HALF_WIDTH,
 ];
 /** The index overlooks these accents. One behind the first plain letter tells which letter was written. */
 const MARKS = '\u032D\u032E\u0330';
@@ -51,7 +57,7 @@ for (const [letter, plain] of OTHER_SPELLINGS) {
   TO_PLAIN.set(letter, marked);
   FROM_PLAIN.set(marked, letter);
 }
-const SPELLED = new RegExp(`[${[...TO_PLAIN.keys()].join('')}]`, 'g');
+const SPELLED = new RegExp([...TO_PLAIN.keys()].join('|'), 'g');
 const MARKED = new RegExp([...FROM_PLAIN.keys()].join('|'), 'g');
 /** Greek, Cyrillic and Vietnamese letters, whose accents the index overlooks only where they stand by themselves. */
 const ACCENTED = /[\u0370-\u052F\u1EA0-\u1EF9]/g;

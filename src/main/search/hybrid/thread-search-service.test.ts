@@ -74,6 +74,7 @@ test.each([
   ['French', 'Le cœur de l’œuvre', ['coeur', 'œuvre', 'oeuvre'], ['uvre']],
   ['Vietnamese', 'Sửa lỗi hệ thống', ['he thong', 'hệ', 'loi'], ['ong']],
   ['full-width Japanese', '料金は２５０円、ＡＰＩです', ['250円', '２５０円', 'api'], ['50円']],
+  ['half-width Japanese', 'ﾊﾟｰﾄの報告、ガイド', ['パート', 'ﾊﾟｰﾄ', 'ｶﾞｲﾄﾞ', '報告'], ['バート', 'ハート']],
   ['German', 'Die U\u0308bersicht fehlt', ['ubersicht', 'Übersicht', 'ÜBER'], ['bersicht']],
 ])('%s is found by its words, in conversations and in titles', async (_language, text, finds, findsNot) => {
   using it = await fixture();
