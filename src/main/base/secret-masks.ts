@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { redact } from '../../lib/secrets/redaction.ts';
 import { holdsCredential } from '../../lib/secrets/project-env.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -60,6 +61,11 @@ export function maskText(threadId: string, text: string): string {
   return spellingsFor(threadId).reduce((masked, value) => masked.replaceAll(value, MARK), text);
 }
 
+/** Providers repeat in their refusals what they were sent, and some of them the whole key. */
+export function maskFailure(threadId: string | undefined, text: string): string {
+  return redact(maskText(threadId ?? ALL_THREADS, text));
+}
+
 /** How many of the text's last characters may be the beginning of a secret. */
 export function openSecretLength(threadId: string, text: string): number {
   const values = spellingsFor(threadId);
@@ -91,8 +97,15 @@ export function maskMessages<List extends readonly AgentMessage[]>(
   threadId: string | undefined,
   messages: List,
 ): List | AgentMessage[] {
-  if (!hasSecretMasks(threadId)) return messages;
+  const hasMasks = hasSecretMasks(threadId);
+  if (!hasMasks && !messages.some(({ error }) => error)) return messages;
   return messages.map((message) =>
-    message.role === 'user' ? message : { ...message, parts: maskContent(threadId, message.parts) },
+    message.role === 'user'
+      ? message
+      : {
+          ...message,
+          ...(hasMasks && { parts: maskContent(threadId, message.parts) }),
+          ...(message.error && { error: maskFailure(threadId, message.error) }),
+        },
   );
 }

@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { addSecretMask, forgetSecretMasks } from '../../../base/secret-masks.ts';
+import { harnessFailureIssue } from '../../../../lib/providers/provider-issue.ts';
+import type { AgentEvent } from '../../../../lib/types/agent-event.ts';
+import { addSecretMask, forgetSecretMasks, maskMessages } from '../../../base/secret-masks.ts';
 import { maskingListener } from './masked-events.ts';
 
 afterEach(() => {
@@ -30,4 +32,24 @@ test('the last letter of an answer that pauses is shown, although a secret begin
   expect(say('11, t')).toBe('Still at it, it is [REDACTED], ');
   vi.runAllTimers();
   expect(say('ok-4711.')).toBe('Still at it, it is [REDACTED], t[REDACTED].');
+});
+
+test('a refusal that repeats the key is told and kept without it', () => {
+  const key = 'sk-corp-4711471147114711';
+  const rawError = `401 {"message":"No such key","param":"${key}"}`;
+  const issue = harnessFailureIssue(rawError, 'pi', 'Pi', { providerId: 'tdl-corp' });
+  const told: AgentEvent[] = [];
+  const listen = maskingListener(
+    () => undefined,
+    (event) => told.push(event),
+  );
+  listen({ type: 'message.completed', sessionId: 's', messageId: 'm', error: rawError, rawError, issue });
+  listen({ type: 'session.status', sessionId: 's', status: { state: 'error', issue } });
+  listen({ type: 'session.error', sessionId: 's', error: rawError, issue });
+  const kept = maskMessages(undefined, [{ id: 'm', role: 'assistant', parts: [], createdAt: 1, error: rawError }]);
+  expect(told).toHaveLength(3);
+  for (const each of [...told, ...kept]) {
+    expect(JSON.stringify(each)).toContain('No such key');
+    expect(JSON.stringify(each)).not.toContain(key);
+  }
 });

@@ -1,5 +1,5 @@
 import type { AgentEvent, PartDeltaEvent } from '../../../../lib/types/agent-event.ts';
-import { hasSecretMasks, maskContent, maskText, openSecretLength } from '../../../base/secret-masks.ts';
+import { hasSecretMasks, maskContent, maskFailure, maskText, openSecretLength } from '../../../base/secret-masks.ts';
 
 /** An agent that prints a secret does not pause so long within it. */
 const PAUSE_MS = 500;
@@ -40,7 +40,7 @@ export function maskingListener(
     if (event.type !== 'message.part.delta' || !hasSecretMasks(threadId)) {
       if (before) show(before);
       const isMasked = event.type === 'message.part.updated' && hasSecretMasks(threadId);
-      return deliver(isMasked ? { ...event, part: maskContent(threadId, event.part) } : event);
+      return deliver(isMasked ? { ...event, part: maskContent(threadId, event.part) } : maskFailures(threadId, event));
     }
     const continues = before?.event.partId === event.partId && before.event.field === event.field;
     if (before && !continues) show(before);
@@ -51,4 +51,18 @@ export function maskingListener(
     if (safe > known) deliver({ ...event, delta: text.slice(known, safe) });
     if (safe < text.length) hold({ event: { ...event, delta: text.slice(safe) }, shown: Math.max(0, known - safe) });
   };
+}
+
+/** What an agent tells of its failures, which goes on into the window, the database and notices. */
+function maskFailures(threadId: string | undefined, event: AgentEvent): AgentEvent {
+  const mask = <Told extends { error?: string; message?: string; rawError?: string }>(told: Told): Told => {
+    const masked = { ...told };
+    for (const field of ['error', 'message', 'rawError'] as const)
+      if (masked[field]) masked[field] = maskFailure(threadId, masked[field]);
+    return masked;
+  };
+  if (event.type === 'session.status' && event.status.issue)
+    return { ...event, status: { ...event.status, issue: mask(event.status.issue) } };
+  if (event.type !== 'message.completed' && event.type !== 'session.error') return event;
+  return { ...mask(event), ...(event.issue && { issue: mask(event.issue) }) };
 }
