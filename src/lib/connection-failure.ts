@@ -4,11 +4,14 @@ import { APP_NAME } from './brand.ts';
 const UNTRUSTED =
   /self[- ]signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate|SELF_SIGNED_CERT|UNABLE_TO_(?:VERIFY|GET_ISSUER)|unknown ?issuer/i;
 
-export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority that this system does not trust, as in company networks that look into all traffic. Add that authority's certificate to those of the system (whoever runs the network has it), then start ${APP_NAME} again.`;
+export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority that this system does not trust. In a hotel or a café, sign in to the network first: open any website to see. In a company that looks into all traffic, add that authority's certificate to those of the system (whoever runs the network has it), then start ${APP_NAME} again.`;
 
+const MAY_WANT_SIGN_IN = 'The network may want you to sign in first: open any website to see. Otherwise check';
 /** A web page came where an answer should be, such as that of a hotel's network. */
-export const PAGE_ANSWERED =
-  "What came back is no model's answer. The network may want you to sign in first: open any website to see. Otherwise check the provider's address.";
+export const PAGE_ANSWERED = `What came back is no model's answer. ${MAY_WANT_SIGN_IN} the provider's address.`;
+
+/** The page's server also answers for all others, with the certificate that it has. */
+const WRONG_NAME = /does not match certificate's altnames|ALTNAME_INVALID|hostname mismatch|not ?valid ?for ?name/i;
 
 export const CONNECTION_LOST = 'The connection was lost.';
 
@@ -19,20 +22,23 @@ export function isUntrustedCertificate(text: string): boolean {
 
 const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)/;
 
-/** No waiting cures what somebody has to set up in this system first. */
+/** No waiting cures what somebody has to do in this system or its network first. */
 export function isForSystemSettings(text: string): boolean {
-  return isUntrustedCertificate(text) || SIGNED_OUT_OF_PROXY.test(text);
+  return isUntrustedCertificate(text) || WRONG_NAME.test(text) || SIGNED_OUT_OF_PROXY.test(text);
 }
 
 /** What a program's own words about a connection come to, where that is known. */
 export function explainConnection(text: string): string | undefined {
   if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
+  if (WRONG_NAME.test(text))
+    return `Another server answered than the one that was asked. ${MAY_WANT_SIGN_IN} the address.`;
   if (text === PAGE_ANSWERED || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
   if (/wrong version number/i.test(text)) return 'What answers there speaks no https. Check the address and its port.';
   if (SIGNED_OUT_OF_PROXY.test(text))
-    return `This network's proxy wants a name and a password. Put them into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
+    return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
   const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
-  if (refusal) return `This network's proxy lets nobody through to there (${refusal}). Check the address.`;
+  if (refusal)
+    return `This network's proxy lets nobody through to there (${refusal}). Check the address, or ask whoever runs the network.`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host) return `${host} was not found. Check the address and your connection.`;
   if (/other side closed|socket hang up|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;

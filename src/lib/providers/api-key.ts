@@ -2,6 +2,10 @@
 export function readApiKey(pasted: string): string {
   // Chats and documents put characters into a text that nobody sees.
   const key = pasted.replace(/\p{Cf}/gu, '').trim();
+  if (/^https?:\/\//i.test(key))
+    throw new Error('This is an address. The key is another text, which the provider made for you.');
+  if (/^["'`]|["'`]$|^(?:export\s+)?[A-Z]\w*=[^=]/.test(key))
+    throw new Error('This is more than the key. Copy the key alone, without quotes and without the name before it.');
   if (/\s/.test(key)) throw new Error('This key has a blank or a line break inside. Copy the key alone.');
   const strange = /[^!-~]/u.exec(key)?.[0];
   if (strange) throw new Error(`No key has a “${strange}”. Copy the whole key from where it was made.`);

@@ -100,6 +100,12 @@ test('a bare failure becomes an issue a person can read', () => {
     'error sending request for url: invalid peer certificate: UnknownIssuer',
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({ message: UNTRUSTED_CERTIFICATE, retryable: false });
+  const portal =
+    "Connection error.: Hostname/IP does not match certificate's altnames: Host: api.example.com. is not in the cert's altnames: DNS:wifi.example";
+  expect(harnessFailureIssue(portal, 'pi')).toMatchObject({
+    message: expect.stringContaining('The network may want you to sign in first'),
+    retryable: false,
+  });
   const proxy = 'Connection error.: Proxy response (407) !== 200 when HTTP Tunneling';
   expect(harnessFailureIssue(proxy, 'pi')).toMatchObject({
     message: expect.stringContaining('HTTPS_PROXY'),
@@ -137,6 +143,7 @@ test('a key that was refused is told from a sign-in', () => {
     '401 Incorrect API key provided: sk-1234.',
     'API key not valid. Please pass a valid API key.',
     'Authentication Fails, Your api key: ****cdef is invalid',
+    '400: {"message":"Authentication Error - Expired Key. Key Expiry time 2026-11-30","type":"expired_key"}',
   ];
   expect(refused.filter((text) => !isRefusedKey(text) || classifyProviderIssue(text) !== 'authentication')).toEqual([]);
   const signedOut = [
@@ -163,5 +170,7 @@ test('failures that can be cured are known', () => {
 
 test('a pasted key is taken without what nobody sees, and refused with what no request can carry', () => {
   expect(readApiKey(' \u200Bsk-a_B/c+=\uFEFF\n')).toBe('sk-a_B/c+=');
-  for (const key of ['two keys', 'sk-••••', '“sk-a”']) expect(() => readApiKey(key)).toThrow(/Copy the/);
+  const others = ['"sk-a"', 'Bearer sk-a', 'EXAMPLE_API_KEY=sk-a', 'export EXAMPLE_API_KEY="sk-a"'];
+  for (const key of ['two keys', 'sk-••••', '“sk-a”', ...others]) expect(() => readApiKey(key)).toThrow(/Copy the/);
+  expect(() => readApiKey('https://llm.example/v1')).toThrow('This is an address.');
 });

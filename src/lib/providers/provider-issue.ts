@@ -108,7 +108,7 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   if (says(...QUOTA_WORDS)) return 'quota';
   if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
   // Some refuse a key with a status of their own, but nobody a sign-in.
-  if (statusCode === 401 || statusCode === 403 || says('api key')) return 'authentication';
+  if (statusCode === 401 || statusCode === 403 || says('api key', 'expired key')) return 'authentication';
   if (statusCode === undefined && says(...SIGN_IN_WORDS)) return 'authentication';
   if (statusCode === 402 || says('billing', 'credit', 'payment')) return 'billing';
   if ((statusCode ?? 0) >= 500 || says(...SERVER_WORDS)) return 'provider_unavailable';
@@ -157,7 +157,7 @@ export function isUsageLimitNoticeText(text: string): boolean {
 export const REFUSED_KEY_MESSAGE =
   'The provider refused the API key. Change it in Settings, under Providers or Harnesses, then retry this message.';
 const REFUSED_KEY =
-  /(?:invalid|incorrect|wrong|expired|revoked)\W+(?:\w+\W+)?api[ _-]?key|api[ _-]?key\b.{0,40}\b(?:invalid|incorrect|not valid|expired|revoked)/i;
+  /(?:invalid|incorrect|wrong|expired|revoked)\W+(?:\w+\W+)?api[ _-]?key|expired[ _-]key|api[ _-]?key\b.{0,40}\b(?:invalid|incorrect|not valid|expired|revoked)/i;
 
 /** Claude Code calls a missing sign-in an invalid key, too, and then names its command for that. */
 export function isRefusedKey(error: string): boolean {
