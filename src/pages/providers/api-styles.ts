@@ -21,11 +21,16 @@ export function styleNote(harnessId: string, harnessName: string): string {
     : `${harnessName} speaks all three; choose what the provider offers.`;
 }
 
+/** What examples in documentation go on with, and agents add themselves. */
+const ROUTE = /(?<=\/v\d\w*)\/(?:models|(?:chat\/)?completions|responses|messages)\/*$/;
+
 /** The main process takes any text; a person would rather hear of a slip before a turn fails. */
 export function checkedAddress(text: string): string {
-  const address = text.trim();
+  const address = text.trim().replace(ROUTE, '');
   if (!/^https?:\/\//i.test(address) || !URL.canParse(address))
-    throw new Error('The address has to begin with https:// or http:// and name a host.');
+    throw new Error(
+      'The address has to begin with https:// or http:// and name a host. The key has a field of its own.',
+    );
   const { username, password } = new URL(address);
   if (username || password)
     throw new Error('The address cannot hold a name or a password. Give a key or a header instead.');

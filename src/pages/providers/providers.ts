@@ -75,7 +75,8 @@ export class Providers {
   async findModels(request: FetchModelsRequest): Promise<{ baseURL: string; models: BaseUrlProviderModelInput[] }> {
     const at = async (baseURL: string) => ({ baseURL, models: await this.#fetchModels({ ...request, baseURL }) });
     return at(request.baseURL).catch((error: unknown) => {
-      if (!errorText(error).includes('failed: 404') || /\/v\d|[?#]/.test(request.baseURL)) throw error;
+      if (!/failed: 404|not answer with a list/.test(errorText(error)) || /\/v\d|[?#]/.test(request.baseURL))
+        throw error;
       return at(`${request.baseURL.replace(/\/+$/, '')}/v1`);
     });
   }

@@ -1,10 +1,15 @@
+import { PAGE_ANSWERED } from '../../../lib/connection-failure.ts';
 import { MAX_PROVIDER_MODELS } from '../../../lib/providers/base-url-provider-rules.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import { llamaCppAddressableModelId } from '../../../lib/local-ai/llama-cpp.ts';
+import { classifyProviderIssue, extractProviderErrorEnvelope } from '../../../lib/providers/provider-issue.ts';
+import { redact } from '../../../lib/secrets/redaction.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
 import type { DiscoveredModel } from '../../../lib/types/providers/base-url-provider.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
+import type { BoundedResponse } from '../../base/fetch-bounded.ts';
 import {
   type EndpointAccess,
   EndpointTimeoutError,
@@ -16,6 +21,7 @@ import {
 
 const LIST_LIFETIME_MS = 24 * 60 * 60_000;
 const TIMEOUT_MS = 15_000;
+const MAX_REASON_LENGTH = 300;
 const MAX_LIST_BYTES = 16 * 1_048_576;
 
 export interface DiscoveryOptions extends EndpointAccess {
@@ -50,11 +56,28 @@ export class ModelDiscovery {
       if (cause instanceof EndpointTimeoutError) throw cause;
       throw new Error(`${url} could not be reached: ${errorText(cause)}`, { cause });
     });
-    if (!isSuccess(response)) throw new Error(`Model discovery failed: ${statusLine(response)}`);
-    const body = response.truncated ? undefined : parseJson(response.body.toString('utf8'));
-    if (body === undefined) throw new Error(`${url} did not answer with a list of models.`);
+    const text = response.body.toString('utf8');
+    const isPage = /^\s*</.test(text);
+    if (!isSuccess(response)) {
+      const advice = isPage && response.status !== 404 ? PAGE_ANSWERED : adviceOn(response, text, url, Boolean(apiKey));
+      throw new Error(`Model discovery failed: ${statusLine(response)}. ${advice}`);
+    }
+    const body = response.truncated ? undefined : parseJson(text);
+    if (body === undefined)
+      throw new Error(`${url} did not answer with a list of models.${isPage ? ` ${PAGE_ANSWERED}` : ''}`);
     return body;
   }
+}
+
+/** What to do about a refusal, with the provider's own reason where it gives one. */
+function adviceOn({ status, url }: BoundedResponse, text: string, asked: string, hasKey: boolean): string {
+  const { origin } = new URL(url);
+  if (origin !== new URL(asked).origin) return `The address leads on to ${origin}, which gets no key. Enter that one.`;
+  const { message } = extractProviderErrorEnvelope(text);
+  const reason = message === text ? '' : ` It says: ${cutText(redact(message), MAX_REASON_LENGTH, '…')}`;
+  if (classifyProviderIssue(text, status) === 'authentication')
+    return `${hasKey ? 'The provider refused the key.' : 'The provider wants a key.'}${reason}`;
+  return status === 404 ? `Check the address; many end in /v1.${reason}` : `The provider refused the request.${reason}`;
 }
 
 function resolveModelsUrl(baseURL: string, modelsPath: string | undefined): string {

@@ -98,10 +98,24 @@ test.each<[string, unknown, unknown]>([
 test.each<[(response: ServerResponse) => unknown, string, string]>([
   [
     (response) => response.writeHead(401).end(),
-    'Model discovery failed: 401 Unauthorized',
+    'Model discovery failed: 401 Unauthorized. The provider wants a key.',
     'The endpoint answered 401 Unauthorized.',
   ],
-  [(response) => response.end('<html>'), 'did not answer with a list of models.', 'The endpoint did not return JSON.'],
+  [
+    (response) => response.writeHead(400).end('{"error":{"message":"Expired key sk-corp-4711471147114711"}}'),
+    'Model discovery failed: 400 Bad Request. The provider wants a key. It says: Expired key [REDACTED]',
+    'The endpoint answered 400 Bad Request.',
+  ],
+  [
+    (response) => response.writeHead(404).end('{"detail":"Not Found"}'),
+    'Model discovery failed: 404 Not Found. Check the address; many end in /v1.',
+    'The endpoint answered 404 Not Found.',
+  ],
+  [
+    (response) => response.end('<html>'),
+    "did not answer with a list of models. What came back is no model's answer. The network may want you to sign in",
+    'The endpoint did not return JSON.',
+  ],
   [(response) => response.write('{'), 'Timed out contacting http://', 'Timed out contacting the endpoint.'],
   [(response) => response.destroy(), 'could not be reached', 'The endpoint could not be reached.'],
   [
@@ -138,6 +152,14 @@ test('a key follows no redirect to another host, and stands in no error', async 
   expect(other.asked.map(({ headers }) => headers.authorization)).toEqual([undefined]);
   await expect(discovery.discoverBaseUrlModels(url, { apiKey: 'sec\nret' })).rejects.toThrow(
     /could not be reached: The key or a header holds characters that a request cannot carry\.$/,
+  );
+});
+
+test('who is led on to another address without the key hears of it', async () => {
+  const other = await serve((response) => response.writeHead(401).end());
+  const { url } = await serve((response) => response.writeHead(301, { location: `${other.url}/v1/models` }).end());
+  await expect(new ModelDiscovery().discoverBaseUrlModels(url, { apiKey: 'secret' })).rejects.toThrow(
+    `401 Unauthorized. The address leads on to ${other.url}, which gets no key. Enter that one.`,
   );
 });
 
