@@ -89,6 +89,22 @@ test('each approval reaches the command it is for, whatever else asks at the tim
   expect(existsSync(join(home.project, 'later'))).toBe(true);
 });
 
+test('words that come as it ends a turn are heard in it, or refused when it is over', async () => {
+  for (const text of ['And red', 'And blue', 'And green']) {
+    model.script({ text: 'Done' }, { text: 'More' });
+    await codex.send(session, 'Paint it');
+    // By now Codex mostly takes no more words, but has yet to tell of the end.
+    await codex.next('usage.updated');
+    const isTaken = await codex.driver
+      .steerPrompt(home.project, { sessionId: session, text, attachments: [], settings: {} })
+      .then(() => true)
+      .catch(() => false);
+    expect(codex.driver.hasActiveTurn(session)).toBe(isTaken);
+    await codex.next('session.idle');
+    expect(model.lastRequest.text.includes(text)).toBe(isTaken);
+  }
+});
+
 test('an agent that the agent started asks too, and stops with it', async () => {
   model.script(
     { tool: 'multi_agent_v1/spawn_agent', input: { message: 'Help' } },

@@ -54,6 +54,8 @@ export interface ActiveAppServerTurn {
   isWaiting?: boolean;
   /** Running turns of agents it started: native thread to turn id. */
   readonly children: Map<string, string>;
+  /** Resolves when Codex has reported the end, or won't. */
+  readonly ended: PromiseWithResolvers<void>;
   /** Somebody stopped it. */
   interrupted?: boolean;
   /** Codex has reported the end; the driver has not settled the turn yet. */

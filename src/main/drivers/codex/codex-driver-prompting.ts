@@ -28,7 +28,7 @@ export class CodexDriverPrompting {
 
   async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const { sessionId, text, attachments, userMessageId } = options;
-    const { turns, driver, runtime } = this.#driver.units;
+    const { turns, driver } = this.#driver.units;
     const session = await this.#base.requireSession(projectPath, sessionId);
     const active = this.#driver.activeTurns.get(sessionId);
     if (active?.turnId === undefined || !turns.hasActiveTurn(sessionId))
@@ -36,12 +36,7 @@ export class CodexDriverPrompting {
     const input = await driver.codexInput(text, attachments, sessionId);
     const isSame = this.#driver.activeTurns.get(sessionId) === active && turns.hasActiveTurn(sessionId);
     if (!isSame) throw new Error(`Codex turn finished before steering session ${sessionId}`);
-    await runtime.appServerRequest(active.host, 'turn/steer', {
-      threadId: active.nativeThreadId,
-      ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
-      input,
-      expectedTurnId: active.turnId,
-    });
+    await turns.steer(active, input, userMessageId);
     this.#base.appendUserMessage(session, options);
     await this.#base.persistSession(session);
   }

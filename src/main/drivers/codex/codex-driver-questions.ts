@@ -130,7 +130,7 @@ export class CodexDriverQuestions {
     const active = this.#liveTurn(request);
     if (active?.turnId === undefined) return false;
     try {
-      await this.#steer(active, text);
+      await this.#driver.units.turns.steer(active, [textInput(text)]);
       return true;
     } catch (error) {
       if (this.#liveTurn(request) === active)
@@ -240,7 +240,7 @@ export class CodexDriverQuestions {
     const text = questionDecisionText(request.questions, answers);
     if (request.method === CODEX_ASYNC_QUESTION_METHOD) {
       try {
-        await this.#steer(active, text);
+        await this.#driver.units.turns.steer(active, [textInput(text)]);
       } catch (error) {
         throw this.#liveTurn(request) === active ? error : inactive();
       }
@@ -257,14 +257,6 @@ export class CodexDriverQuestions {
       );
     }
     serverRequests.delete(requestId);
-  }
-
-  async #steer(active: ActiveAppServerTurn, text: string): Promise<void> {
-    await this.#driver.units.runtime.appServerRequest(active.host, 'turn/steer', {
-      threadId: active.nativeThreadId,
-      input: [textInput(text)],
-      expectedTurnId: active.turnId,
-    });
   }
 
   #liveTurn({ sessionId, host }: CodexServerRequest): ActiveAppServerTurn | undefined {

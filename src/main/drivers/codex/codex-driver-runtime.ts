@@ -246,7 +246,10 @@ export class CodexDriverRuntime {
     const driver = this.#driver;
     const reason = 'Codex driver disposed';
     driver.appServerGeneration += 1;
-    for (const turn of driver.activeTurns.values()) turn.finished = true;
+    for (const turn of driver.activeTurns.values()) {
+      turn.finished = true;
+      turn.ended.resolve();
+    }
     driver.activeTurns.clear();
     for (const [threadId, waiter] of driver.compactionsByThreadId) {
       this.#takeWaiter(driver.compactionsByThreadId, threadId, waiter);
@@ -333,6 +336,7 @@ export class CodexDriverRuntime {
     this.#reportSessionCost(active);
     active.finished = true;
     active.begun.resolve();
+    active.ended.resolve();
     if (activeTurns.get(sessionId) === active) activeTurns.delete(sessionId);
     let failure = error;
     try {

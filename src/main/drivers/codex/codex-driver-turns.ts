@@ -5,10 +5,13 @@ import { parseItem } from './codex-stream-fold.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
+import type { CodexInputItem } from './codex-driver-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
 import { turnMessages } from './codex-turn-messages.ts';
 
-/** Which turns run on app servers, and how they are stopped. */
+const TURN_IS_OVER = /no active turn to steer/i;
+
+/** Which turns run on app servers, and how words join them and they are stopped. */
 export class CodexDriverTurns {
   readonly #driver: CodexDriver;
   readonly #base: CodexBaseHost;
@@ -21,6 +24,21 @@ export class CodexDriverTurns {
   hasActiveTurn(sessionId: string): boolean {
     const active = this.#driver.activeTurns.get(sessionId);
     return active !== undefined && !active.finished && !active.completionReceived;
+  }
+
+  async steer(active: ActiveAppServerTurn, input: CodexInputItem[], userMessageId?: string): Promise<void> {
+    try {
+      await this.#driver.units.runtime.appServerRequest(active.host, 'turn/steer', {
+        threadId: active.nativeThreadId,
+        ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
+        input,
+        expectedTurnId: active.turnId,
+      });
+    } catch (error) {
+      // Codex refuses words a moment before it tells of the end, and until then the turn would seem to run.
+      if (error instanceof Error && TURN_IS_OVER.test(error.message)) await active.ended.promise;
+      throw error;
+    }
   }
 
   async abort(projectPath: string, sessionId: string): Promise<void> {

@@ -191,6 +191,7 @@ function runningTurn(host: AppServerHost, turnId: string): ActiveAppServerTurn {
     messageOffset: 0,
     children: new Map(),
     begun: Promise.withResolvers<void>(),
+    ended: Promise.withResolvers<void>(),
     completionReceived: false,
     finished: false,
   };

@@ -189,6 +189,7 @@ export class CodexNotifications {
     // The end of an interrupted turn can come when the next one is already under way.
     if (active.completionReceived || textOf(turn, 'id') !== active.turnId) return;
     active.completionReceived = true;
+    active.ended.resolve();
     active.interrupted ||= turn['status'] === 'interrupted';
     const { units } = this.#driver;
     const final = finalAnswerEvents(turnMessages(active), active.session.id);

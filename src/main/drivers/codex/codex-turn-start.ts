@@ -90,6 +90,7 @@ export class CodexTurnStarter {
       messageOffset,
       children: new Map(),
       begun: Promise.withResolvers(),
+      ended: Promise.withResolvers(),
       completionReceived: false,
       finished: false,
     };
