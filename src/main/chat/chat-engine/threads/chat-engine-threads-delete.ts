@@ -19,6 +19,7 @@ import { sessionRuntime } from '../sessions/session-registry.ts';
 import { dismissSessionError } from '../sessions/session-status.ts';
 import { resolveThreadPath } from './thread-paths.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
+import { isAutomaticRetryWaitActive } from '../waits/provider-waits.ts';
 
 /**
  * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
@@ -63,8 +64,8 @@ export class ChatEngineThreadsDelete extends EngineUnit {
   }
 
   /**
-   * A message takes the place of an earlier one and of all that followed it. These go once it is stored; when it is refused,
-   * they are still there.
+   * A message takes the place of an earlier one and of all that followed it. These go once it is stored; when it is refused
+   * for good, they are still there.
    */
   async replaceFrom(
     projectId: string,
@@ -105,13 +106,15 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       if (!isStored) await stored();
       return message;
     } catch (error) {
+      const failed = await threadManager.getThread(projectId, threadId);
+      // The thread tries again with what stands in the conversation, as after any other message.
+      if (isStored && isAutomaticRetryWaitActive(this.host, failed?.sessionId ?? '')) throw error;
       // What was written for the next turn meanwhile is still to be sent.
       const next = (await threadManager.loadMessageRecords(projectId, threadId)).filter(
         ({ id, unread }) => unread === 'turn' && !messages.some((message) => message.id === id),
       );
       await threadManager.saveMessages(projectId, threadId, [...messages, ...next]);
-      const thread = await threadManager.getThread(projectId, threadId);
-      if (thread?.sessionId) await this.#giveUpSession(thread, thread.sessionId);
+      if (failed?.sessionId) await this.#giveUpSession(failed, failed.sessionId);
       throw error;
     }
   }

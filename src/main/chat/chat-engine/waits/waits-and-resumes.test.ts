@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FailureOfKind } from '../../../../lib/providers/failure-of-kind.ts';
 import type { AgentProviderIssueKind } from '../../../../lib/providers/provider-issue.ts';
 import type { AgentMessage, TextPart } from '../../../../lib/types/agent-message.ts';
 import { ALONE } from '../../../instances/test-instances.ts';
@@ -172,6 +173,32 @@ test.for([
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
   for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
   expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
+});
+
+test('what took the place of a message is said by itself once the lost connection is back', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(
+    answer('Use a queue.'),
+    () => {
+      throw new FailureOfKind('network', 'The connection was lost.');
+    },
+    answer('A queue.'),
+  );
+  await using running = await start(driver);
+  const { engine } = running;
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  await engine.sendPrompt(...ids, SETTINGS, 'How?', { userMessageId: 'question' });
+  await pass(1_000);
+  const replaced = engine.units['threads-delete'].replaceFrom(...ids, 'question', 'again', (instead) =>
+    engine.sendPrompt(...ids, SETTINGS, 'How, in short?', { ...instead, userMessageId: 'again' }),
+  );
+  await Promise.all([expect(replaced).rejects.toThrow('lost'), pass(1_000)]);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
+  const said = (await engine.threadManager.loadMessages(...ids)).flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'text' && part.text) || []),
+  );
+  expect(said).toEqual(['How, in short?', 'A queue.']);
+  expect(driver.prompts.at(-1)?.text).toContain('How, in short?');
 });
 
 test('what a failed try had begun to say goes from the conversation as the next one says it anew', async () => {
