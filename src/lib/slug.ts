@@ -30,6 +30,14 @@ export function featureSlugFromTitle(title: string): string {
   return slugOf(title) || 'feature';
 }
 
+/** The slug itself, or with -2, -3 and so on. */
+export function freeSlug(wanted: string, isTaken: (slug: string) => boolean): string {
+  let slug = wanted;
+  for (let number = 2; isTaken(slug); number += 1)
+    slug = `${wanted.slice(0, MAX_SLUG_LENGTH - 8).replace(/-$/, '')}-${number}`;
+  return slug;
+}
+
 /** Relative to the project's folder. */
 export function featureArtifactDirectory(slug: string): string {
   return `.tdl/specs/${slug}`;

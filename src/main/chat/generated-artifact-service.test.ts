@@ -102,6 +102,16 @@ test('pictures that an answer speaks of come with it, each once, and stay where 
   expect(files(dropped.messages)).not.toContain(pathToFileURL(stale).href);
 });
 
+test('no two threads of a project work in the same folder, whatever the letters of their titles', async () => {
+  await using running = await start();
+  const folderOf = (id: string, title: string) =>
+    running.service.projectArtifactDirectory({ projectId: 'p', id, title });
+  const titles = ['売上', 'Счёт', 'Fix it', 'Fix it!'];
+  const folders = await Promise.all(titles.map((title) => folderOf(title, title)));
+  expect(folders).toEqual(['feature', 'feature-2', 'fix-it', 'fix-it-2'].map((name) => `.tdl/work/${name}`));
+  expect(await folderOf('売上', 'Another title')).toBe(folders[0]);
+});
+
 test('a text that a tool printed shows no picture by naming it', async () => {
   await using running = await start();
   await utimes(await running.write('project/chart.png'), 1, 1);

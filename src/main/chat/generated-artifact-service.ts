@@ -3,7 +3,8 @@ import { opendir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
-import { featureSlugFromTitle, slugOf } from '../../lib/slug.ts';
+import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { featureSlugFromTitle, freeSlug, slugOf } from '../../lib/slug.ts';
 import type { AgentMessage, AgentPart, FilePart } from '../../lib/types/agent-message.ts';
 import type { GeneratedArtifact } from '../../lib/types/generated-artifact.ts';
 import { GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
@@ -51,11 +52,14 @@ export interface SynchronizeOptions {
   since?: number;
 }
 
+type ArtifactStorage = Pick<StorageEngine, 'resolve' | 'readRaw' | 'writeRaw' | 'listDirectories'>;
+
 /** Brings the pictures that agents make into the conversation, and keeps them where the app can show them. */
 export class GeneratedArtifactService {
-  readonly #storage: Pick<StorageEngine, 'resolve' | 'readRaw' | 'writeRaw'>;
+  readonly #storage: ArtifactStorage;
+  readonly #naming = new KeyedQueue();
 
-  constructor(storage: Pick<StorageEngine, 'resolve' | 'readRaw' | 'writeRaw'>) {
+  constructor(storage: ArtifactStorage) {
     this.#storage = storage;
   }
 
@@ -87,17 +91,23 @@ export class GeneratedArtifactService {
     };
   }
 
-  /** Relative to the project. It keeps its name when the thread gets another title: the pictures in it belong to stored answers. */
-  async projectArtifactDirectory({
-    projectId,
-    id,
-    title,
-  }: Pick<Thread, 'projectId' | 'id' | 'title'>): Promise<string> {
-    const record = `projects/${projectId}/threads/${id}/work-folder`;
-    const kept = (await this.#storage.readRaw(record))?.trim();
-    const slug = featureSlugFromTitle(kept || title);
-    if (!kept) await this.#storage.writeRaw(record, slug);
-    return `.tdl/work/${slug}`;
+  /**
+   * Relative to the project. It keeps its name when the thread gets another title: the pictures in it belong to stored answers.
+   * Many titles have the same letters for a name, or none.
+   */
+  projectArtifactDirectory({ projectId, id, title }: Pick<Thread, 'projectId' | 'id' | 'title'>): Promise<string> {
+    const threads = `projects/${projectId}/threads`;
+    const nameOf = async (thread: string) =>
+      (await this.#storage.readRaw(`${threads}/${thread}/work-folder`))?.trim() || undefined;
+    return this.#naming.run(projectId, async () => {
+      let name = await nameOf(id);
+      if (!name) {
+        const names = new Set(await Promise.all((await this.#storage.listDirectories(threads)).map(nameOf)));
+        name = freeSlug(featureSlugFromTitle(title), (slug) => names.has(slug));
+        await this.#storage.writeRaw(`${threads}/${id}/work-folder`, name);
+      }
+      return `.tdl/work/${featureSlugFromTitle(name)}`;
+    });
   }
 
   /** The answers with their pictures. The given messages stay as they are. */

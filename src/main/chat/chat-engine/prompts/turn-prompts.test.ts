@@ -12,6 +12,7 @@ import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { composeBrainstormSystemPrompt, composeTurnSystemPrompt } from './system-prompt.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 import { resolveThreadPath, resolveThreadPlan } from '../threads/thread-paths.ts';
+import { GeneratedArtifactService } from '../../generated-artifact-service.ts';
 import { PromptAssembler } from '../../prompt-assembler/prompt-assembler.ts';
 import { TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
 import { deliverWorkPrompt, deriveUsageResetRetryAt } from './work-prompts.ts';
@@ -205,6 +206,7 @@ test('a turn waits for the window that stopped it, not for the farthest one', as
 test('a thread works in its own folder and keeps its plan when it gets another title', async () => {
   await using started = await testEngine([new ScriptedDriver()]);
   const { engine } = started;
+  engine.state.generatedArtifactService = new GeneratedArtifactService(engine.storage);
   const { root } = engine.storage;
   await started.createThread('t');
   await engine.threadManager.updateThread(TEST_PROJECT, 't', {

@@ -69,15 +69,20 @@ export async function resolveThreadPlan(
   projectPath: string,
   threadId: string,
 ): Promise<CompactionContext> {
-  const row = host.database.get<{ feature_slug: string | null; title: string | null }>(
-    'SELECT feature_slug, title FROM threads WHERE id=?',
+  const row = host.database.get<{ project_id: string; feature_slug: string | null; title: string | null }>(
+    'SELECT project_id, feature_slug, title FROM threads WHERE id=?',
     threadId,
   );
   const slug = row?.feature_slug;
   const folder =
     slug && featureSlugFromTitle(slug) === slug
       ? join(projectPath, featureArtifactDirectory(slug))
-      : await threadWorkDirectory(host, projectPath, threadId, row?.title ?? '');
+      : row &&
+        (await threadWorkDirectory(host, projectPath, {
+          projectId: row.project_id,
+          id: threadId,
+          title: row.title ?? '',
+        }));
   const [plan, progress] = await Promise.all(
     ['plan.md', 'progress.md'].map((name) => readDocument(folder && join(folder, name))),
   );
@@ -89,26 +94,14 @@ export async function resolveThreadPlan(
   };
 }
 
-/** A thread's own folder of notes, once it holds a plan. It keeps its name when the thread gets another title. */
+/** A thread's own folder of notes, once it holds a plan. */
 async function threadWorkDirectory(
-  host: ChatEngine,
+  { state }: ChatEngine,
   projectPath: string,
-  threadId: string,
-  title: string,
+  thread: Pick<Thread, 'projectId' | 'id' | 'title'>,
 ): Promise<string | undefined> {
-  const owner = host.database.get<{ project_id: string }>(
-    'SELECT project_id FROM threads WHERE id=?',
-    threadId,
-  )?.project_id;
-  const record = owner && `projects/${owner}/threads/${threadId}/work-folder`;
-  const kept = record ? (await host.storage.readRaw(record))?.trim() : undefined;
-  const slug = featureSlugFromTitle(kept || title);
-  const root = join(projectPath, '.tdl', 'work', slug);
-  for (const folder of [root, join(root, threadId)]) {
-    if (!(await isFile(join(folder, 'plan.md')))) continue;
-    if (record && !kept) await host.storage.writeRaw(record, slug);
-    return folder;
-  }
+  const root = join(projectPath, await state.generatedArtifactService.projectArtifactDirectory(thread));
+  for (const folder of [root, join(root, thread.id)]) if (await isFile(join(folder, 'plan.md'))) return folder;
   return undefined;
 }
 
