@@ -52,8 +52,8 @@ export class CitedFiles {
   }
 }
 
-/** `src/a.ts`, `a.ts:12`: names with an ending, and without the signs of code. */
-const FILE = /^((?:[\w@.+-]+[\\/])*[\w@.+-]*\.[A-Za-z]\w{0,9})(?::\d+(?:[-:]\d+)?)?$/;
+/** `src/a.ts`, `a.ts:12`, `Été (2).md`: names with an ending, and without the signs that no system takes into a name. */
+const FILE = /^((?:[^\\/:*?"<>|\p{Cc}]+[\\/])*[^\\/:*?"<>|\p{Cc}]*\.[A-Za-z]\w{0,9})(?::\d+(?:[-:]\d+)?)?$/u;
 
 /** The file a word may name, without the line it points to. */
 export const fileNameIn = (text: string): string | undefined => (text.length < 260 ? FILE.exec(text)?.[1] : undefined);
