@@ -1,8 +1,10 @@
 import { Marked } from 'marked';
 import { escapeHtml } from '../../../lib/formats/html.ts';
+import { EVERY_SCRIPT } from './every-script.ts';
 
 /** HTML in a text stays text, and what lies in the project can't be reached from elsewhere. */
 const writer = new Marked({
+  tokenizer: EVERY_SCRIPT,
   renderer: {
     html: ({ raw }) => escapeHtml(raw),
     image: ({ text }) => escapeHtml(text),

@@ -1,4 +1,7 @@
-import { marked, type Token } from 'marked';
+import { Marked, type Token } from 'marked';
+import { EVERY_SCRIPT } from './every-script.ts';
+
+const reader = new Marked({ tokenizer: EVERY_SCRIPT });
 
 /** What is added can still join the last block to the one before it, as the next item of a list does. */
 const OPEN_BLOCKS = 2;
@@ -9,10 +12,10 @@ export function makeBlockReader(): (text: string) => Token[] {
   let settledText = '';
   return (text) => {
     let tokens = text.startsWith(settledText)
-      ? [...settled, ...marked.lexer(text.slice(settledText.length))]
+      ? [...settled, ...reader.lexer(text.slice(settledText.length))]
       : undefined;
     // The address of a link may be given anywhere in the text.
-    if (!tokens || (settled.length && tokens.some(isAddress))) tokens = marked.lexer(text);
+    if (!tokens || (settled.length && tokens.some(isAddress))) tokens = reader.lexer(text);
     settled = tokens.some(isAddress) ? [] : tokens.slice(0, firstOpen(tokens));
     settledText = settled.map((token) => token.raw).join('');
     return tokens;
