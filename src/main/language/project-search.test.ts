@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { grep } from './project-search.ts';
 
-test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks', async () => {
+test('a match is shown and reached also far along its line, in the order of the files and whatever its quotation marks and accents', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
   const find = async (query: string) => {
     const { signal } = new AbortController();
@@ -19,6 +19,8 @@ test('a match is shown and reached also far along its line, in the order of the 
     const chapters = Array.from({ length: 12 }, (_, index) => `Chapter ${index + 1}.md`);
     for (const name of chapters) writeFileSync(join(folder, name), '“It’s only paper (50% of it).”');
     expect((await find(`"it's only paper (50% of it)."`))?.map(({ path }) => path)).toEqual(chapters);
+    writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
+    expect((await find('CRÈME'))?.map(({ line }) => line)).toEqual([1, 2]);
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -31,8 +31,9 @@ export async function grep(
     '--max-count=20',
     '--max-filesize=2M',
     '--glob=!.tdl/**',
+    // An accent may be stored by itself, which nobody sees.
+    ...['NFC', 'NFD'].map((form) => `--regexp=${(pattern ?? query).normalize(form)}`),
     '--',
-    pattern ?? query,
     '.',
   ];
   const { end, code, stdout } = await runProgram('rg', args, {
