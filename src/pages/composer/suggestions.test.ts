@@ -6,9 +6,12 @@ test.each([
   ['料金は@rat', '@rat'],
   ['「料金」を見て、＠rat', '@rat'],
   ['ดูที่@', '@'],
+  ['Voir «@rat', '@rat'],
+  ['انظر الملف،@rat', '@rat'],
   ['ada@shop.test', undefined],
   ['宛先はada@shop.test', undefined],
   ['/rev', '/rev'],
+  ['／rev', '/rev'],
   ['見て/rev', undefined],
 ])('"%s" calls for %s', (text, called) => {
   const word = calledWord(text, text.length);

@@ -26,13 +26,13 @@ export interface CalledWord {
 
 const MOST = 8;
 
-/** A reference stands behind a space, or behind a character of a script that writes none. */
-const REFERENCE = /(?:^|[\s\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}])[@＠](\S*)$/u;
+/** A reference stands behind a space, an opening bracket or quotation mark, or a character of a script that writes no spaces. */
+const REFERENCE = /(?:^|[\s\p{Ps}\p{Pi}،؛\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}])[@＠](\S*)$/u;
 
 /** A command stands at the beginning. */
 export function calledWord(text: string, cursor: number): CalledWord | null {
   const before = text.slice(0, cursor);
-  const command = /^\/(\S*)$/.exec(before);
+  const command = /^[/／](\S*)$/.exec(before);
   if (command) return { sign: '/', from: 0, query: command[1] ?? '' };
   const reference = REFERENCE.exec(before);
   return reference ? { sign: '@', from: cursor - (reference[1]?.length ?? 0) - 1, query: reference[1] ?? '' } : null;
