@@ -14,7 +14,7 @@ export default class FailureReporter implements Reporter {
     const { lastSeen = [] } = test.meta();
     if (state === 'passed' && errors.length > 0) {
       console.error(`\nNeeded another try: ${test.module.relativeModuleId} > ${test.fullName}`);
-      for (const error of errors) console.error(error.stack ?? error.message);
+      for (const { stack, message, diff = '' } of errors) console.error(`${stack ?? message}\n${diff}`);
     }
     for (const seen of lastSeen) console.error(`\nLast seen in ${test.name}:\n${seen}`);
   }
