@@ -5,6 +5,7 @@ import {
   computePromptBudget,
   estimateTextTokens,
   recapTokenBudget,
+  truncateToTokenBudget,
 } from './prompt-budget.ts';
 
 const tokens = (count: number, letter = 'x') => letter.repeat(count * 4);
@@ -26,6 +27,18 @@ test('hidden context is served before the recap, which keeps its newest end', ()
   expect(sent.recapText.endsWith('newest')).toBe(true);
   expect(estimateTextTokens(sent.recapText)).toBe(recapTokenBudget(1000));
   expect(sent.totalTokens).toBe(100 + 4 + 96 + 300 + recapTokenBudget(1000));
+});
+
+test('a history in any script is cut to what the model has room for', () => {
+  for (const [letter, length] of [
+    ['x', 400],
+    ['ж', 200],
+    ['好', 100],
+  ] as const) {
+    const text = `${letter.repeat(5_000)}!`;
+    expect(truncateToTokenBudget(text, 100)).toBe(letter.repeat(length));
+    expect(truncateToTokenBudget(text, 100, 'tail')).toMatch(new RegExp(`^${letter}{${length - 1}}!$`));
+  }
 });
 
 test('what the user wrote is sent whole or not at all', () => {

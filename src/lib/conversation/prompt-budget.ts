@@ -31,8 +31,16 @@ const MIN_RECAP_SHARE = 0.4;
 /** What an agent brings along and has yet to do in a small window. */
 const WORK_TOKENS = 30_000;
 
-export function estimateTextTokens(text: string | undefined): number {
-  return Math.ceil((text?.length ?? 0) / CHARACTERS_PER_TOKEN);
+/** In such fourths: a sign of Chinese, Japanese or Korean is a token of its own, one of Russian or Arabic about half of one. */
+const weightAt = (text: string, at: number): number => {
+  const code = text.charCodeAt(at);
+  return code < 0x370 ? 1 : code < 0x2e80 ? 2 : CHARACTERS_PER_TOKEN;
+};
+
+export function estimateTextTokens(text = ''): number {
+  let weight = 0;
+  for (let at = 0; at < text.length; at += 1) weight += weightAt(text, at);
+  return Math.ceil(weight / CHARACTERS_PER_TOKEN);
 }
 
 /** A text that fits comes back as it is. */
@@ -42,7 +50,9 @@ export function truncateToTokenBudget<T extends string | undefined>(
   mode?: 'tail',
 ): T | string {
   if (text === undefined || estimateTextTokens(text) <= tokens) return text;
-  const length = Math.max(0, Math.floor(tokens)) * CHARACTERS_PER_TOKEN;
+  let room = Math.max(0, Math.floor(tokens)) * CHARACTERS_PER_TOKEN;
+  let length = 0;
+  while (room > 0 && (room -= weightAt(text, mode === 'tail' ? text.length - 1 - length : length)) >= 0) length += 1;
   return mode === 'tail' ? lastText(text, length) : cutText(text, length);
 }
 
