@@ -5,6 +5,7 @@ import { applicationAgentTools } from '../../lib/planning/application-tools.ts';
 import type { CapabilityEntry, CapabilityLists, ContextCapabilities } from '../../lib/types/tools/capability.ts';
 import type { Utility } from '../../lib/types/utility.ts';
 import { validateBoundedString, validateEntityId } from '../../lib/validation.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { CapabilityDiscoveryService, mcpDetail } from '../capabilities/capability-discovery-service.ts';
 import { agentRecord } from '../drivers/agent-records.ts';
 import type { Core } from '../core/core.ts';
@@ -51,7 +52,7 @@ export function serveCapabilityLists(core: Core, { registry, gateway }: Pick<Uti
   }
 
   async function listAllCapabilities(): Promise<CapabilityLists> {
-    const projects = projectManager.listProjects().filter(({ source, path }) => source !== 'ssh' && path);
+    const projects = projectManager.listProjects().filter(hasFolderHere);
     const accounts = await accountRegistry.list(PI_AGENT_ID).catch(() => []);
     const piFolders = accounts.map(
       (account) => accountRegistry.environment(account)['PI_CODING_AGENT_DIR']?.trim() ?? '',

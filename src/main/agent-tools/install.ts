@@ -1,4 +1,5 @@
 import { Hook } from '../base/hook.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { CapabilityDiscoveryService } from '../capabilities/capability-discovery-service.ts';
 import type { Core } from '../core/core.ts';
 import { McpOAuthService } from '../utilities/mcp-oauth/mcp-oauth-service.ts';
@@ -35,7 +36,7 @@ export function installUtilities(core: Core): Utilities {
   });
   const footprint = new UtilityScopeFootprintService(storage, {
     listUtilities: () => registry.list(),
-    listProjectPaths: () => projectManager.listProjects().filter(({ source, path }) => source === 'local' && path),
+    listProjectPaths: () => projectManager.listProjects().filter(hasFolderHere),
   });
   const changed = new Hook<[utilityId: string]>('utility changed');
   const announce = (utilityId: string): Promise<void> => changed.run(utilityId);

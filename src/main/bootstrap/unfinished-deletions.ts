@@ -1,4 +1,5 @@
 import { isFolder } from '../base/stored-files.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { Logger } from '../base/logger.ts';
 import type { Database } from '../database/database.ts';
 import { archiveStatements, leavingStatement } from '../database/repositories/history-repo.ts';
@@ -107,7 +108,7 @@ export class UnfinishedDeletions {
     const { notes, projectManager, projectDeletion } = this.#with;
     const project = await projectManager.getProject(id);
     const folder: Deletion | undefined =
-      deleteFolder && project?.source === 'local' && project.path
+      deleteFolder && hasFolderHere(project)
         ? { kind: 'folder', id, path: project.path, name: project.name }
         : undefined;
     if (folder) await notes.write(folder);

@@ -12,6 +12,7 @@ import type {
   ProjectReference,
   ProjectTextFile,
 } from '../../lib/types/project-file.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { isInside } from '../base/contained-path.ts';
 import { isFile } from '../base/stored-files.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
@@ -323,8 +324,7 @@ export class ProjectFilesService {
   ): Promise<Record<string, string | null>> {
     const project = await this.#options.projects.getProject(projectId);
     if (!project) throw new Error(`Project not found: ${projectId}`);
-    const hasFolder =
-      (threadId && usesThreadWorkspaceMount(projectId)) || (project.source === 'local' && project.path.trim() !== '');
+    const hasFolder = (threadId && usesThreadWorkspaceMount(projectId)) || hasFolderHere(project);
     const root = hasFolder
       ? await this.#roots.projectRoot(projectId, scopeBucketId, threadId).catch(() => undefined)
       : undefined;
@@ -341,7 +341,7 @@ export class ProjectFilesService {
     if (file === undefined || !(await isFile(file))) return null;
     let owner: { projectId: string; root: string } | undefined;
     for (const project of this.#options.projects.listProjects()) {
-      if (project.id === INBOX_PROJECT_ID || project.source !== 'local' || project.path.trim() === '') continue;
+      if (project.id === INBOX_PROJECT_ID || !hasFolderHere(project)) continue;
       const root = await realpath(project.path).catch(() => undefined);
       if (root === undefined || root === file || !isInside(root, file)) continue;
       if (!owner || root.length > owner.root.length) owner = { projectId: project.id, root };

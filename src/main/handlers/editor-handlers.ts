@@ -6,6 +6,7 @@ import type { ProjectManager } from '../projects/project-manager.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import type { TrustedIpcMain } from '../ipc/trusted-ipc-main.ts';
 import { validateAppConfigPatch } from '../../lib/settings/settings.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 
 interface EditorHandlerContext {
   ipc: Pick<TrustedIpcMain, 'handle'>;
@@ -30,8 +31,7 @@ export function registerEditorHandlers({
   });
   ipc.handle('project:openInEditor', async (_event, id) => {
     const project = await projectManager.getProject(validateEntityId(id, 'Project ID'));
-    // The folder of a project on another machine is none here.
-    if (project?.source === 'local' && project.path)
+    if (hasFolderHere(project))
       await editorService.openInEditor((await storage.getConfig()).preferredEditor, project.path);
   });
   ipc.handle('projectFiles:openInEditorWith', async (_event, project, path, editorId, scope) => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Project } from '../../lib/types/project.ts';
 import { isManagedScopeRoot, type ScopeBoard, type ScopeWorktreeHealth } from '../../lib/types/scope.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { Logger } from '../base/logger.ts';
 import type { PathScopes, PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
 
@@ -48,7 +49,7 @@ export function createPathScopes(services: PathScopeServices): PathScopes {
     async projectRoots() {
       const projects = await services.projectManager.listProjects();
       // What lies on another machine opens no folder here that happens to have its name.
-      const roots = projects.flatMap(({ source, path }) => (source === 'local' && path !== '' ? [path] : []));
+      const roots = projects.filter(hasFolderHere).map(({ path }) => path);
       for (const project of projects) roots.push(...(await healthyWorktrees(project.id)));
       return roots;
     },

@@ -17,6 +17,7 @@ import {
   validateSortOrder,
   validateStringList,
 } from '../../lib/validation.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { parseThreadContextUsage } from '../database/thread-row.ts';
 import type { ThreadCreationCoordinator } from '../threads/thread-creation-coordinator.ts';
 import type { ThreadEviction } from '../threads/thread-scope-threads-service.ts';
@@ -316,7 +317,7 @@ function registerForkHandlers({
     const includeTrace = isRecord(options) && validateBoolean(options.includeTrace, 'Include working trace');
     const project = await projectManager.getProject(thread.projectId);
     // A conversation outlives the folder of its project.
-    const home = project?.source === 'local' && (await isFolder(project.path)) ? project : undefined;
+    const home = hasFolderHere(project) && (await isFolder(project.path)) ? project : undefined;
     const folder = threadScratchDirectory(home, {
       projectId: thread.projectId,
       threadId: thread.id,

@@ -1,6 +1,7 @@
 import { holdsCredential } from '../../lib/secrets/project-env.ts';
 import type { EnvLaunchContext } from '../../lib/types/project-env.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import { addSecretMask } from '../base/secret-masks.ts';
@@ -17,7 +18,7 @@ export function installProjectEnv(core: Core, utilities: Utilities | undefined):
     secrets: vault,
     resolveProjectPath: async (projectId) => {
       const project = await projectManager.getProject(projectId);
-      return project?.source === 'local' && !project.hidden ? project.path : null;
+      return hasFolderHere(project) && !project.hidden ? project.path : null;
     },
     log: Logger,
   });

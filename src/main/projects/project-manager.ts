@@ -11,6 +11,7 @@ import {
   INBOX_PROJECT_ID,
 } from '../../lib/types/project.ts';
 import type { CreateProjectInput, Project, UpdateProjectInput } from '../../lib/types/project.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 import type { ProjectDatabase } from '../database/repositories/project-repo.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
@@ -62,7 +63,7 @@ export class ProjectManager {
       createdAt: now,
       updatedAt: now,
     };
-    if (isLocalFolder(project)) {
+    if (hasFolderHere(project)) {
       await this.#scaffoldProjectScratchSpace(project.path);
       const icon = await this.#adoptIcon(project);
       if (icon) project.icon = icon;
@@ -131,7 +132,7 @@ export class ProjectManager {
 
   /** Whose folder is not where it was: it was moved, renamed or deleted, or its disk is away. */
   async listMissing(): Promise<string[]> {
-    const local = this.#repo.list().filter(isLocalFolder);
+    const local = this.#repo.list().filter(hasFolderHere);
     const found = await Promise.all(local.map(({ path }) => isFolder(path)));
     return local.filter((_, at) => !found[at]).map(({ id }) => id);
   }
@@ -140,7 +141,7 @@ export class ProjectManager {
   async listBranches(repositories: Pick<RepositoryService, 'getCurrentBranch'>): Promise<Record<string, string>> {
     const branches: Record<string, string> = {};
     // One after the other: they are many, and what the user does meanwhile goes first.
-    for (const { id, path } of this.#repo.list().filter(isLocalFolder)) {
+    for (const { id, path } of this.#repo.list().filter(hasFolderHere)) {
       const branch = await repositories.getCurrentBranch(path);
       if (branch) branches[id] = branch;
     }
@@ -197,7 +198,7 @@ export class ProjectManager {
       ...(look.customSvg != null && { customSvg: look.customSvg }),
     });
     // A disk that is away is known by its bare place.
-    if (isLocalFolder(project) && (project.path !== stored.path || !(await isProjectBare(project.path))))
+    if (hasFolderHere(project) && (project.path !== stored.path || !(await isProjectBare(project.path))))
       await this.#scaffoldProjectScratchSpace(project.path);
     return project;
   }
@@ -244,7 +245,7 @@ export class ProjectManager {
 
   /** Fails where the project can't lie in the folder that it names now. */
   async checkNewFolder(project: Project): Promise<void> {
-    if (isLocalFolder(project) && !(await isFolder(project.path)))
+    if (hasFolderHere(project) && !(await isFolder(project.path)))
       throw new Error(`The folder ${project.path} is not there`);
     this.#refuseDuplicate(project);
   }
@@ -303,8 +304,4 @@ export class ProjectManager {
   #iconFolder(projectId: string): string {
     return join(this.#options.configRoot, 'projects', projectId);
   }
-}
-
-function isLocalFolder(project: Project): boolean {
-  return project.source === 'local' && project.path !== '';
 }

@@ -10,6 +10,7 @@ import {
   type ScopeTarget,
   type WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { canonicalPath } from '../base/contained-path.ts';
 import { TDL_FOLDER } from './cleanup-paths.ts';
 
@@ -78,7 +79,7 @@ interface ProjectPlace {
 async function projectTargets(places: CleanupPlaces): Promise<CleanupTarget[]> {
   const byFolder = new Map<string, ProjectPlace>();
   for (const project of await places.listProjects()) {
-    if (project.source !== 'local' || project.path === '') continue;
+    if (!hasFolderHere(project)) continue;
     for (const place of await placesOf(places, project)) {
       const folder = await canonicalPath(place.target.scratchRoot).catch(() => undefined);
       if (folder === undefined) continue;

@@ -6,6 +6,7 @@ import type { AcpAgent } from '../../lib/types/harness.ts';
 import type { EnvLaunchPreview } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { RunningTerminalCommand, TerminalEvent, TerminalLaunch, TerminalStart } from '../../lib/types/terminal.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { PageContents } from '../../shell/index.ts';
 import { type ProcessTable, readProcessTable } from '../base/process-table.ts';
 import { findWindowsGitRuntime } from '../base/windows-git.ts';
@@ -481,7 +482,7 @@ export class PtyService {
 
   async #projectFolder(projectId: string, scopeBucketId: string | undefined, refusal: string): Promise<string> {
     const project = await this.#options.projects.getProject(projectId);
-    if (!project || project.hidden || project.source !== 'local' || !project.path) throw new Error(refusal);
+    if (!hasFolderHere(project) || project.hidden) throw new Error(refusal);
     return (
       (scopeBucketId ? await this.#options.scopeRoots.resolveCompatibilityRoot(projectId, scopeBucketId) : undefined) ??
       project.path

@@ -1,5 +1,6 @@
 import { featureSlugFromTitle } from '../../lib/slug.ts';
 import type { Project } from '../../lib/types/project.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { Database } from '../database/database.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
 
@@ -40,6 +41,6 @@ export function ensureFeatureSlug(
 export function requireLocalProject(database: Database, projectId: string): Project {
   const project = new ProjectRepo(database).get(projectId);
   if (!project) throw new Error(`Project not found: ${projectId}`);
-  if (project.source !== 'local' || !project.path) throw new Error(`Project ${projectId} has no local filesystem root`);
+  if (!hasFolderHere(project)) throw new Error(`Project ${projectId} has no local filesystem root`);
   return project;
 }

@@ -7,6 +7,7 @@ import type { SqlValue, Statement, WorkerWriteResult } from '../../lib/types/dat
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { validateEntityId } from '../../lib/validation.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { threadWorkspaceDirectory } from './thread-workspaces.ts';
 import { readRows } from '../database/read-rows.ts';
 import type { ThreadDatabase, ThreadRepo } from '../database/repositories/thread-repo.ts';
@@ -257,6 +258,6 @@ export function threadOwnedPaths(
   const paths = [join(configRoot, 'projects', projectId, 'threads', id)];
   const workspace = threadWorkspaceDirectory({ projectId, id });
   if (workspace) paths.push(join(configRoot, workspace));
-  if (project?.source === 'local' && project.path) paths.push(join(project.path, '.tdl', 'tmp', 'threads', id));
+  if (hasFolderHere(project)) paths.push(join(project.path, '.tdl', 'tmp', 'threads', id));
   return paths;
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Project } from '../../lib/types/project.ts';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../lib/types/thread.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { getConfigRoot } from '../base/config-root.ts';
 
 // Where threads without a project work, relative to the configuration root.
@@ -35,7 +36,7 @@ export function threadScratchDirectory(
   project: Pick<Project, 'source' | 'path'> | null | undefined,
   { projectId, threadId, assistantId }: { projectId: string; threadId: string; assistantId?: string | undefined },
 ): string {
-  if (project?.source === 'local' && project.path) return join(project.path, '.tdl/tmp/threads', threadId);
+  if (hasFolderHere(project)) return join(project.path, '.tdl/tmp/threads', threadId);
   const workspace = threadWorkspaceDirectory({
     projectId,
     id: threadId,

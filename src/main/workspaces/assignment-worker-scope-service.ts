@@ -10,6 +10,7 @@ import type {
   ScopeWorktreeProgress,
   WorktreeProgress,
 } from '../../lib/types/scope-worktree.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { GitClient } from '../git/engine/git-client.ts';
 import { stagePaths } from '../git/engine/git-service-changes.ts';
@@ -207,7 +208,7 @@ export class AssignmentWorkerScopeService {
   ): Promise<string> {
     const project = await this.#projects.getProject(projectId);
     if (!project) throw unavailable('The project no longer exists, so a worker worktree cannot be created');
-    if (project.source !== 'local' || !project.path) {
+    if (!hasFolderHere(project)) {
       throw unavailable(
         'A worker worktree needs a local project repository; this project is remote. Choose another scope for the task.',
       );

@@ -10,6 +10,7 @@ import type {
   WorktreeRegistration,
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
 
@@ -113,7 +114,7 @@ export class ScopeRootResolver {
 
   async #localPath(projectId: string): Promise<string | undefined> {
     const project = await this.#projects.getProject(projectId);
-    return project?.source === 'local' && project.path ? project.path : undefined;
+    return hasFolderHere(project) ? project.path : undefined;
   }
 }
 

@@ -11,6 +11,7 @@ import type {
   WorktreeScopeRoot,
 } from '../../lib/types/scope.ts';
 import type { ScopeWorktreeCreateInput, WorktreeProgress } from '../../lib/types/scope-worktree.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import type { ScopeManager } from '../threads/scope-manager.ts';
 import type { ScopeWorktreeService } from './scope-worktree/scope-worktree-service.ts';
@@ -62,7 +63,7 @@ export class ScopeToolService {
     const call = parseScopeToolInput(input);
     const project = await this.#projects.getProject(context.projectId);
     if (!project) throw new Error('The calling thread’s project no longer exists');
-    if (project.source !== 'local' || !project.path) {
+    if (!hasFolderHere(project)) {
       throw new Error('Scopes and managed worktrees need a local project repository; this project is remote.');
     }
     const host = { worktrees: this.#worktrees, scopes: this.#scopes, options: this.#options, project };

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FormDialog } from '../ui/form-dialog.tsx';
@@ -15,7 +16,7 @@ export function TaskPlaceDialog({ task, onClose }: { task: Thread; onClose: () =
   const { projects, scopes } = workspace;
   const [projectId, setProjectId] = useState(task.boundScope?.projectId ?? OWN);
   const [scopeBucketId, setScope] = useState(task.boundScope?.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID);
-  const local = (useStore(projects.list) ?? []).filter(({ source }) => source === 'local');
+  const local = (useStore(projects.list) ?? []).filter(hasFolderHere);
   const buckets = useStore(scopes.boards).get(projectId)?.buckets;
   useEffect(() => {
     if (projectId !== OWN) void scopes.load(projectId);

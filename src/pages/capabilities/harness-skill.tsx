@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { harnessGlobalSkillPath } from '../../lib/skills/native-skill-paths.ts';
 import type { CapabilityEntry, SkillRelocation } from '../../lib/types/tools/capability.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { TextSetting } from '../settings/text-setting.tsx';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -115,7 +116,7 @@ function MoveDialog({
   onClose: () => void;
 }) {
   const workspace = useWorkspace();
-  const projects = (useStore(workspace.projects.list) ?? []).filter(({ source }) => source === 'local');
+  const projects = (useStore(workspace.projects.list) ?? []).filter(hasFolderHere);
   const harnesses = (useStore(workspace.harnesses.rows) ?? []).filter(({ id }) => harnessGlobalSkillPath(id));
   const [projectId, setProjectId] = useState(entry.projectId ?? EVERY_PROJECT);
   const [readers, setReaders] = useState<'all' | 'some'>(entry.harnessId ? 'some' : 'all');

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { APP_NAME } from '../../lib/brand.ts';
 import { harnessGlobalSkillPath } from '../../lib/skills/native-skill-paths.ts';
 import type { SkillInstallRequest, SkillManager } from '../../lib/types/tools/skill-market.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Choices } from '../ui/choices.tsx';
@@ -41,7 +42,7 @@ interface Props {
 
 export function InstallSkillDialog({ skill, canBeManaged, unread, onInstall, onClose }: Props) {
   const workspace = useWorkspace();
-  const projects = (useStore(workspace.projects.list) ?? []).filter(({ source }) => source === 'local');
+  const projects = (useStore(workspace.projects.list) ?? []).filter(hasFolderHere);
   const harnesses = (useStore(workspace.harnesses.rows) ?? []).filter(({ id }) => harnessGlobalSkillPath(id));
   const [manager, setManager] = useState<SkillManager>(canBeManaged ? 'tdl' : 'native');
   const [wanted, setScope] = useState<Scope>('global');

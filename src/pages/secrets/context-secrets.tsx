@@ -9,13 +9,14 @@ import { Mark } from '../ui/mark.tsx';
 import { Menu } from '../ui/menu.tsx';
 import { FailedAnswer } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
-import { envSecretsOf, envSubject, hasEnvSecrets } from './env-secrets.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
+import { envSecretsOf, envSubject } from './env-secrets.ts';
 import { SecretValueDialog } from './secret-value-dialog.tsx';
 
 /** The names that programs of the thread are started with, and whose they are. The thread's own win. */
 export function ContextSecrets({ thread }: { thread: Thread }) {
   const project = useStore(useWorkspace().projects.list)?.find(({ id }) => id === thread.projectId);
-  return project && hasEnvSecrets(project) ? (
+  return project && hasFolderHere(project) ? (
     <Secrets key={thread.id} thread={thread} projectName={project.name} />
   ) : null;
 }

@@ -1,6 +1,7 @@
 import { envFilePath, normalizeGroup, validateEnvFileName } from '../../lib/secrets/project-env.ts';
 import type { DescribedEnvFile, EnvFilePlace } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -38,7 +39,7 @@ class EnvSecrets {
   all(projects: readonly Project[]): Promise<ProjectSecrets[]> {
     const { api } = this.#workspace;
     return Promise.all(
-      projects.filter(hasEnvSecrets).map(async (project) => {
+      projects.filter(hasFolderHere).map(async (project) => {
         const [files, entries] = await Promise.all([
           api.invoke('project:listEnv', project.id),
           // Its folder may be gone; what is kept for it is not.
@@ -66,10 +67,6 @@ class EnvSecrets {
 }
 
 export const envSecretsOf = perWorkspace((workspace) => new EnvSecrets(workspace));
-
-export function hasEnvSecrets({ source, path }: Project): boolean {
-  return source === 'local' && path !== '';
-}
 
 /** Fails for what can be no env file. */
 export function envPlaceOf(path: string): EnvFilePlace {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Project, ProjectDeletionPhase, ProjectDeletionProgress } from '../../lib/types/project.ts';
+import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import { lossesOf } from '../scopes/scope-facts.ts';
 import { UnsavedLine } from '../scopes/unsaved-line.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -82,7 +83,7 @@ export function DeleteProject({ project, onClose }: { project: Project; onClose:
           <b>{line}</b>
         </p>
       ))}
-      {project.source === 'local' && project.path && (
+      {hasFolderHere(project) && (
         <Tick checked={withFolder} onChange={setWithFolder} note={project.path}>
           Delete the folder from the disk too
         </Tick>

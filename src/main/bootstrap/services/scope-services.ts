@@ -8,6 +8,7 @@ import {
   type WorktreeRegistration,
 } from '../../../lib/types/scope.ts';
 import type { ScopeWorktreeProgress } from '../../../lib/types/scope-worktree.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import type { Windows } from '../../../shell/index.ts';
 import { reportAutoAnswer } from '../../chat/chat-engine/cards/card-thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -109,7 +110,7 @@ export function createScopeServices({
   const projectPrograms = new ProjectPrograms(storage);
   hooks.projectDeleting.add(async (projectId) => {
     const project = await projectManager.getProject(projectId);
-    if (project?.source === 'local') await projectPrograms.forgetProject(project.path);
+    if (hasFolderHere(project)) await projectPrograms.forgetProject(project.path);
   });
   const projectTrust = new ProjectTrust(projectPrograms, (...question) =>
     scopeConfirmations.requestPrograms(...question),

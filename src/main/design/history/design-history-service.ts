@@ -12,6 +12,7 @@ import type {
   WorkHistory,
   WorkHistoryFile,
 } from '../../../lib/types/design.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { removeAbandonedWrites } from '../../base/abandoned-writes.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
@@ -409,7 +410,7 @@ export class DesignHistoryService {
       }
       const project = await this.#projects.getViaWorker(projectId);
       if (!project) return 'gone';
-      if (project.source !== 'local' || !project.path || !(await isFolder(project.path))) return 'there';
+      if (!hasFolderHere(project) || !(await isFolder(project.path))) return 'there';
       return await isThere(resolve(project.path, folder));
     } catch (error) {
       Logger.dev('Unreadable design history folder left intact:', error);

@@ -4,6 +4,7 @@ import type { Project } from '../../../lib/types/project.ts';
 import { isManagedScopeRoot, type ScopeBoard } from '../../../lib/types/scope.ts';
 import type { AuthoredWorkKind, Thread } from '../../../lib/types/thread.ts';
 import { resolveThreadBoundScope } from '../../../lib/workspace/bound-scope.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { isInside } from '../../base/contained-path.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { Database } from '../../database/database.ts';
@@ -69,7 +70,7 @@ export class WorkPlaces {
   /** The place that new work goes to. */
   async authoredWorkRoot({ projectId, threadId }: WorkOwner): Promise<AuthoredWorkScope> {
     const project = await this.#projects.getViaWorker(projectId);
-    if (isCheckout(project)) return scopeOf(project);
+    if (hasFolderHere(project)) return scopeOf(project);
     return this.#workspaceOf(projectId, threadId, await this.#thread(threadId));
   }
 
@@ -79,7 +80,7 @@ export class WorkPlaces {
     const bound = resolveThreadBoundScope(await this.#thread(owner.threadId));
     const projectId = bound?.projectId ?? (first.appOwned ? undefined : owner.projectId);
     const project = projectId === undefined ? undefined : await this.#projects.getViaWorker(projectId);
-    if (!isCheckout(project)) return [first];
+    if (!hasFolderHere(project)) return [first];
     const checkout = { ...scopeOf(project), assistantId: first.assistantId };
     const folders = [project.path, ...(await this.#managedScopeRoots(project.id))];
     const others = [...new Set(folders)].filter((path) => path !== first.path);
@@ -184,10 +185,6 @@ function placeAbsolute(roots: readonly AuthoredWorkScope[], name: string, refusa
   const inRoot = relativeTo(root, absolute);
   // One folder has one name, whichever way it was called by: records and history go by it.
   return { root, absolute, relative: inRoot, display: root === roots[0] ? inRoot : toPosixPath(absolute) };
-}
-
-function isCheckout(project: Project | undefined): project is Project {
-  return project?.source === 'local' && project.path !== '';
 }
 
 function scopeOf({ path, changeTrackingMode }: Project): AuthoredWorkScope {

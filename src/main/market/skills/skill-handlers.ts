@@ -14,6 +14,7 @@ import {
   validateEntityId,
   validateStringList,
 } from '../../../lib/validation.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import type { Core } from '../../core/core.ts';
 import { webReader } from '../web-reader.ts';
 import type { SkillContext } from './skill-context.ts';
@@ -28,7 +29,7 @@ export function startSkillMarket(
   services: Pick<SkillContext, 'registry' | 'reconcile' | 'githubToken'>,
 ): SkillUpdateService {
   const market = new SkillMarket(webReader());
-  const listProjects = () => projectManager.listProjects().filter(({ source, path }) => source === 'local' && path);
+  const listProjects = () => projectManager.listProjects().filter(hasFolderHere);
   const context: SkillContext = {
     ...services,
     storage,

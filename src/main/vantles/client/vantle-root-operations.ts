@@ -7,6 +7,7 @@ import { parseRemoteScopeKey } from '../../../lib/vantles/remote-scope-key.ts';
 import { isRootChannel } from '../../../lib/vantles/root-channels.ts';
 import type { SyncPeersInput, WorkspaceFileInfo } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId, LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { writeWhole } from '../../base/stored-files.ts';
 import type { VantlePreview } from './previews/vantle-preview.ts';
 import type { VantleService } from './vantle-service.ts';
@@ -115,7 +116,7 @@ export class VantleRootOperations {
       projectId,
       channel,
       args,
-      ...(project?.source === 'local' && { localRepository: project.path }),
+      ...(hasFolderHere(project) && { localRepository: project.path }),
       ...(PEER_CHANNELS.has(channel) && { peers: await this.#peersOf(place) }),
     });
     if (BRANCH_CHANNELS.has(channel)) await this.#noteBranch(place);

@@ -7,6 +7,7 @@ import { vantleDataRoot, vantleFolder, vantleScopeRoot, vantleSessionsRoot } fro
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
 import { isRemoteVantleId } from '../../../lib/vantles/vantle.ts';
 import { usesThreadWorkspaceMount } from '../../../lib/workspace/thread-roles.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { githubOrigin } from './github-origin.ts';
 import type { VantleService } from './vantle-service.ts';
 
@@ -45,7 +46,7 @@ export async function planVantleThreadRoot(
   const { vantleId, vantlePath } = thread.settings ?? {};
   if (!isRemoteVantleId(vantleId)) throw new Error('This thread has no remote Vantle.');
   const project = await projects.getProject(projectId);
-  const localRepository = project?.source === 'local' ? project.path : undefined;
+  const localRepository = hasFolderHere(project) ? project.path : undefined;
   const { home } = observed ?? (await service.probe(vantleId));
   const place = {
     vantleId,

@@ -23,6 +23,7 @@ import type {
   WorktreeProgress,
   WorktreeSourceInfo,
 } from '../../../lib/types/scope-worktree.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { Hook } from '../../base/hook.ts';
 import { repositoryPrograms } from '../../git/repository-programs.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
@@ -135,7 +136,7 @@ export class ScopeWorktreeService {
   /** What is wrong with the repository is told by whoever works on it. */
   async #mayRunPrograms(projectId: string): Promise<boolean> {
     const project = await this.#host.projects.getProject(projectId);
-    const programs = project?.source === 'local' && (await repositoryPrograms(project.path).catch(() => undefined));
+    const programs = hasFolderHere(project) && (await repositoryPrograms(project.path).catch(() => undefined));
     return programs ? this.#allowsPrograms(project, programs) : false;
   }
 

@@ -3,6 +3,7 @@ import type { Project } from '../../../lib/types/project.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../../lib/types/scope.ts';
 import type { ScopeBucket, ScopeTarget, WorktreeScopeRoot } from '../../../lib/types/scope.ts';
 import type { Work } from '../../../lib/types/work.ts';
+import { hasFolderHere } from '../../../lib/workspace/project-folder.ts';
 import { getScopeRootPath } from '../../base/config-root.ts';
 import type { Hook } from '../../base/hook.ts';
 import type { ScopeManager } from '../../threads/scope-manager.ts';
@@ -60,7 +61,7 @@ export async function requireGitProject(host: WorktreeHost, projectId: string): 
 
 export async function localProjectPath(projects: WorktreeProjects, projectId: string): Promise<string | undefined> {
   const project = await projects.getProject(projectId);
-  return project?.source === 'local' && project.path ? project.path : undefined;
+  return hasFolderHere(project) ? project.path : undefined;
 }
 
 export function managedWorktrees({ scopes }: Pick<WorktreeHost, 'scopes'>, projectId: string): ManagedWorktree[] {

@@ -1,5 +1,6 @@
 import { cutText } from '../../../../lib/text-bounds.ts';
 import type { PowerState, TaskManagerSnapshot, TaskManagerSurface } from '../../../../lib/types/task-manager.ts';
+import { hasFolderHere } from '../../../../lib/workspace/project-folder.ts';
 import type { ProcessResources } from '../../../drivers/agent-process-service.ts';
 import type { Log } from '../../../base/logger.ts';
 import { canonicalPath, isInside } from '../../../base/contained-path.ts';
@@ -35,13 +36,11 @@ export async function listTaskManagerProcesses(host: ChatEngine): Promise<TaskMa
   const projects = await state.projectManager.listProjects();
   const folders = (
     await Promise.all(
-      projects.map(async ({ id, path, source }): Promise<ProjectFolder[]> =>
-        path && source === 'local'
-          ? canonicalPath(path).then(
-              (canonical) => [{ id, path: canonical }],
-              () => [],
-            )
-          : [],
+      projects.filter(hasFolderHere).map(({ id, path }): Promise<ProjectFolder[]> =>
+        canonicalPath(path).then(
+          (canonical) => [{ id, path: canonical }],
+          () => [],
+        ),
       ),
     )
   ).flat();
