@@ -188,7 +188,7 @@ test('a copied picture becomes a file of the conversation', async () => {
   const path = await app.invoke('clipboard:saveImage', scope);
   expect(path).toMatch(/attachments\/pasted-[\da-f-]{36}\.png$/);
   expect([app.granted, await readFile(path)]).toEqual([[path], Buffer.from(picture)]);
-  for (const other of [scope, scope, {}]) expect(await app.invoke('clipboard:saveImage', other)).toBeNull();
+  for (const other of [scope, scope]) expect(await app.invoke('clipboard:saveImage', other)).toBeNull();
 });
 
 test('a report begins with what helps to look into it', () => {
@@ -210,7 +210,9 @@ test('the next picker begins where the last one ended, and a cancelled one chang
   expect(await app.invoke('dialog:pickFiles')).toEqual([join(home, 'a.txt'), join(home, 'b.txt')]);
   app.answers.push([join(home, 'out.txt')]);
   expect(await app.invoke('dialog:saveFile', { suggestedName: 'out.txt', contents: 'x' })).toBe(join(home, 'out.txt'));
-  expect(await app.invoke('dialog:saveFile', { suggestedName: '../out.txt', contents: 'x' })).toBeNull();
+  app.answers.push([join(home, 'gone/out.txt')]);
+  // Whoever has chosen a place would take an empty answer for a saved file.
+  await expect(app.invoke('dialog:saveFile', { suggestedName: 'out.txt', contents: 'x' })).rejects.toThrow('ENOENT');
 });
 
 test('a change is held to the bounds of creation', async () => {

@@ -14,7 +14,6 @@ import type { Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
 import type { ProjectManager } from '../projects/project-manager.ts';
 import type { RepositoryService } from '../git/repository-service.ts';
-import { Logger } from '../base/logger.ts';
 import type { OpenWithService } from '../workspaces/open-with-service.ts';
 import { cloneRoots, MANAGED_CLONES_FOLDER, prepareClone, validateGitCloneInput } from '../workspaces/project-clone.ts';
 import type { ProjectDeletionQueue } from '../workspaces/project-deletion-queue.ts';
@@ -122,24 +121,19 @@ function registerOpenedPathHandlers({ ipc, openWith }: ProjectHandlerContext): v
 
 function registerCloneHandlers({ ipc, shell, configRoot, storage, privilegedIpc }: ProjectHandlerContext): void {
   ipc.handle('dialog:pickCloneDestination', async () => {
-    try {
-      const clones = join(configRoot, MANAGED_CLONES_FOLDER);
-      await mkdir(clones, { recursive: true });
-      const { lastFolderDialogPath } = await storage.getConfig();
-      const chosen = await shell.dialogs.showOpen({
-        title: 'Select Clone Destination',
-        choose: 'folder',
-        defaultPath: lastFolderDialogPath || clones,
-        ...dialogParent(shell.windows),
-      });
-      const folder = chosen?.[0];
-      if (!folder) return null;
-      await privilegedIpc.registerUserSelectedRoot(folder);
-      return folder;
-    } catch (error) {
-      Logger.error('dialog:pickCloneDestination failed:', error);
-      return null;
-    }
+    const clones = join(configRoot, MANAGED_CLONES_FOLDER);
+    await mkdir(clones, { recursive: true });
+    const { lastFolderDialogPath } = await storage.getConfig();
+    const chosen = await shell.dialogs.showOpen({
+      title: 'Select Clone Destination',
+      choose: 'folder',
+      defaultPath: lastFolderDialogPath || clones,
+      ...dialogParent(shell.windows),
+    });
+    const folder = chosen?.[0];
+    if (!folder) return null;
+    await privilegedIpc.registerUserSelectedRoot(folder);
+    return folder;
   });
 
   ipc.handle('git:cloneHandoff', async (_event, input) => {

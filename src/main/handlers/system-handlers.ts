@@ -6,7 +6,6 @@ import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
 import type { AppConfig } from '../../lib/types/app-config.ts';
 import type { FileFilter, OpenDialogOptions, Shell } from '../../shell/index.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
-import { Logger } from '../base/logger.ts';
 import { replaceFile } from '../base/replace-file.ts';
 import { isPng } from '../workspaces/png-codec.ts';
 import type { PrivilegedIpcValidator } from '../ipc/privileged-ipc-validator.ts';
@@ -58,7 +57,7 @@ const ICON_FILTERS: FileFilter[] = [{ name: 'Images', extensions: ['png', 'ico',
 
 type RememberedFolder = 'lastFolderDialogPath' | 'lastAttachmentDialogPath';
 
-/** Native pickers and save dialogs, and the clipboard. One that fails answers as if it had been cancelled, and the log says why. */
+/** Native pickers and save dialogs, and the clipboard. */
 export function registerSystemHandlers(context: SystemHandlerContext): void {
   const { ipc, shell, storage, privilegedIpc } = context;
 
@@ -77,15 +76,13 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
 
   ipc.handle('community:getIssueUrl', () => issueAddress(shell.app.version));
 
-  ipc.handle('dialog:pickFolder', () =>
-    answering('dialog:pickFolder', null, async () => {
-      const [folder] = await open({ title: 'Select Project Folder', choose: 'folder' }, 'lastFolderDialogPath');
-      if (!folder) return null;
-      await privilegedIpc.registerUserSelectedRoot(folder);
-      await remember('lastFolderDialogPath', folder);
-      return folder;
-    }),
-  );
+  ipc.handle('dialog:pickFolder', async () => {
+    const [folder] = await open({ title: 'Select Project Folder', choose: 'folder' }, 'lastFolderDialogPath');
+    if (!folder) return null;
+    await privilegedIpc.registerUserSelectedRoot(folder);
+    await remember('lastFolderDialogPath', folder);
+    return folder;
+  });
 
   const pickAttachments = async (scope: unknown, multiple: boolean): Promise<string[]> => {
     const storageScope = scope == null ? undefined : validateAttachmentStorageScope(scope);
@@ -105,51 +102,41 @@ export function registerSystemHandlers(context: SystemHandlerContext): void {
     }
     return kept;
   };
-  ipc.handle('dialog:pickFile', (_event, scope) =>
-    answering('dialog:pickFile', null, async () => (await pickAttachments(scope, false))[0] ?? null),
-  );
-  ipc.handle('dialog:pickFiles', (_event, scope) =>
-    answering('dialog:pickFiles', [], () => pickAttachments(scope, true)),
-  );
+  ipc.handle('dialog:pickFile', async (_event, scope) => (await pickAttachments(scope, false))[0] ?? null);
+  ipc.handle('dialog:pickFiles', (_event, scope) => pickAttachments(scope, true));
 
-  ipc.handle('dialog:pickImage', () =>
-    answering('dialog:pickImage', null, async () => {
-      const [image] = await open({ title: 'Select Project Icon', choose: 'file', filters: ICON_FILTERS });
-      if (!image) return null;
-      await privilegedIpc.registerUserSelectedFile(image);
-      return image;
-    }),
-  );
+  ipc.handle('dialog:pickImage', async () => {
+    const [image] = await open({ title: 'Select Project Icon', choose: 'file', filters: ICON_FILTERS });
+    if (!image) return null;
+    await privilegedIpc.registerUserSelectedFile(image);
+    return image;
+  });
 
-  ipc.handle('clipboard:saveImage', (_event, scope) =>
-    answering('clipboard:saveImage', null, async () => {
-      const storageScope = validateAttachmentStorageScope(scope);
-      const image = await shell.clipboard?.readImage();
-      if (!image || !isPng(image)) return null;
-      const directory = await context.attachmentStorageDirectory(storageScope);
-      await mkdir(directory, { recursive: true });
-      const path = join(directory, `pasted-${randomUUID()}.png`);
-      await writeFile(path, image, { flag: 'wx', mode: 0o600 });
-      await privilegedIpc.registerUserSelectedFile(path);
-      return path;
-    }),
-  );
+  ipc.handle('clipboard:saveImage', async (_event, scope) => {
+    const storageScope = validateAttachmentStorageScope(scope);
+    const image = await shell.clipboard?.readImage();
+    if (!image || !isPng(image)) return null;
+    const directory = await context.attachmentStorageDirectory(storageScope);
+    await mkdir(directory, { recursive: true });
+    const path = join(directory, `pasted-${randomUUID()}.png`);
+    await writeFile(path, image, { flag: 'wx', mode: 0o600 });
+    await privilegedIpc.registerUserSelectedFile(path);
+    return path;
+  });
 
-  ipc.handle('dialog:saveFile', (_event, request) =>
-    answering('dialog:saveFile', null, async () => {
-      const { suggestedName, contents, filters } = validateSaveFileInput(request);
-      const path = await shell.dialogs.showSave({
-        title: 'Save File',
-        defaultPath: suggestedName,
-        ...(filters && { filters }),
-        ...dialogParent(shell.windows),
-      });
-      if (!path) return null;
-      await replaceFile(path, contents);
-      await privilegedIpc.registerUserSelectedFile(path);
-      return path;
-    }),
-  );
+  ipc.handle('dialog:saveFile', async (_event, request) => {
+    const { suggestedName, contents, filters } = validateSaveFileInput(request);
+    const path = await shell.dialogs.showSave({
+      title: 'Save File',
+      defaultPath: suggestedName,
+      ...(filters && { filters }),
+      ...dialogParent(shell.windows),
+    });
+    if (!path) return null;
+    await replaceFile(path, contents);
+    await privilegedIpc.registerUserSelectedFile(path);
+    return path;
+  });
 }
 
 /** A form for a report, filled in with what helps to look into it. */
@@ -167,13 +154,4 @@ export function issueAddress(
     logs: `OS: ${platform}\nArchitecture: ${architecture}`,
   });
   return `${SOURCE_URL}/issues/new?${fields.toString()}`;
-}
-
-async function answering<Answer>(channel: string, cancelled: Answer, work: () => Promise<Answer>): Promise<Answer> {
-  try {
-    return await work();
-  } catch (error) {
-    Logger.error(`${channel} failed:`, error);
-    return cancelled;
-  }
 }
