@@ -3,6 +3,7 @@ const BLOCK = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 interface Field {
   key: string;
+  raw: string;
   /** Without its quotes. */
   value: string;
   /** The value stands in the indented lines below. */
@@ -17,11 +18,17 @@ export interface SkillInstallInput {
   fallbackDescription?: string;
 }
 
-/** What a skill document declares of itself; null for a block of lines, which this reader doesn't follow. */
+/** What a skill document declares of itself. A name that stands in the lines below its field is none. */
 export function skillFrontmatter(markdown: string, key: 'name' | 'description'): string | null {
   const lines = BLOCK.exec(markdown)?.[1]?.split(/\r?\n/) ?? [];
-  const declared = lines.map(fieldOf).find((field) => field?.key === key);
-  return declared?.value && !declared.isBlock ? declared.value : null;
+  const start = lines.findIndex((line) => fieldOf(line)?.key === key);
+  const field = fieldOf(lines[start] ?? '');
+  if (!field || (key === 'name' && field.isBlock)) return null;
+  if (key === 'name') return field.value || null;
+  const end = lines.findIndex((line, at) => at > start && /^\S/.test(line));
+  const below = lines.slice(start + 1, end < 0 ? undefined : end);
+  const text = [...(field.isBlock ? [] : [field.raw]), ...below].join(' ').replace(/\s+/g, ' ').trim();
+  return unquoted(text) || null;
 }
 
 /** What an agent reads of a skill document: the text below its front matter. */
@@ -56,10 +63,13 @@ function fieldOf(line: string): Field | undefined {
   const raw = line.slice(colon + 1).trim();
   return {
     key: line.slice(0, colon).trim().toLowerCase(),
-    value: /^(["'])(.*)\1$/.exec(raw)?.[2]?.trim() ?? raw,
+    raw,
+    value: unquoted(raw),
     isBlock: /^[|>]/.test(raw),
   };
 }
+
+const unquoted = (text: string): string => /^(["'])(.*)\1$/.exec(text)?.[2]?.trim() ?? text;
 
 /** A JSON string is the same string to YAML. */
 function scalar(value: string): string {

@@ -23,6 +23,17 @@ test('the declared name is the first, and no block of lines', () => {
   expect(names).toEqual(['a', null, null]);
 });
 
+test('a description may go on in the lines below, as agents read it', () => {
+  const read = (field: string) => skillFrontmatter(`---\n${field}\nlicense: MIT\n---`, 'description');
+  for (const field of [
+    'description: >-\n  Reads\n\n  tables',
+    'description: "Reads\n  tables"',
+    "Description: 'Reads tables'",
+  ])
+    expect(read(field), field).toBe('Reads tables');
+  expect(read('description:')).toBeNull();
+});
+
 test('keywords are the vendors of addresses and variables', () => {
   const text = 'Set ORBIT_WEATHER_API_KEY, then ask (https://api.Meteo-Hub.com:8443/orbit?x) with ORBIT_TOKEN.';
   expect(skillSearchKeywords(text)).toBe('meteo orbit weather');

@@ -1,19 +1,20 @@
 import type { Dirent } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { skillFrontmatter } from '../../lib/skills/skill-frontmatter.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { swapFolder } from '../base/swap-folder.ts';
 
 export const SKILL_FILE = 'SKILL.md';
 
-/** As the harnesses list a skill: quotes stay, and the last field of a key counts. */
+/** As the harnesses list a skill: quotes of its name stay, and the last one counts. */
 export function parseSkillFrontmatter(markdown: string, fallback: string): { name: string; description: string } {
   const fields = new Map<string, string>();
   for (const line of /^---\s*\n([^]*?)\n---/.exec(markdown)?.[1]?.split('\n') ?? []) {
     const colon = line.indexOf(':');
     if (colon > 0) fields.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim());
   }
-  return { name: fields.get('name') || fallback, description: fields.get('description') ?? '' };
+  return { name: fields.get('name') || fallback, description: skillFrontmatter(markdown, 'description') ?? '' };
 }
 
 /** An empty or unreadable file counts as absent. */
