@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { validateAppConfigPatch } from './settings.ts';
+import { readStoredConfig, validateAppConfigPatch } from './settings.ts';
 
 const selection = { harnessId: 'pi', providerId: 'local', modelId: 'small' };
 const profile = (changes: object) => ({
@@ -91,4 +91,11 @@ describe('settings a page may store', () => {
   ])('refuses with "%s"', (sentence, patch) =>
     expect(() => validateAppConfigPatch(patch)).toThrow(new TypeError(sentence)),
   );
+});
+
+it('a kind of files that this build does not know opens no other to the clean-up', () => {
+  const read = (stored: unknown) =>
+    readStoredConfig({ tdlCleanupExcludedCategories: stored }).tdlCleanupExcludedCategories;
+  expect(read(['scratch', 'holograms'])).toEqual(['scratch']);
+  expect(read('scratch')).toEqual(readStoredConfig({}).tdlCleanupExcludedCategories);
 });

@@ -132,6 +132,11 @@ export const STORED_SETTINGS = {
       validateStringArray(value, 'Excluded categories', 0, 50, TDL_CLEANUP_CATEGORIES.length).map((category) =>
         assertEnum(category, TDL_CLEANUP_CATEGORIES, 'Excluded category'),
       ),
+    // One that this build does not know must not open the others to the clean-up.
+    (stored) =>
+      TDL_CLEANUP_CATEGORIES.filter((category) =>
+        Array.isArray(stored) ? stored.includes(category) : category !== 'scratch',
+      ),
   ),
 };
 
