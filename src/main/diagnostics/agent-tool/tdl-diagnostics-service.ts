@@ -191,9 +191,10 @@ export class TdlDiagnosticsService {
     return this.#threads.listAllForHydrationViaWorker({ limit: TITLE_MATCH_THREADS });
   }
 
-  /** A read that fails has no rows. */
   async #rows<Row extends object>(sql: string, ...params: SqlValue[]): Promise<Row[]> {
-    return (await this.#options.database.queryViaWorker<Row>(sql, params)).rows;
+    const read = await this.#options.database.queryViaWorker<Row>(sql, params);
+    if (!read.ok) throw new Error(read.error ?? 'The database did not answer');
+    return read.rows;
   }
 }
 
