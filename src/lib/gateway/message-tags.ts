@@ -11,16 +11,16 @@ export function hasTag(text: string, tag: string): boolean {
   return tagPattern(tag).test(text);
 }
 
-/** Whether the text ends inside a quotation. */
+/** Whether the text ends inside a quotation, as English or „German“ sets it. A mark behind a digit stands for inches. */
 function hasOpenDoubleQuote(text: string): boolean {
   let isStraightOpen = false;
-  let isCurlyOpen = false;
-  for (const [quote] of text.matchAll(/\\.|["“”]/gs)) {
-    if (quote === '"') isStraightOpen = !isStraightOpen;
-    else if (quote === '“') isCurlyOpen = true;
-    else if (quote === '”') isCurlyOpen = false;
+  let curly = '';
+  for (const { 0: quote, index } of text.matchAll(/\\.|["„“”]/gs)) {
+    if (quote === '"') isStraightOpen = !isStraightOpen && !/\d/.test(text.charAt(index - 1));
+    else if (quote === '„' || (quote === '“' && curly !== '„')) curly = quote;
+    else if (quote === '“' || quote === '”') curly = '';
   }
-  return isStraightOpen || isCurlyOpen;
+  return isStraightOpen || curly !== '';
 }
 
 /** Who quotes a tag speaks about it and opens nothing. */
