@@ -3,6 +3,7 @@ import type { Feature } from '../feature.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { later } from '../ui/later.tsx';
+import { holdPastedKey } from './pasted-key.ts';
 
 const ConnectProvider = later(async () => (await import('./connect-provider.tsx')).ConnectProvider);
 
@@ -31,6 +32,7 @@ export const harnesses: Feature = {
     },
   ],
   Overlay,
+  holdMessage: holdPastedKey,
   commands: [
     {
       title: 'Sign in to an agent',
