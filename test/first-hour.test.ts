@@ -31,6 +31,8 @@ test(
       await page.getByLabel('API key').fill('a-key');
       await answer(page, 'Connect');
       await page.getByRole('button', { name: /^Open a folder/ }).click();
+      await say(page, 'sk-ant-47114711471147114711');
+      await page.getByText('This message is only a key').waitFor();
       await say(page, 'Begin the books');
       await page.getByText('signed by an authority that this system does not trust').first().waitFor(PATIENCE);
       await page.getByRole('region', { name: 'ledger-api' }).getByText('Failed').waitFor();
@@ -83,5 +85,10 @@ test(
     model.decide = () => ({ text: 'They are open.' });
     await press(page, 'Try again');
     await conversationIn(page).getByText('They are open.').waitFor(PATIENCE);
+
+    model.decide = () => ({ status: 400, error: 'Your credit balance is too low' });
+    await say(page, 'Close them once more');
+    await press(page, 'Change the key');
+    await dialog.getByLabel('API key').waitFor();
   },
 );

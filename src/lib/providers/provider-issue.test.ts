@@ -7,6 +7,7 @@ import {
   isContinuableFinishReasonError,
   isOversizedRequestError,
   isRefusedKey,
+  isUnknownModel,
   isUsageLimitNoticeText,
   parseUsageResetAt,
   passesByItself,
@@ -158,6 +159,15 @@ test('failures that can be cured are known', () => {
   expect(
     ['Unexpected finish_reason: length', 'finish reason: content_filter', 'stop'].map(isContinuableFinishReasonError),
   ).toEqual([true, false, false]);
+  expect(
+    [
+      '404 {"type":"error","error":{"type":"not_found_error","message":"model: large-9"}}',
+      'The model `large-9` does not exist or you do not have access to it.',
+      '/chat/completions: Invalid model name passed in model=large-9. Call `/v1/models` to view available models',
+      'models/large-9 is not found for API version v1beta',
+      'File not found: model.ts',
+    ].map(isUnknownModel),
+  ).toEqual([true, true, true, true, false]);
   expect(
     [
       'prompt is too long: 210000 tokens',

@@ -27,6 +27,8 @@ export interface ProviderIssue {
   harnessId: string;
   /** Whether the same request can succeed later. */
   retryable: boolean;
+  /** The line to the agent was gone, so nothing was asked of a model. */
+  isUnsent?: true;
   statusCode?: number;
   /** The harness's own retry attempt, for a wait it reports. */
   attempt?: number;
@@ -273,6 +275,14 @@ export function isUsageResetWaitIssue({ kind }: Pick<ProviderIssue, 'kind'>): bo
 export function isContinuableFinishReasonError(text: string): boolean {
   const words = plainWords(text);
   return /finish ?reason/.test(words) && !/content filter|safety|refus|prohibited/.test(words);
+}
+
+const UNKNOWN_MODEL =
+  /model_not_found|\binvalid model\b|\bmodels?\b[^.]{0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: /i;
+
+/** The provider has no such model, or not for this key. */
+export function isUnknownModel(text: string): boolean {
+  return UNKNOWN_MODEL.test(text);
 }
 
 /** The request is larger than the model takes, which a compaction cures. */

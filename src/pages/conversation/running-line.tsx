@@ -3,6 +3,7 @@ import {
   type AgentProviderIssueKind,
   classifyProviderIssue,
   isUsageResetWaitIssue,
+  isUnknownModel,
   type ProviderIssue,
   REFUSED_KEY_MESSAGE,
   UNAVAILABLE_MODEL,
@@ -200,15 +201,20 @@ function Standstill({
   const isSignedOut = kind === 'authentication';
   const isKeyRefused = [told, reason].includes(REFUSED_KEY_MESSAGE);
   const lacksModel = [told, reason].some((words) => words?.startsWith(UNAVAILABLE_MODEL));
+  const isModelUnknown = [told, issue?.rawError ?? reason].some((words) => words && isUnknownModel(words));
+  /** Nothing but money brings it back, or another key. */
+  const isSpent = !paused && (kind === 'billing' || (kind === 'quota' && issue?.retryable === false));
+  const takesKey = isKeyRefused || (isSpent && harnessId !== undefined && signsInHere(harnessId));
   const hasAccounts = harnessId !== undefined && harnesses.accounts.of(harnessId, providerId, accountId).length > 1;
   /** The pick below the message that may help. */
-  const other = lacksModel
-    ? 'Model'
-    : hasAccounts && OF_AN_ACCOUNT.includes(kind)
-      ? 'Account'
-      : hasAgents && !broken
-        ? 'Agent'
-        : undefined;
+  const other =
+    lacksModel || isModelUnknown
+      ? 'Model'
+      : hasAccounts && OF_AN_ACCOUNT.includes(kind)
+        ? 'Account'
+        : hasAgents && !broken
+          ? 'Agent'
+          : undefined;
   const chooseOther = (label: string) => {
     const pick = composer.current?.picker(label);
     pick?.focus();
@@ -257,7 +263,7 @@ function Standstill({
           {paused ? 'Keep it paused' : 'Dismiss'}
         </button>
       )}
-      {isKeyRefused && (
+      {takesKey && (
         <button type="button" className="plain" onClick={changeKey}>
           Change the key
         </button>

@@ -16,7 +16,7 @@ import type { Connection } from './harnesses.ts';
 
 /** Connects one of the providers that an agent knows, by a pasted key or the provider's own sign-in. */
 export function ConnectProvider({ harnessId, account, providerId: wantedId = '' }: Connection) {
-  const { api, harnesses } = useWorkspace();
+  const { api, harnesses, navigation } = useWorkspace();
   const offered = useAnswer(harnessId, () => api.invoke('providerAccounts:listOffered', harnessId));
   const [providerId, setProviderId] = useState(account?.providerId ?? wantedId);
   const [key, setKey] = useState('');
@@ -61,6 +61,23 @@ export function ConnectProvider({ harnessId, account, providerId: wantedId = '' 
               .toSorted((one, other) => one.name.localeCompare(other.name))
               .map((each) => ({ value: each.id, label: each.name, fact: factOf(each) }))}
           />
+        </div>
+      )}
+      {offered?.value && !provider && (
+        <div className="line">
+          Not in the list
+          <span className="chosen">
+            <button
+              type="button"
+              className="plain"
+              onClick={() => {
+                close();
+                navigation.openSettings('providers');
+              }}
+            >
+              Add it by its address
+            </button>
+          </span>
         </div>
       )}
       {isTaken && (

@@ -1,4 +1,5 @@
 import { createContext, createRef, useContext } from 'react';
+import { PI_AGENT_ID } from '../../lib/agents.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
@@ -445,9 +446,11 @@ export class Workspace {
       await this.catalogs.load(thread.projectId);
     const settled = await this.settleModel(thread);
     if (!settled.settings?.modelId) {
-      throw new FailureWithStep('No agent is ready for this message. Install one or sign in to one.', {
-        label: 'Show the agents',
-        run: () => this.navigation.openSettings('harnesses'),
+      const message =
+        'No agent is ready for this message. Connect a provider with your key or account, or install an agent in Settings, under Harnesses.';
+      throw new FailureWithStep(message, {
+        label: 'Connect a provider',
+        run: () => this.harnesses.connecting.set({ harnessId: PI_AGENT_ID }),
       });
     }
     return settled;
