@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -154,4 +154,12 @@ test('a list that cannot be understood is kept aside, and changes of two registr
     'openai-3',
   ]);
   expect((await readdir(root)).some((name) => name.startsWith('harness-accounts.json.damaged'))).toBe(true);
+
+  const file = join(root, 'harness-accounts.json');
+  const later = { id: 'later', harnessId: 'pi', providerId: 'openai', label: 'Later', containerKind: 'shared' };
+  const stored = JSON.parse(await readFile(file, 'utf8')) as { accounts: unknown[] };
+  await writeFile(file, JSON.stringify({ ...stored, accounts: [later, ...stored.accounts] }));
+  await registry.create('pi', 'openai');
+  expect(await registry.list('pi')).toHaveLength(4);
+  expect(JSON.parse(await readFile(file, 'utf8'))).toMatchObject({ accounts: expect.arrayContaining([later]) });
 });

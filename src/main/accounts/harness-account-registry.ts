@@ -30,10 +30,10 @@ export interface HarnessAccountRegistryOptions {
   platform?: NodeJS.Platform;
 }
 
-/** Fields of later versions are kept as they are. */
+/** Fields and accounts of a form that this version does not know are kept as they are. */
 interface AccountDocument {
   schemaVersion: 1;
-  accounts: HarnessAccount[];
+  accounts: unknown[];
 }
 
 interface PendingSignIn {
@@ -70,8 +70,7 @@ export class HarnessAccountRegistry {
   /** Oldest first. */
   async list(harnessId?: string): Promise<HarnessAccount[]> {
     await this.#forgetAcpAccounts();
-    const { accounts } = await this.#store.read();
-    const rows = accounts
+    const rows = accountsIn(await this.#store.read())
       .filter(
         (row) => (harnessId === undefined || row.harnessId === harnessId) && !isReroruvCustomProviderId(row.providerId),
       )
@@ -195,7 +194,7 @@ export class HarnessAccountRegistry {
   /** One that became an account keeps its container. */
   async #removePending(id: string): Promise<void> {
     const { accounts } = await this.#store.read();
-    if (!accounts.some((row) => row.id === id)) await this.#storage.remove(`${CONTAINERS}/${id}`);
+    if (!accounts.some((row) => isRecord(row) && row['id'] === id)) await this.#storage.remove(`${CONTAINERS}/${id}`);
     await this.#storage.remove(`${CONTAINERS}/${id}${PENDING}`);
   }
 
@@ -283,16 +282,16 @@ export class HarnessAccountRegistry {
     accountId: string,
     change: (account: HarnessAccount, rows: readonly HarnessAccount[]) => void,
   ): Promise<HarnessAccount> {
-    const { accounts } = await this.#mutate((rows) => {
+    const document = await this.#mutate((rows) => {
       const account = rows.find(({ id }) => id === accountId);
       if (!account) throw new Error('Account not found.');
       change(account, rows);
       account.updatedAt = Date.now();
       return rows;
     });
-    const changed = accounts.find(({ id }) => id === accountId);
+    const changed = accountsIn(document).find(({ id }) => id === accountId);
     if (!changed) throw new Error('Account not found.');
-    return { ...changed };
+    return changed;
   }
 
   /** The rows are copies, so a change that fails leaves nothing behind. */
@@ -300,14 +299,15 @@ export class HarnessAccountRegistry {
     change: (rows: HarnessAccount[]) => HarnessAccount[] | undefined | Promise<HarnessAccount[] | undefined>,
   ): Promise<AccountDocument> {
     return this.#store.update(async (document) => {
-      const accounts = await change(document.accounts.map((row) => ({ ...row })));
-      return accounts && { ...document, accounts };
+      const accounts = await change(accountsIn(document));
+      const unknown = document.accounts.filter((row) => !isAccountRow(row));
+      return accounts && { ...document, accounts: [...accounts, ...unknown] };
     });
   }
 
   async #forgetAcpAccounts(): Promise<void> {
     const isForeign = (row: HarnessAccount) => this.#isAcpAgentId(row.harnessId);
-    if (!(await this.#store.read()).accounts.some(isForeign)) return;
+    if (!accountsIn(await this.#store.read()).some(isForeign)) return;
     await this.#mutate((rows) => rows.filter((row) => !isForeign(row)));
   }
 
@@ -338,11 +338,11 @@ const byAge = (a: HarnessAccount, b: HarnessAccount): number => a.createdAt - b.
 function parseDocument(value: unknown): AccountDocument {
   if (!isRecord(value) || value.schemaVersion !== 1 || !Array.isArray(value.accounts))
     throw new Error('The list of accounts has a form this version does not know');
-  const accounts = value.accounts
-    .filter(isAccountRow)
-    .map((row) => ({ ...row, providerName: row.providerName || row.providerId }));
-  return { ...value, schemaVersion: 1, accounts };
+  return { ...value, schemaVersion: 1, accounts: value.accounts };
 }
+
+const accountsIn = ({ accounts }: AccountDocument): HarnessAccount[] =>
+  accounts.filter(isAccountRow).map((row) => ({ ...row, providerName: row.providerName || row.providerId }));
 
 function isAccountRow(value: unknown): value is HarnessAccount {
   return (

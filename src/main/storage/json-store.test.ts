@@ -21,7 +21,7 @@ function counters(damaged: 'aside' | 'fail' = 'aside'): JsonStore<number[]> {
     log,
     parse: (value) => {
       if (!Array.isArray(value)) throw new TypeError('no list');
-      return value.map(Number);
+      return value.filter((each) => typeof each === 'number');
     },
   });
 }
@@ -58,4 +58,9 @@ test('a damaged document is kept beside the new one, or stops all work', async (
     '{"old":"treasure"}',
     [3],
   ]);
+  // Whoever takes nothing out of a list has not understood it.
+  writeFileSync(join(root, 'some/counters.json'), '[{"count":1}]');
+  await expect(counters('fail').read()).rejects.toThrow('known form');
+  await store.update((list) => [...list, 4]);
+  expect([readdirSync(join(root, 'some')).length, await store.read()]).toEqual([3, [4]]);
 });

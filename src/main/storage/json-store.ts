@@ -1,6 +1,8 @@
 import { readdir, rename } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { isRecord } from '../../lib/validation.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { readJson } from '../base/stored-files.ts';
@@ -86,7 +88,11 @@ export class JsonStore<T> {
   private async load(): Promise<{ document: T; damage?: unknown }> {
     try {
       const stored = await readJson(this.storage.resolve(this.options.path));
-      return { document: stored === null ? this.options.empty() : this.options.parse(stored) };
+      const document = stored === null ? this.options.empty() : this.options.parse(stored);
+      // A list of another form would read as an empty one.
+      if (holdsEntries(stored) && isDeepStrictEqual(document, this.options.empty()))
+        throw new TypeError('Nothing in it has a known form');
+      return { document };
     } catch (error) {
       if (this.options.damaged === 'fail' || (error instanceof Error && 'code' in error)) throw error;
       return { document: this.options.empty(), damage: error };
@@ -119,3 +125,6 @@ export class JsonStore<T> {
     }
   }
 }
+
+const holdsEntries = (value: unknown): boolean =>
+  Array.isArray(value) ? value.length > 0 : isRecord(value) && Object.values(value).some(holdsEntries);
