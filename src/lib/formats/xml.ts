@@ -4,6 +4,8 @@ export interface XmlElement {
   name: string;
   attributes: Readonly<Record<string, string>>;
   children: readonly (XmlElement | string)[];
+  /** Of the outermost element: more follows than is read. */
+  isCut?: boolean;
 }
 
 export type XmlToken =
@@ -127,7 +129,7 @@ export function parseXml(
   }
   const root = top.find(isElement);
   if (!root) throw new Error('The document holds XML that is not well-formed.');
-  return root;
+  return elements > MAX_ELEMENTS ? { ...root, isCut: true } : root;
 }
 
 export function isElement(node: XmlElement | string): node is XmlElement {

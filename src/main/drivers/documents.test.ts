@@ -52,6 +52,16 @@ test('a text document keeps its headings, lists and tables, and loses what was d
   expect(await readDocumentPreviewHtml(openDocument)).toContain('<h6>Top</h6>');
 });
 
+test('a document that is too long to be read whole says so', async () => {
+  const body = `<w:p><w:r><w:t>Beginning</w:t></w:r></w:p><w:del>${'<w:r/>'.repeat(300_000)}</w:del>`;
+  const long = archive('long.docx', {
+    'word/document.xml': `<w:document ${WORD}><w:body>${body}</w:body></w:document>`,
+  });
+  expect(await readDocumentPreviewHtml(long)).toMatch(
+    /Beginning.*\[The rest of this document is too large to read\.\]/s,
+  );
+});
+
 test('workbooks show what their cells show, without the blank cells around the data', async () => {
   const workbook = archive('costs.xlsx', {
     'xl/workbook.xml': `<workbook ${SHEET}><sheets><sheet name="Costs" r:id="r1"/></sheets></workbook>`,
@@ -213,7 +223,9 @@ test('a small archive cannot ask for more than its size by naming the same thing
   );
   expect(text).toMatch(/\n\n\[Document truncated: 3,[\d,]+ additional characters omitted\.\]$/);
   const paragraphs = `<office:document-content ${OPEN}><office:text><text:p>a</text:p>${'<text:p/>'.repeat(310_000)}<text:p>b</text:p></office:text></office:document-content>`;
-  expect(await readDocumentText(archive('a.odt', { 'content.xml': paragraphs }))).toBe('a');
+  expect(await readDocumentText(archive('a.odt', { 'content.xml': paragraphs }))).toBe(
+    'a\n[The rest of this document is too large to read.]',
+  );
 });
 
 test('a document is known by its type, or else by its name', async () => {

@@ -18,6 +18,12 @@ export type DocumentBlock =
   | { kind: 'list'; ordered: boolean; items: DocumentBlock[][] }
   | { kind: 'table'; rows: DocumentBlock[][][] };
 
+/** Whoever reads what a limit left must not take it for the whole. */
+export function withCut(blocks: readonly DocumentBlock[], isCut = false): DocumentBlock[] {
+  const note = '[The rest of this document is too large to read.]';
+  return isCut ? [...blocks, { kind: 'paragraph', runs: [{ text: note }] }] : [...blocks];
+}
+
 export function hasContent(runs: readonly TextRun[]): boolean {
   return runs.some(({ text, image }) => image !== undefined || text.trim() !== '');
 }

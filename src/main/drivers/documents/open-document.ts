@@ -1,7 +1,7 @@
 import { firstDescendant, isElement, parseXml, xmlTokens } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
-import { hasContent } from './document-blocks.ts';
+import { hasContent, withCut } from './document-blocks.ts';
 import type { DocumentBlock } from './document-blocks.ts';
 import { WorkbookBuilder } from './workbook.ts';
 import type { SheetBuilder, Workbook } from './workbook.ts';
@@ -22,11 +22,9 @@ const MAX_SPACES = 100;
 /** Nothing for an archive that is no such document. */
 export function readOpenDocumentBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
   const source = archive.readText('content.xml');
-  const text =
-    source === undefined
-      ? undefined
-      : firstDescendant(parseXml(source, PREFIXES, new Set([ANNOTATION])), 'office:text');
-  return text && blocksOf(text);
+  const content = source === undefined ? undefined : parseXml(source, PREFIXES, new Set([ANNOTATION]));
+  const text = firstDescendant(content, 'office:text');
+  return text && withCut(blocksOf(text), content?.isCut);
 }
 
 function blocksOf(parent: XmlElement, listLevel = 0): DocumentBlock[] {

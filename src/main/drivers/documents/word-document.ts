@@ -1,7 +1,7 @@
 import { childNamed, descendants, isElement } from '../../../lib/formats/xml.ts';
 import type { XmlElement } from '../../../lib/formats/xml.ts';
 import type { ZipArchive } from '../../base/zip.ts';
-import { hasContent } from './document-blocks.ts';
+import { hasContent, withCut } from './document-blocks.ts';
 import type { DocumentBlock, TextRun } from './document-blocks.ts';
 import { ImageBudget, isSwitchedOn, readPart, readRelationships } from './office-package.ts';
 
@@ -19,8 +19,9 @@ type ListMark = { level: number; ordered: boolean };
 
 /** Nothing for an archive that is no such document. */
 export function readWordBlocks(archive: ZipArchive): DocumentBlock[] | undefined {
-  const body = childNamed(readPart(archive, MAIN_PART), 'w:body');
-  return body && new WordReader(archive).blocks(body);
+  const document = readPart(archive, MAIN_PART);
+  const body = childNamed(document, 'w:body');
+  return body && withCut(new WordReader(archive).blocks(body), document?.isCut);
 }
 
 class WordReader {
