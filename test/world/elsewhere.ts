@@ -24,7 +24,10 @@ export function reachMachine({ services: { chatEngine: engine } }: World): void 
   const ask = (request: MachineRequest): Promise<unknown> => machine.ask(request, computer);
   const service = {
     probe: async () => ({ platform: 'linux' }),
-    workspace: async () => ({ programs: [], fingerprint: '' }),
+    workspace: async (_vantleId: string, { operation }: { operation: string }) => {
+      if (operation === 'read') throw new Error('ENOENT: the project there has no settings of its own');
+      return { programs: [], fingerprint: '' };
+    },
     start: async (_vantleId: string, input: { id: string }) => {
       try {
         return await ask({ method: 'start', input });

@@ -234,8 +234,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   ...LEAVING_TRUTHS,
 
   *'a failure is told in a sentence'(world) {
-    for (const { message } of world.workspace.notices.list.get())
-      if (/\bE[A-Z]{4,}\b|SQLITE|undefined/.test(message)) yield message;
+    const notices = world.workspace.notices.list.get().map(({ message }) => message);
+    const failures = [...world.workspace.threads.all.get().values()].map(({ lastError = '' }) => lastError);
+    for (const told of [...notices, ...failures]) if (/\bE[A-Z]{4,}\b|SQLITE|undefined/.test(told)) yield told;
   },
 };
 
