@@ -121,8 +121,8 @@ describe.each(AGENTS)(
       return messages.filter(({ visibility }) => visibility === undefined || visibility === 'conversation');
     };
     const shown = async () =>
-      (await conversation()).flatMap(({ parts }) =>
-        parts.flatMap((part) => (part.type === 'text' ? marksIn(part.text) : [])),
+      (await conversation()).flatMap(({ parts, unread }) =>
+        (unread === 'stopped' ? [] : parts).flatMap((part) => (part.type === 'text' ? marksIn(part.text) : [])),
       );
     const asked = async () => (await conversation()).filter(({ role }) => role === 'user');
     const atRest = ({ mayGoOn = false } = {}) =>
@@ -193,6 +193,16 @@ describe.each(AGENTS)(
         await call('agent:abort', ...ids());
         return say();
       },
+      /** An agent may drop what it had taken without an answer. */
+      async early() {
+        count += 1;
+        const text = `(ask${count})`;
+        model.script({ hang: true });
+        void call('agent:sendPrompt', ...ids(), settings, text, []).catch(() => undefined);
+        await waitFor(() => model.requests.some((request) => request.text.includes(text)) || undefined);
+        await call('agent:abort', ...ids());
+        return say();
+      },
       async kill() {
         await beginAnswer();
         for (const pid of home.processes()) if (program.test(commandOf(pid))) endProcess(pid);
@@ -242,7 +252,7 @@ describe.each(AGENTS)(
 
     type Step = keyof typeof steps;
     const ORDERS = [
-      'talk steer stop anew delete fork switch kill undo compact',
+      'talk steer stop anew delete fork switch kill early undo compact',
       'fork undo switch delete steer kill anew stop compact talk',
     ].map((order) => order.split(' ') as Step[]);
     const GOING_BACK: readonly Step[] = ['anew', 'delete', 'fork'];
