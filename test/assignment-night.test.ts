@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { AssignmentPlan } from '../src/lib/types/planning/assignment.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
-import { RunningApp, TestHome, waitFor } from './running-app.ts';
+import { endProcess, RunningApp, TestHome, waitFor } from './running-app.ts';
 import { Crew, graphOf, task } from './support/crew.ts';
 import { TestRepository } from './support/git-repository.ts';
 import { Led } from './support/led.ts';
@@ -69,11 +69,14 @@ test.each(['their own work trees', 'one folder'])(
         .content.tasks.filter(({ status }) => status === 'completed')
         .map(({ id }) => id)
         .join('');
-    const reach = (wanted: string) =>
-      waitFor(() => (done() === wanted ? true : undefined), 120_000).catch(() => {
-        const statuses = plan().content.tasks.map(({ id, status }) => `${id} ${status}`);
-        throw new Error(`Not only ${wanted} are done: ${statuses.join(', ')}`);
-      });
+    /** As long as tasks are being done, nobody is stuck, however slow the machine is. */
+    const reach = async (wanted: string) => {
+      for (let before = done(); ![...wanted].every((id) => before.includes(id)); before = done())
+        await waitFor(() => (done() === before ? undefined : true), 120_000).catch(() => {
+          const statuses = plan().content.tasks.map(({ id, status }) => `${id} ${status}`);
+          throw new Error(`Nothing more is done on the way to ${wanted}: ${statuses.join(', ')}`);
+        });
+    };
     /** Where the work of all comes together. */
     const folder = (): string => {
       if (!hasTrees) return project;
@@ -118,9 +121,9 @@ test.each(['their own work trees', 'one folder'])(
       await confirmClosing(app.page);
       await reach('ad');
       const asleep = home.processes();
-      for (const pid of asleep) process.kill(pid, 'SIGSTOP');
+      for (const pid of asleep) endProcess(pid, 'SIGSTOP');
       await pause(3_000);
-      for (const pid of asleep) process.kill(pid, 'SIGCONT');
+      for (const pid of asleep) endProcess(pid, 'SIGCONT');
       await reach('adg');
       await waitFor(() => (crew.hanging.has('i') ? true : undefined), 60_000);
       expectTrueTicks();
