@@ -414,10 +414,13 @@ export class OpenCodeDriver implements AgentDriver {
       throw new SteerDeliveryFailedError('OpenCode stopped. Retry the turn to reconnect.');
     if (!turn || !server || turn.isStopping || !this.#turns.isRunning(turn))
       throw new Error(`No active ${this.name} turn is available to steer for session ${options.sessionId}`);
+    const { userMessageId = '' } = options;
+    if (userMessageId) turn.unread.add(userMessageId);
     try {
       await this.#protocol.steer({ server, projectPath }, options, turn.options);
       turn.isSteered = true;
     } catch (cause) {
+      turn.unread.delete(userMessageId);
       if (!isConnectionRefused(cause)) throw cause;
       server.fail('OpenCode stopped accepting connections');
       throw new SteerDeliveryFailedError('OpenCode stopped accepting connections. Retry the turn to reconnect.', {

@@ -10,6 +10,8 @@ const CALL_INPUT_WAIT_MS = 1_000;
 /** Of its own attempts: as many as other agents make. */
 const MAX_ATTEMPTS = 3;
 const LONGEST_WAIT_MS = 60_000;
+/** OpenCode begins at once for new words, unless the machine is busy. */
+const NEXT_RUN_MS = 5_000;
 
 export interface ToolCall {
   tool: string;
@@ -48,6 +50,10 @@ export class Turn {
   givenUp: ProviderIssue | undefined;
   /** The user has said something since it began. */
   isSteered = false;
+  /** Ids of messages that joined it, and that OpenCode has yet to read. */
+  readonly unread = new Set<string>();
+  /** How often OpenCode said that it works on it. */
+  starts = 0;
   /** The permissions and questions that wait for an answer. */
   readonly requests = new Set<string>();
   readonly begun = Promise.withResolvers<void>();
@@ -116,7 +122,7 @@ export class Turns {
   /** A server says that the session works. */
   begin(sessionId: string, server: OpenCodeServer, projectPath: string): Turn {
     const turn = this.open(sessionId, projectPath);
-    Object.assign(turn, { server, isSent: true, hasBegun: true });
+    Object.assign(turn, { server, isSent: true, hasBegun: true, starts: turn.starts + 1 });
     turn.begun.resolve();
     return turn;
   }
@@ -140,11 +146,21 @@ export class Turns {
 
   end(turn: Turn, failure?: ProviderIssue): void {
     if (!this.isRunning(turn)) return;
+    if (!failure && this.#goesOn(turn)) return;
     const { sessionId } = turn;
     this.drop(turn);
     const told = turn.givenUp ?? (turn.isStopping ? undefined : failure);
     if (told) this.emit({ type: 'session.error', sessionId, ...failureOf(told) });
     this.emit({ type: 'session.idle', sessionId });
+  }
+
+  /** What was said as OpenCode came to its end has it begin once more. */
+  #goesOn(turn: Turn): boolean {
+    const { unread, starts, isStopping, givenUp, server } = turn;
+    if (unread.size === 0 || isStopping || givenUp || !server?.isAvailable) return false;
+    unread.clear();
+    setTimeout(() => turn.starts === starts && this.end(turn), NEXT_RUN_MS).unref();
+    return true;
   }
 
   /** Without a word: for a turn that never started, whose caller hears why. */

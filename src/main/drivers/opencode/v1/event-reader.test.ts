@@ -4,21 +4,41 @@ import type { OpenCodeServer } from '../server/server.ts';
 import { Turns } from '../turns.ts';
 import { OpenCodeEventReader } from './event-reader.ts';
 
-test('a turn that goes on after a failed message still reports a later failure', () => {
+function openTurn() {
   const events: AgentEvent[] = [];
   const turns = new Turns(
     (event) => events.push(event),
     () => undefined,
   );
-  const server: OpenCodeServer = Object.create(null);
+  const server: OpenCodeServer = Object.create(null, { isAvailable: { value: true } });
   const reader = new OpenCodeEventReader({ turns, server, projectPath: '/p', askPermission: () => undefined });
   const read = (type: string, data: object) =>
     reader.read({ payload: { type, properties: { sessionID: 's', ...data } } });
   read('session.status', { status: { type: 'busy' } });
+  return { events, read, turn: turns.get('s') };
+}
+
+test('a turn that goes on after a failed message still reports a later failure', () => {
+  const { events, read } = openTurn();
   read('message.updated', { info: { id: 'one', error: { message: 'First' } } });
   read('message.updated', { info: { id: 'two' } });
   read('message.updated', { info: { id: 'two', time: { completed: 1 } } });
   read('session.error', { error: { message: 'Second' } });
   read('session.idle', {});
   expect(events.slice(-2)).toMatchObject([{ type: 'session.error', error: 'Second' }, { type: 'session.idle' }]);
+});
+
+test('words that reach OpenCode as it ends belong to the turn, which ends when they are answered', () => {
+  const { events, read, turn } = openTurn();
+  const answer = (id: string, parentID: string) =>
+    read('message.updated', { info: { id, parentID, time: { completed: 1 } } });
+  const ends = () => events.filter(({ type }) => type === 'session.idle').length;
+  answer('msg_2', 'msg_1');
+  turn?.unread.add('msg_3');
+  read('session.idle', {});
+  expect(ends()).toBe(0);
+  read('session.status', { status: { type: 'busy' } });
+  answer('msg_4', 'msg_3');
+  read('session.idle', {});
+  expect(ends()).toBe(1);
 });

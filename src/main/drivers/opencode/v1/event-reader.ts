@@ -80,6 +80,8 @@ export class OpenCodeEventReader {
   #readMessage(turn: Turn, progress: Progress, info: UnknownRecord): void {
     const messageId = textOf(info, 'id') ?? '';
     if (info['role'] === 'user') return void progress.userMessages.add(messageId);
+    // An answer knows all that was said up to the message that it names.
+    for (const id of turn.unread) if (id <= (textOf(info, 'parentID') ?? '')) turn.unread.delete(id);
     if (progress.completed.has(messageId)) return;
     const compaction = isCompactionSummary(info) || undefined;
     const { error } = info;

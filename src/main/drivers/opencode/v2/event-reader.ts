@@ -70,6 +70,9 @@ export class OpenCodeV2EventReader {
         return this.#readPermission(turn, change, data);
       case 'form':
         return this.#readForm(turn, change, data);
+      case 'inbox':
+        if (change === 'delivered') turn.unread.delete(textOf(data, 'inboxID') ?? '');
+        return;
       case 'execution':
         return this.#readExecution(turn, progress, change, data);
     }
