@@ -73,7 +73,13 @@ test('what is typed once a button has gone with what it closed is for the agent'
 
 test('a double click opens or makes what one click does', async () => {
   const page = await host.open({ scenario: 'busy' });
-  await page.getByRole('button', { name: 'New sticky note' }).dblclick();
+  await page.getByRole('button', { name: 'New sticky note' }).click();
+  const title = page.getByRole('textbox', { name: 'Title' });
+  await title.waitFor();
+  // The second half of a double click, once the first has opened the note.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await hasFocus(title);
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Search and commands' }).dblclick();
   await page.getByRole('combobox', { name: 'Search and commands' }).waitFor();

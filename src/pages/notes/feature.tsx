@@ -46,6 +46,8 @@ export const notes: Feature = {
       <IconButton
         label="New sticky note"
         icon={StickyNote}
+        // It would take the keyboard from the note, which then closes.
+        onMouseDownCapture={dropSecondClick}
         onClickCapture={dropSecondClick}
         onClick={() => void stickyNotes.add()}
       />

@@ -11,6 +11,7 @@ import { KeptText } from '../ui/kept-text.tsx';
 import { LookFields } from '../ui/look-fields.tsx';
 import { LookMark } from '../ui/look-mark.tsx';
 import { FailedAnswer } from '../ui/state-line.tsx';
+import { dropSecondClick } from '../ui/second-click.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { putBeside, useLineOrder } from '../ui/use-line-order.ts';
@@ -30,7 +31,7 @@ export function StickyStrip() {
   }, [stickyNotes]);
   return (
     notes.length > 0 && (
-      <div className="stickies" role="group" aria-label="Sticky notes" {...order}>
+      <div className="stickies" role="group" aria-label="Sticky notes" onClickCapture={dropSecondClick} {...order}>
         {notes.map((note) => (
           <Sticky key={note.id} note={note} />
         ))}
