@@ -7,8 +7,8 @@ import { TRUTHS } from './truths.ts';
 
 /** Until what was pressed has begun to show. */
 const AFTER_DEED_MS = 80;
-/** What is drawn, opened or moved comes to rest within this. */
-const SETTLES_MS = 1_500;
+/** What is drawn, opened or moved comes to rest within this, most of it soon. */
+const SETTLES_MS = [150, 350, 1_000];
 const LONGEST_DEED_MS = 60_000;
 
 /** Homes in which nobody plays. */
@@ -20,6 +20,7 @@ export async function playRun(steps: readonly Step[]): Promise<Fault | undefined
   try {
     await using app = await home.open();
     const hand = new Hand(app, home.configRoot);
+    await hand.look();
     for (const [at, step] of steps.entries()) {
       const fault = (await act(hand, step)) ?? (await findFault(hand));
       if (fault) return { ...fault, at, did: hand.did };
@@ -33,7 +34,6 @@ export async function playRun(steps: readonly Step[]): Promise<Fault | undefined
 type Broken = Pick<Fault, 'broken' | 'what'> | undefined;
 
 async function act(hand: Hand, [deed, pick, pauseMs]: Step): Promise<Broken> {
-  await hand.look();
   const did = await Promise.race([DEEDS[deed].run(hand, pick), pause(LONGEST_DEED_MS, null, { ref: false })]);
   if (did === null) return { broken: 'the window answers', what: `not to a hand that ${deed}` };
   if (did) hand.did.push(did);
@@ -45,10 +45,13 @@ async function act(hand: Hand, [deed, pick, pauseMs]: Step): Promise<Broken> {
 async function findFault(hand: Hand): Promise<Broken> {
   await hand.look();
   for (const [broken, find] of Object.entries(TRUTHS)) {
-    if (!(await find(hand))) continue;
-    await pause(SETTLES_MS);
-    await hand.look();
-    const what = await find(hand);
+    let what = await find(hand);
+    for (const wait of SETTLES_MS) {
+      if (!what) break;
+      await pause(wait);
+      await hand.look();
+      what = await find(hand);
+    }
     if (what) return { broken, what };
   }
   return undefined;

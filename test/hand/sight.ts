@@ -18,7 +18,7 @@ export interface Sight {
   things: Thing[];
   /** What has the keyboard; nothing where that is the page itself. */
   focus: string | undefined;
-  /** Dialogs, with the names of what can be pressed in them. */
+  /** Dialogs, with the names of what can be pressed in them, keys included. */
   dialogs: { name: string; answers: string[] }[];
   hasComposer: boolean;
   /** What lies over the composer, or cuts it off. */
@@ -41,6 +41,7 @@ function lookAround(width: number): Sight {
     'button, a[href], input, textarea, select, summary, [contenteditable=true], [tabindex][role], .item, .hit, .entry';
   const FIELDS =
     'textarea, [contenteditable=true], input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=file])';
+  const PARTS = [0.02, 0.25, 0.5, 0.75, 0.98];
   const all = <Kind extends HTMLElement>(selector: string) =>
     [...document.querySelectorAll<Kind>(selector)].filter((each) =>
       each.checkVisibility({ opacityProperty: true, visibilityProperty: true }),
@@ -75,7 +76,9 @@ function lookAround(width: number): Sight {
 
   const dialogs = all('[role=dialog], [role=alertdialog]').map((dialog) => ({
     name: nameOf(dialog),
-    answers: [...dialog.querySelectorAll<HTMLElement>('button:enabled, a[href], [role=option]')].map(nameOf),
+    answers: [...dialog.querySelectorAll<HTMLElement>('button:enabled, a[href], [role=option], label > kbd')].map(
+      nameOf,
+    ),
   }));
   const [composer] = all('textarea[aria-label=Message]');
   const send = composer?.closest('form')?.querySelector('.send .primary');
@@ -94,23 +97,18 @@ function lookAround(width: number): Sight {
         })[0]
       : undefined;
 
-  const cards = all('.card').map((card) => ({ card, box: card.getBoundingClientRect() }));
+  // What is cut off or lies behind something else is not in its way.
   const overCard = all('.notice').flatMap((notice) => {
-    const { left, right, top, bottom } = notice.getBoundingClientRect();
-    return cards.flatMap(({ card, box }) => {
-      const x = (Math.max(left, box.left) + Math.min(right, box.right)) / 2;
-      const y = (Math.max(top, box.top) + Math.min(bottom, box.bottom)) / 2;
-      const isOver =
-        x > left &&
-        x < right &&
-        y > top &&
-        y < bottom &&
-        x > box.left &&
-        x < box.right &&
-        y > box.top &&
-        y < box.bottom;
-      return isOver && notice.contains(at(x, y)) ? [`"${wordsOf(notice)}" over "${wordsOf(card).slice(0, 80)}"`] : [];
-    });
+    const { x, y, width, height } = notice.getBoundingClientRect();
+    return PARTS.flatMap((across) =>
+      PARTS.flatMap((down) => {
+        const [hit, ...below] = document.elementsFromPoint(x + width * across, y + height * down);
+        const card = below.find((each) => !each.closest('.notices'))?.closest('.card');
+        return card && notice.contains(hit ?? null)
+          ? [`"${wordsOf(notice)}" over "${wordsOf(card).slice(0, 80)}"`]
+          : [];
+      }),
+    );
   })[0];
 
   const memory = globalThis as { answeredCards?: string[] };

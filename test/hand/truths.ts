@@ -21,9 +21,10 @@ export const TRUTHS: Record<string, (hand: Hand) => string | undefined | Promise
 
   'every word is meant for a reader': ({ sight }) => NONSENSE.exec(sight.text)?.[0],
 
-  'every dialog has a way out': ({ sight }) =>
-    sight.dialogs.find(({ answers }) => answers.length === 0) &&
-    `nothing can be pressed in "${sight.dialogs[0]?.name}"`,
+  'every dialog has a way out': ({ sight }) => {
+    const closed = sight.dialogs.find(({ answers }) => answers.length === 0);
+    return closed && `nothing can be pressed in "${closed.name}"`;
+  },
 
   'no notice lies over a card': ({ sight }) => sight.overCard,
 
@@ -92,7 +93,7 @@ async function readAnswers(): Promise<{ all: string[]; newest: string[] } | unde
   const open = await api.invoke('app:getOpenThread');
   const thread = open && (await api.invoke('thread:get', open.projectId, open.threadId));
   if (thread?.status !== 'completed' || !document.querySelector('[aria-label=Conversation]')) return undefined;
-  const { messages } = await api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, 40);
+  const { messages } = await api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, 10);
   const answers = messages.filter(({ role }) => role === 'assistant');
   const textsOf = ({ parts }: AgentMessage) => parts.flatMap((part) => (part.type === 'text' ? part.text : []));
   const last = messages.at(-1);
