@@ -170,8 +170,8 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
 }
 
 /** Whatever is asked of it meanwhile costs nothing. */
-function isServiceDown({ kind, statusCode = 0, message, rawError = message }: ProviderIssue): boolean {
-  if (kind === 'network') return isNetworkErrorText(rawError);
+function isServiceDown({ kind, isUnsent, statusCode = 0, message, rawError = message }: ProviderIssue): boolean {
+  if (kind === 'network') return isUnsent === true || isNetworkErrorText(rawError);
   return kind === 'provider_unavailable' && (statusCode >= 500 || /overloaded/i.test(rawError));
 }
 

@@ -162,28 +162,30 @@ const worked =
     turn.idle();
   };
 
+const unsent =
+  (error: string): TurnScript =>
+  () => {
+    throw new FailureOfKind('network', error);
+  };
+
 test.for([
   ['a service that refuses the first request', '529 Overloaded', fail],
   ['a network without that service', 'Unable to connect to API (ECONNREFUSED)', fail],
+  ['a machine that is out of reach', 'The connection to the Vantle was lost.', unsent],
   ['a limit that ends the work again and again', 'Usage limit reached. It resets in 10 minutes.', worked],
 ] as const)('%s is waited for, however often', async ([, error, ends]) => {
   const driver = new ScriptedDriver();
   driver.play(...Array.from({ length: 20 }, () => ends(error)), answer('Here it is.'));
   await using running = await start(driver);
-  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  // Whoever sends what can't leave is told at once.
+  await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go').catch(() => undefined);
   for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
   expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
 });
 
 test('what took the place of a message is said by itself once the lost connection is back', async () => {
   const driver = new ScriptedDriver();
-  driver.play(
-    answer('Use a queue.'),
-    () => {
-      throw new FailureOfKind('network', 'The connection was lost.');
-    },
-    answer('A queue.'),
-  );
+  driver.play(answer('Use a queue.'), unsent('The connection was lost.'), answer('A queue.'));
   await using running = await start(driver);
   const { engine } = running;
   const ids = [TEST_PROJECT, 'thread'] as const;
