@@ -6,6 +6,10 @@ import type { ProjectProgram } from '../types/permission.ts';
  */
 
 export const VANTLE_PROTOCOL_VERSION = 1;
+/** The app sends an empty line this often over a lasting connection, … */
+export const VANTLE_PULSE_MS = 60_000;
+/** … which the service gives up after so long without a word. */
+export const VANTLE_SILENCE_MS = 10 * VANTLE_PULSE_MS;
 /** The longest request; an answer may take twice as much. */
 export const MAX_VANTLE_REQUEST_BYTES = 1024 * 1024;
 export const MAX_ROOT_OPERATION_BYTES = 8 * MAX_VANTLE_REQUEST_BYTES;

@@ -1,7 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { errorText } from '../../../lib/error-text.ts';
-import { MAX_ROOT_OPERATION_BYTES } from '../../../lib/vantles/service-protocol.ts';
+import { MAX_ROOT_OPERATION_BYTES, VANTLE_PULSE_MS } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
 import { connectionLoss, VantleConnectionError } from '../ssh/connection-failure.ts';
 import { withoutClientNotes } from '../ssh/remote-failure.ts';
@@ -32,6 +32,7 @@ export class AttachedService {
   #bytes = 0;
   #stderr = '';
   #timer: NodeJS.Timeout | undefined;
+  readonly #pulse: NodeJS.Timeout;
   #isClosed = false;
   #isRetired = false;
   #cleanUp: () => void = () => undefined;
@@ -58,6 +59,7 @@ export class AttachedService {
     this.#greeting = launch.greeting;
     this.#child = spawn(executable, args, { env, stdio: ['pipe', 'pipe', 'pipe'], windowsHide: true });
     const { stdin, stdout, stderr } = this.#child;
+    this.#pulse = setInterval(() => stdin.write('\n'), VANTLE_PULSE_MS).unref();
     const fail = (error: Error): void => this.close(error.message);
     this.#child.on('error', fail);
     stdin.on('error', fail);
@@ -99,6 +101,7 @@ export class AttachedService {
     if (this.#isClosed) return;
     this.#isClosed = true;
     clearTimeout(this.#timer);
+    clearInterval(this.#pulse);
     this.#pieces = [];
     for (const { reject } of this.#waiting.splice(0)) reject(new Failure(reason));
     this.#child.stdin.end();

@@ -1,6 +1,7 @@
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { VANTLE_PULSE_MS, VANTLE_SILENCE_MS } from '../../../../lib/vantles/service-protocol.ts';
 import { attach } from './attach.ts';
 
 test('every request gets one answer, in order, whatever its text holds and however long a harness does not read', async () => {
@@ -42,4 +43,25 @@ test('every request gets one answer, in order, whatever its text holds and howev
     { ok: true, value: 'done' },
     { ok: true, value: 'done' },
   ]);
+});
+
+test('a connection whose app has gone without a word ends, and an idle one stays', async () => {
+  vi.useFakeTimers();
+  try {
+    const input = new PassThrough();
+    const nothing = async (): Promise<string> => '';
+    const ended = vi.fn<() => void>();
+    void attach(input, new PassThrough(), { askDaemon: nothing, workspace: nothing, rootOperation: nothing }).then(
+      ended,
+    );
+    for (let passed = 0; passed < 2 * VANTLE_SILENCE_MS; passed += VANTLE_PULSE_MS) {
+      input.write('\n');
+      await vi.advanceTimersByTimeAsync(VANTLE_PULSE_MS);
+    }
+    expect(ended).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(VANTLE_SILENCE_MS);
+    expect(ended).toHaveBeenCalledOnce();
+  } finally {
+    vi.useRealTimers();
+  }
 });

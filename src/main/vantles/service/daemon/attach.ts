@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { LineReader } from '../../../../lib/formats/line-reader.ts';
 import { parseJson } from '../../../../lib/formats/parse-json.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
-import { VANTLE_PROTOCOL_VERSION } from '../../../../lib/vantles/service-protocol.ts';
+import { VANTLE_PROTOCOL_VERSION, VANTLE_SILENCE_MS } from '../../../../lib/vantles/service-protocol.ts';
 import { VANTLE_PROTOCOL_MISMATCH, VANTLE_REQUEST_FAILED } from '../../../../lib/vantles/service-refusals.ts';
 import { answerLine } from './answer.ts';
 
@@ -18,12 +18,21 @@ export interface AttachParts {
 
 /**
  * The app's lasting connection: a line in, a line out, in order. Work on files and git is done here, so that it holds
- * up neither the runs nor another app.
+ * up neither the runs nor another app. Ends with its input, or once the app has been silent: of a laptop that left its
+ * network, nobody tells the machine.
  */
 export async function attach(input: Readable, output: Writable, parts: AttachParts): Promise<void> {
+  const silence = Promise.withResolvers<void>();
+  const timer = setTimeout(silence.resolve, VANTLE_SILENCE_MS);
+  const served = serve(input, output, parts, () => void timer.refresh());
+  await Promise.race([served, silence.promise]).finally(() => clearTimeout(timer));
+}
+
+async function serve(input: Readable, output: Writable, parts: AttachParts, heard: () => void): Promise<void> {
   const lines = new LineReader();
   let answered = Promise.resolve();
   for await (const chunk of input as AsyncIterable<Buffer>) {
+    heard();
     for (const text of lines.push(chunk)) {
       const line = text.trim();
       if (line === '') continue;
