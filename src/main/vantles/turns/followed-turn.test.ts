@@ -310,6 +310,22 @@ test('of two windows of the app that see the end of a turn at once, one settles 
   expect([...one.ends, ...other.ends]).toEqual([['completed', undefined]]);
 });
 
+test('the answer to a question waits for a Vantle out of reach, and counts once', async () => {
+  const run = new ScriptedRun();
+  const questions = [{ question: 'Slate?', header: 'Roof', options: [{ label: 'Yes' }, { label: 'No' }] }];
+  const request = { subtype: 'can_use_tool', tool_name: 'AskUserQuestion', input: { questions }, tool_use_id: 'ask' };
+  run.print(started('m1'), { type: 'control_request', request_id: 'ask', request });
+  const { turn, told } = follow(run);
+  turn.follow();
+  await expect.poll(() => turn.cards.questions()).toHaveLength(1);
+  const write = vi.spyOn(run.service, 'write').mockRejectedValueOnce(new Error('Connection lost.'));
+  write.mockRejectedValueOnce(new Error(VANTLE_ANSWERED_BEFORE));
+  await turn.cards.settleQuestion(turn.cards.questions()[0]!.requestId, [['Yes']]);
+  expect(write).toHaveBeenCalledTimes(2);
+  expect(told.filter(({ type }) => type === 'question.resolved')).toMatchObject([{ answers: [['Yes']] }]);
+  await turn.release();
+});
+
 test('a question that a run cannot take an answer to outlives it', async () => {
   const run = new ScriptedRun();
   run.print({

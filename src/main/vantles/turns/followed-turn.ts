@@ -94,6 +94,7 @@ export class FollowedTurn {
   #input: 'open' | 'closing' | 'closed';
   #isOver = false;
   readonly #reach: RunReach;
+  #heard = Promise.withResolvers<void>();
 
   constructor(binding: VantleTurnBinding, parts: FollowedTurnParts) {
     this.binding = binding;
@@ -111,6 +112,7 @@ export class FollowedTurn {
     });
     this.cards = new TurnCards(binding, {
       write: (line, answer) => parts.service.write(binding.vantleId, binding.runId, line, false, answer),
+      heard: () => this.#heard.promise,
       timeThere: () => (this.#clockLead === undefined ? undefined : Date.now() + this.#clockLead),
       save: () => parts.bindings.write(binding),
       publish: parts.publish,
@@ -160,6 +162,8 @@ export class FollowedTurn {
       try {
         if (await this.#read()) pauseMs = 0;
         this.#reach.heard();
+        this.#heard.resolve();
+        this.#heard = Promise.withResolvers();
       } catch (error) {
         await this.#reach.missed(error);
         const { vantleId } = this.binding;
@@ -168,6 +172,7 @@ export class FollowedTurn {
       }
       if (pauseMs > 0) await sleep(pauseMs, undefined, { ref: false, signal }).catch(() => undefined);
     }
+    this.#heard.resolve();
   }
 
   /** The run goes on without the app, which only hears nothing of it. */

@@ -18,8 +18,11 @@ import type { VantleTurnBinding } from './turn-binding.ts';
 
 /** So long an answer may take to its agent. */
 const ANSWER_HOLDS_MS = 10_000;
+/** An answer may meet one tunnel after the other. */
+const MOST_TRIES = 10;
+const ENDED = [VANTLE_RUN_MISSING, VANTLE_RUN_NOT_WORKING];
 /** By these an answer is known not to have arrived. */
-const REFUSED = [VANTLE_ANSWER_LATE, VANTLE_RUN_MISSING, VANTLE_RUN_NOT_WORKING];
+const REFUSED = [VANTLE_ANSWER_LATE, ...ENDED];
 
 /** Another answer to the same card, of which only the first that arrives counts. */
 type EarlierAnswer = 'none' | 'counts' | 'may count';
@@ -27,6 +30,8 @@ type EarlierAnswer = 'none' | 'counts' | 'may count';
 export interface TurnCardsParts {
   /** Onto the standard input of the harness. */
   write(line: string, answer?: VantleRunAnswer): Promise<void>;
+  /** Settles with the next words of the run, or when nobody follows it any more. */
+  heard(): Promise<void>;
   /** What the clock of the Vantle shows, at least. */
   timeThere(): number | undefined;
   /** A card that was answered is never raised again, also not by a later start of the app. */
@@ -171,13 +176,27 @@ export class TurnCards {
   /** Within the run, which goes on with the answers, or without them. */
   async settleQuestion(requestId: string, answers: string[][] | undefined): Promise<void> {
     const { id: sessionId } = this.#binding.session;
-    await this.resolveQuestion(requestId, answers, () =>
-      this.#deliver(
-        answers
-          ? this.#claude.replyToQuestion(sessionId, requestId, answers)
-          : this.#claude.rejectQuestion(sessionId, requestId),
-      ),
-    );
+    const send = (): Promise<unknown> =>
+      answers
+        ? this.#claude.replyToQuestion(sessionId, requestId, answers)
+        : this.#claude.rejectQuestion(sessionId, requestId);
+    await this.resolveQuestion(requestId, answers, () => this.#deliver(this.#sendOnceHeard(send)));
+  }
+
+  /** What a question is answered with is as good later, so it waits for a Vantle that is out of reach. */
+  async #sendOnceHeard(send: () => Promise<unknown>): Promise<void> {
+    for (let tries = 1; ; tries += 1) {
+      try {
+        await send();
+        return;
+      } catch (error) {
+        const reason = errorText(error);
+        // The answer to the try before was lost.
+        if (reason === VANTLE_ANSWERED_BEFORE && tries > 1) return;
+        if (ENDED.includes(reason) || reason === VANTLE_ANSWERED_BEFORE || tries === MOST_TRIES) throw error;
+        await this.#parts.heard();
+      }
+    }
   }
 
   /** Whoever answered learns that it did not arrive, and not before it no longer can: the next answer may be another one. */
