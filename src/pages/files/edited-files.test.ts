@@ -194,7 +194,7 @@ test('a text is kept under the new name of its file', async () => {
   expect([await after.paths(), after.find('b.txt')?.text]).toEqual([['b.txt'], 'one']);
 });
 
-test('a text on a machine out of reach stays shown and is asked for ever more seldom; one that is gone is seen to come back', async () => {
+test('a text on a machine out of reach stays shown and is asked for more seldom; one that is gone is seen to come back', async () => {
   const { files, notices, state, put, reach, asked } = openFile();
   const follow = async (times: number) => {
     for (let time = 0; time < times; time += 1) await files.follow('a.txt');
@@ -206,7 +206,7 @@ test('a text on a machine out of reach stays shown and is asked for ever more se
   await follow(100);
   await files.refresh('a.txt');
   expect(state()?.saved?.content).toBe('one');
-  expect(asked.length).toBeLessThan(20);
+  expect(asked.length).toBeLessThan(60);
   // Each question may wait for a minute until it fails.
   asked.length = 0;
   expect(await files.save('a.txt', 'mine')).toBe(false);

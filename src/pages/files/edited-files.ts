@@ -2,7 +2,7 @@ import type { EditorState, TransactionSpec } from '@codemirror/state';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
-import type { Notices } from '../state/notices.ts';
+import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import type { FileDisk } from './file-disk.ts';
@@ -142,7 +142,8 @@ export class EditedFiles {
     if (this.all.get().get(path)?.dirty !== false || !this.#patience.isDue()) return;
     const changedAt = await this.#disk.changedAt(path).catch(() => undefined);
     // It may just be gone.
-    if (changedAt === undefined && (await this.#read(path)) === undefined) return this.#patience.failed();
+    const failure = changedAt === undefined ? await this.#disk.read(path).then(() => '', sentenceOf) : '';
+    if (failure) return this.#patience.failed(failure);
     this.#patience.succeeded();
     const rests = changedAt === this.#writtenAt.get(path);
     this.#writtenAt.set(path, changedAt);

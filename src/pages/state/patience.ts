@@ -1,5 +1,9 @@
+import { isRefusal } from '../../lib/vantles/connection-refusals.ts';
+
 /** Some 30 looks later at most. */
 const MOST_DOUBLINGS = 5;
+/** The line may be back at any time, and what stands there should then soon be true. */
+const DOUBLINGS_OUT_OF_REACH = 2;
 
 /** Lets a look that repeats itself ask less and less often while it fails: a machine that refuses its user soon locks them out. */
 export class Patience {
@@ -18,8 +22,8 @@ export class Patience {
     this.#left = 0;
   }
 
-  failed(): void {
-    this.#failures = Math.min(this.#failures + 1, MOST_DOUBLINGS);
+  failed(reason: string): void {
+    this.#failures = Math.min(this.#failures + 1, isRefusal(reason) ? MOST_DOUBLINGS : DOUBLINGS_OUT_OF_REACH);
     this.#left = 2 ** this.#failures - 1;
   }
 }

@@ -1,4 +1,4 @@
-import { HOST_KEY_CHANGED } from '../ssh/connection-failure.ts';
+import { HOST_KEY_CHANGED } from '../../../lib/vantles/connection-refusals.ts';
 
 /** The run of the SSH client that the process watches. */
 export interface HostTrustStart {

@@ -6,7 +6,7 @@ import {
   type HostTrustStart,
   readHostTrustOutput,
 } from './host-trust-messages.ts';
-import { HOST_KEY_REFUSED } from '../ssh/connection-failure.ts';
+import { HOST_KEY_REFUSED } from '../../../lib/vantles/connection-refusals.ts';
 
 /** Runs the SSH client in a terminal, where alone it asks about a host key, and passes question and answer on. */
 

@@ -1,12 +1,15 @@
 import { FailureOfKind } from '../../../lib/providers/failure-of-kind.ts';
+import {
+  HOST_KEY_CHANGED,
+  HOST_KEY_UNKNOWN,
+  isRefusal,
+  KEY_EXCHANGE_TOO_OLD,
+  LOGIN_REFUSED,
+} from '../../../lib/vantles/connection-refusals.ts';
 import { remoteFailureDetail, unreachableHostIssue } from './remote-failure.ts';
 
 /** What the client exits with when it is its own failure, and not the remote command's. */
 export const CLIENT_FAILED = 255;
-
-export const HOST_KEY_CHANGED = 'The SSH host key changed or was revoked. Verify it before updating OpenSSH trust.';
-
-export const HOST_KEY_REFUSED = 'The SSH host fingerprint was not accepted.';
 
 const CONNECTION_LOST = 'The connection to the Vantle was lost. Check the network, then try again.';
 const LOST = /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/;
@@ -45,30 +48,11 @@ export class VantleConnectionError extends FailureOfKind {
 
 const ISSUES: readonly [RegExp, string][] = [
   [/REMOTE HOST IDENTIFICATION HAS CHANGED|REVOKED HOST KEY|marked as revoked/, HOST_KEY_CHANGED],
-  [
-    /Host key verification failed/,
-    'The SSH host key of this Vantle is not trusted yet. Try again to see its fingerprint.',
-  ],
-  [
-    /no matching key exchange method/,
-    'This Vantle’s SSH server cannot use post-quantum key exchange. Upgrade OpenSSH there, or explicitly allow classical key exchange in its connection settings.',
-  ],
-  [
-    /Permission denied \(|Too many authentication failures|No supported authentication methods/,
-    'The Vantle refused the login. Check the user name and the key or password in its connection settings.',
-  ],
+  [/Host key verification failed/, HOST_KEY_UNKNOWN],
+  [/no matching key exchange method/, KEY_EXCHANGE_TOO_OLD],
+  [/Permission denied \(|Too many authentication failures|No supported authentication methods/, LOGIN_REFUSED],
   [LOST, CONNECTION_LOST],
 ];
-
-const REFUSALS = [
-  ...ISSUES.map(([, sentence]) => sentence).filter((sentence) => sentence !== CONNECTION_LOST),
-  HOST_KEY_REFUSED,
-];
-
-/** Whether this lasts until somebody changes the settings or the Vantle. */
-export function isRefusal(issue: string): boolean {
-  return REFUSALS.some((refusal) => issue.startsWith(refusal));
-}
 
 const UNREACHABLE =
   /Could not resolve hostname|Connection refused|timed out|No route to host|(?:Network|Host) is unreachable|Connection closed|banner exchange/i;

@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { SecondMachine } from '../../../../test/support/second-machine.ts';
-import { HOST_KEY_CHANGED } from './connection-failure.ts';
+import { HOST_KEY_CHANGED } from '../../../lib/vantles/connection-refusals.ts';
 import { cleanStaleCredentials } from './credential-folder.ts';
 import { TestVantles } from './test-vantle.ts';
 import { type HostTrust, VantleServiceMissingError, VantleSsh } from './vantle-ssh.ts';

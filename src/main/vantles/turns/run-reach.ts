@@ -1,8 +1,8 @@
 import { errorText } from '../../../lib/error-text.ts';
+import { isRefusal } from '../../../lib/vantles/connection-refusals.ts';
 import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { serviceNotRunning } from '../client/service-faults.ts';
 import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
-import { isRefusal } from '../ssh/connection-failure.ts';
 
 /** Between two tries to hear of a run whose Vantle is out of reach. */
 export const RECONNECT_MS = 5_000;
