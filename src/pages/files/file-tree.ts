@@ -52,7 +52,8 @@ export class FileTree {
   async load(): Promise<void> {
     // What could not be read took the lists of the open folders with it.
     await this.refresh(this.#folders.has('') ? null : ['', ...this.#open]);
-    if (this.failure.get()) this.#patience.failed();
+    const failure = this.failure.get();
+    if (failure) this.#patience.failed(failure);
     else this.#patience.succeeded();
   }
 
@@ -232,7 +233,9 @@ export class FileTree {
   }
 
   async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {
-    const done = await this.#notices.attempt(work);
+    const waits = 'The files are not changed yet: their machine has not answered.';
+    const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
+    const done = await this.#notices.attempt(isFar ? () => this.#notices.whileSlow('change', waits, work) : work);
     await this.#read(folder);
     return done;
   }

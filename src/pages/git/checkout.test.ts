@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GitFileChange } from '../../lib/types/source-control/git.ts';
+import { LOGIN_REFUSED } from '../../lib/vantles/connection-refusals.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -54,16 +55,44 @@ test('a machine that does not answer is asked less and less often', async () => 
   let asked = 0;
   const invoke = async (channel: string) => {
     if (channel === 'git:status') asked += 1;
-    throw new Error('The Vantle refused the login.');
+    throw new Error(LOGIN_REFUSED);
   };
   const threads = { known: new Store(new Map()) };
   const checkout = new Checkout({ api: { invoke }, threads } as unknown as Workspace, { projectId: 'p' });
   const leave = checkout.follow();
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(asked).toBeLessThan(12);
-  expect(checkout.state.get()).toEqual({ failure: 'The Vantle refused the login.' });
+  expect(checkout.state.get()).toEqual({ failure: LOGIN_REFUSED });
   leave();
 });
+
+test.each([
+  { isMade: true, left: [] },
+  { isMade: false, left: ['The connection was lost.'] },
+])(
+  'whether a commit was made ($isMade) whose answer was lost shows once its machine is back',
+  async ({ isMade, left }) => {
+    let isAway = true;
+    const invoke = async (_channel: string, _project: string, _thread: string, asked: string) => {
+      if (isAway) throw new Error('This host is unreachable.');
+      if (asked === 'git:status') return { branch: 'main', changes: [], conflicted: [], clean: true };
+      return asked === 'git:log' && isMade ? [{ hash: 'new', message: 'Mended' }] : [];
+    };
+    const notices = new Notices();
+    const place = { projectId: 'p', scopeBucketId: 'vantle:attic/thread' };
+    const checkout = new Checkout({ api: { invoke }, notices } as unknown as Workspace, place);
+    const commit = async () => {
+      throw new Error('The connection was lost.');
+    };
+    const made = checkout.act('Committing', commit, ({ recent: [last] }) => last?.hash === 'new');
+    await vi.advanceTimersByTimeAsync(15 * 60_000);
+    expect(notices.list.get().map(({ message }) => message)).toEqual(['Committing: its machine has not answered yet.']);
+    isAway = false;
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(await made).toBe(isMade);
+    expect(notices.list.get().map(({ message }) => message)).toEqual(left);
+  },
+);
 
 test('all that is there by now is staged, but an inner repository only once somebody agrees', async () => {
   const staged: unknown[] = [];

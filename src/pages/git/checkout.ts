@@ -8,6 +8,7 @@ import type {
   GitLineCounts,
   GitStatus,
 } from '../../lib/types/source-control/git.ts';
+import { isRefusal } from '../../lib/vantles/connection-refusals.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { type FilePlace, keyOfPlace, reach } from '../state/file-place.ts';
@@ -91,14 +92,21 @@ export class Checkout {
     return this.#queue.run('look', () => this.#look());
   }
 
-  /** Does something to the repository, after what was asked before. Answers whether it worked; a failure is told. */
-  act(what: string, work: () => Promise<unknown>): Promise<boolean> {
+  /**
+   * Does something to the repository, after what was asked before. Answers whether it worked; a failure is told. `isDone` is asked
+   * of the repository when another machine is out of reach by then: it may have done the work before, or go on with it.
+   */
+  act(what: string, work: () => Promise<unknown>, isDone?: (now: Snapshot) => boolean): Promise<boolean> {
     return this.#queue.run('act', async () => {
       this.busy.set(what);
       this.#notices.dismiss(FAILED);
       const isFar = parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
+      const hear = (): Promise<unknown> =>
+        work().catch(async (error: unknown) => {
+          if (!isDone || !(await this.#isFound(isDone))) throw error;
+        });
       try {
-        await (isFar ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, work) : work());
+        await (isFar ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, hear) : work());
         return true;
       } catch (error) {
         this.#notices.add({ id: FAILED, kind: 'error', ...failureNotice(this, what, error) });
@@ -108,6 +116,16 @@ export class Checkout {
         this.busy.set(null);
       }
     });
+  }
+
+  async #isFound(isDone: (now: Snapshot) => boolean): Promise<boolean> {
+    for (;;) {
+      await this.refresh();
+      const state = this.state.get();
+      if (state && 'status' in state) return isDone(state);
+      if (!state || isRefusal(state.failure) || isNoRepository(state.failure)) return false;
+      await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    }
   }
 
   /** For what destroys work. */
@@ -199,7 +217,7 @@ export class Checkout {
     } catch (error) {
       const failure = sentenceOf(error);
       // It may be made one at any time.
-      if (!isNoRepository(failure)) this.#patience.failed();
+      if (!isNoRepository(failure)) this.#patience.failed(failure);
       this.state.set({ failure });
     }
   }

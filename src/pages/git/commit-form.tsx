@@ -7,6 +7,8 @@ import { useUnsaved } from '../ui/use-unsaved.ts';
 import { groupOf, isLeftOut, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
+const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${body}`.trim();
+
 /** The message stays until its commit is made. */
 export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
   const unsaved = useUnsaved<string>(`commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`);
@@ -20,7 +22,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const canAmend = last !== undefined && status.conflictState === 'none' && status.conflicted.length === 0;
   const amended = canAmend ? chosen : undefined;
   const amends = amended !== undefined;
-  const message = typed ?? (amended ? `${amended.message}\n\n${amended.body}`.trim() : (status.mergeMessage ?? ''));
+  const message = typed ?? (amended ? wholeMessage(amended) : (status.mergeMessage ?? ''));
   const hasOwnContent = amends || isMerge || status.stagedChanges > 0;
   // With nothing staged, a commit takes it all. In the middle of a rebase that may be meant for a later one.
   const all =
@@ -33,13 +35,17 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
   const commit = async () => {
     const { api, projectId, scope } = checkout;
     setIsCommitting(true);
-    const isMade = await checkout.act('Committing', async () => {
-      await stageForCommit(checkout, all);
-      await (amended
-        ? api.invoke('git:amend', projectId, message, amended.hash, scope)
-        : api.invoke('git:commit', projectId, message, scope));
-      checkout.workspace.notices.say('Committed.');
-    });
+    const isMade = await checkout.act(
+      'Committing',
+      async () => {
+        await stageForCommit(checkout, all);
+        await (amended
+          ? api.invoke('git:amend', projectId, message, amended.hash, scope)
+          : api.invoke('git:commit', projectId, message, scope));
+        checkout.workspace.notices.say('Committed.');
+      },
+      ({ recent: [now] }) => now !== undefined && now.hash !== last?.hash && wholeMessage(now) === message.trim(),
+    );
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
     if (!isMade) return;
