@@ -30,7 +30,7 @@ export function RemoveVantle({ vantle, onClose }: { vantle: PresentedVantleEntry
   // Nobody has to wait for a machine that is known to be gone.
   const copied = useAnswer(probe ? id : '', async () => (probe ? api.invoke('vantle:copiedAccounts', id) : null));
   const agents = copied?.value?.map((harnessId) =>
-    harnessId === null ? 'an account that is gone here' : agentName(rows, harnessId),
+    harnessId === null ? 'an account that this computer does not have' : agentName(rows, harnessId),
   );
   const deletes = Boolean(agents?.length) && !keeps;
   const save = async () => {
