@@ -50,9 +50,7 @@ export const TRUTHS: Record<string, (hand: Hand) => string | undefined | Promise
     for (const name of sight.spinners) if (!spinning.has(name)) spinning.set(name, now);
     const old = [...spinning].find(([, since]) => now - since > LONGEST_SPIN_MS)?.[0];
     if (old === undefined) return undefined;
-    const statuses = await page.evaluate(async () =>
-      (await api.invoke('thread:listRecent')).map(({ status }) => status),
-    );
+    const statuses = await page.evaluate(async () => (await api.invoke('thread:listAll')).map(({ status }) => status));
     return statuses.some(isThreadBusyStatus) ? undefined : `"${old}"`;
   },
 
