@@ -33,6 +33,8 @@ test(
       await page.getByRole('button', { name: /^Open a folder/ }).click();
       await say(page, 'sk-ant-47114711471147114711');
       await page.getByText('This message is only a key').waitFor();
+      // Pi's own choice, not what its list begins with.
+      await page.getByRole('combobox', { name: 'Model' }).getByText('Claude Opus').waitFor();
       await say(page, 'Begin the books');
       await page.getByText('signed by an authority that this system does not trust').first().waitFor(PATIENCE);
       await page.getByRole('region', { name: 'ledger-api' }).getByText('Failed').waitFor();

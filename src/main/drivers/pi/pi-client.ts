@@ -1,5 +1,5 @@
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
-import { listOf, numberOf, textOf } from '../../../lib/wire-readers.ts';
+import { listOf, numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import type { PiThinkingLevel } from './pi-thinking.ts';
 
 const DIALOG_METHODS: readonly unknown[] = ['select', 'confirm', 'input', 'editor'];
@@ -110,8 +110,16 @@ export abstract class PiClient {
     return this.#ask({ type: 'get_session_stats' });
   }
 
+  /** First comes the one that Pi takes by itself: what its list begins with may fit no work. */
   async getAvailableModels(): Promise<UnknownRecord[]> {
-    return listOf(await this.#ask({ type: 'get_available_models' }), 'models')?.filter(isRecord) ?? [];
+    const [listed, state] = await Promise.all([
+      this.#ask({ type: 'get_available_models' }),
+      this.#ask({ type: 'get_state' }),
+    ]);
+    const { provider, id } = recordOf(state, 'model') ?? {};
+    const isOwn = (model: UnknownRecord) => model['provider'] === provider && model['id'] === id;
+    const models = listOf(listed, 'models')?.filter(isRecord) ?? [];
+    return models.toSorted((left, right) => Number(isOwn(right)) - Number(isOwn(left)));
   }
 
   async getCommands(): Promise<UnknownRecord[]> {
