@@ -223,6 +223,8 @@ interface StartState {
   turnStreamCache: Map<string, TurnStreamEntry>;
   /** Reads of one log share its entry, so they take turns. */
   turnStreamReads: KeyedQueue;
+  /** By thread: what its work waits for is found out and written down by one after the other. */
+  workReviews: KeyedQueue;
   pendingStreamBroadcasts: Map<string, StreamSlot>;
   /** Lines that wait for a busy log. */
   unwrittenStreamLines: Set<Promise<void>>;
@@ -312,6 +314,7 @@ export function createEngineState(services: EngineServices): EngineState {
     deletedTurnStreams: new Set(),
     turnStreamCache: new Map(),
     turnStreamReads: new KeyedQueue(),
+    workReviews: new KeyedQueue(),
     pendingStreamBroadcasts: new Map(),
     unwrittenStreamLines: new Set(),
     streamBroadcastTimer: null,

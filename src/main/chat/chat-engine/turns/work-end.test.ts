@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
@@ -92,6 +92,28 @@ test('work is done once nobody works for the thread any more, also when the app 
   }
   await engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'And?');
   expect(driver.prompts.at(-1)?.text).toContain('no report of theirs will come');
+});
+
+test('what a thread waits for is not overruled by an earlier look at it', async () => {
+  await using it = await testEngine([new ScriptedDriver()]);
+  const { engine } = it;
+  const { threadManager } = engine;
+  const { settings = {} } = await it.createThread('lead');
+  const helper = { id: 'helper', projectId: TEST_PROJECT, providerId: 'test', title: 'Helper', settings };
+  await threadManager.createThread({ ...helper, coordinatorThreadId: 'lead', userInputLocked: true });
+  await threadManager.setStatus(TEST_PROJECT, 'lead', 'completed');
+  const done = vi.fn(async () => {});
+  engine.workDone.add(done);
+  const { promise, resolve } = Promise.withResolvers<[]>();
+  vi.spyOn(engine.units.subagents, 'backgroundAgents').mockReturnValueOnce(promise);
+  const looks = [reviewWork(engine, 'lead')];
+  await vi.waitFor(() => expect(engine.units.subagents.backgroundAgents).toHaveBeenCalled());
+  await threadManager.setStatus(TEST_PROJECT, 'helper', 'executing');
+  looks.push(reviewWork(engine, 'lead'));
+  await new Promise((pass) => setTimeout(pass, 50));
+  resolve([]);
+  await Promise.all(looks);
+  expect([threadManager.findThread('lead')?.waitsFor, done.mock.calls]).toEqual(['agents', []]);
 });
 
 test('an agent in the background goes on when another instance ends, and breaks the work off when its own does', async () => {

@@ -145,7 +145,10 @@ async function tellWorkDone(host: ChatEngine, thread: Thread): Promise<void> {
  * Something has changed for a thread between two turns: who worked for it is through, or what was to begin its next turn came
  * to nothing. Never rejects.
  */
-export async function reviewWork(host: ChatEngine, threadId: string): Promise<void> {
+export const reviewWork = (host: ChatEngine, threadId: string): Promise<void> =>
+  host.state.workReviews.run(threadId, () => review(host, threadId));
+
+async function review(host: ChatEngine, threadId: string): Promise<void> {
   // The next start looks at it.
   if (host.state.isClosing) return;
   try {
