@@ -6,7 +6,9 @@ export interface WordPlace {
 
 /** Code, names, addresses and references are spelled as they are. */
 const CODE = /`[^`]*`?|\S*[\d_/\\@#$=<>{}[\]|~^+*&]\S*|\S+[.:]\S+/g;
-const WORDS = /\p{L}+(?:['’]\p{L}+)*/gu;
+const WORDS = /[\p{L}\p{M}]+(?:['’][\p{L}\p{M}]+)*/gu;
+/** English has no such letters, so its words tell nothing about these. */
+const FOREIGN = /[^a-z'’]/i;
 /** Writing in another language, nobody wants every word marked. */
 const FEW_WORDS = 4;
 
@@ -15,7 +17,10 @@ export function misspelled(text: string, cursor: number | null, isMisspelled: (w
   const prose = text.replace(CODE, (code) => ' '.repeat(code.length));
   const words = [...prose.matchAll(WORDS)].map(({ 0: word, index: from }) => ({ from, to: from + word.length, word }));
   const wrong = words.filter(
-    ({ word, to }) => to !== cursor && word.length > 1 && !/\p{Ll}\p{Lu}/u.test(word) && isMisspelled(word),
+    ({ word, to }) =>
+      to !== cursor && word.length > 1 && !/\p{Ll}\p{Lu}/u.test(word) && (FOREIGN.test(word) || isMisspelled(word)),
   );
-  return words.length > FEW_WORDS && wrong.length > words.length / 2 ? [] : wrong;
+  return words.length > FEW_WORDS && wrong.length > words.length / 2
+    ? []
+    : wrong.filter(({ word }) => !FOREIGN.test(word));
 }
