@@ -1,16 +1,13 @@
 const MAX_SLUG_LENGTH = 128;
-/** Letters that are none of ours with a mark. */
-const LATIN: Readonly<Record<string, string>> = {
-  ß: 'ss',
-  æ: 'ae',
-  œ: 'oe',
-  ø: 'o',
-  ł: 'l',
-  đ: 'd',
-  ð: 'd',
-  þ: 'th',
-  ı: 'i',
-};
+/** How letters that are none of ours with a mark are written with ours. */
+const LATIN = new Map(
+  (
+    'ß=ss æ=ae œ=oe ø=o ł=l đ=d ð=d þ=th ı=i ' +
+    'а=a б=b в=v г=g ґ=g д=d е=e є=ye ж=zh з=z и=i і=i к=k л=l м=m н=n о=o п=p р=r с=s т=t у=u ф=f х=kh ц=ts ч=ch ш=sh щ=shch ъ= ы=y ь= э=e ю=yu я=ya'
+  )
+    .split(' ')
+    .map((letter) => [letter.charAt(0), letter.slice(2)]),
+);
 
 /** A name for folders and addresses: a-z, 0-9 and single hyphens inside. Empty when the text has nothing to offer. */
 export function slugOf(text: string): string {
@@ -18,7 +15,7 @@ export function slugOf(text: string): string {
     .normalize('NFKD')
     .replace(/\p{M}+/gu, '')
     .toLowerCase()
-    .replace(/[ßæœøłđðþı]/g, (letter) => LATIN[letter] ?? '')
+    .replace(/[^\0-\x7F]/g, (letter) => LATIN.get(letter) ?? letter)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-/, '')
     .slice(0, MAX_SLUG_LENGTH)

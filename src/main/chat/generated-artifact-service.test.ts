@@ -106,7 +106,7 @@ test('no two threads of a project work in the same folder, whatever the letters 
   await using running = await start();
   const folderOf = (id: string, title: string) =>
     running.service.projectArtifactDirectory({ projectId: 'p', id, title });
-  const titles = ['売上', 'Счёт', 'Fix it', 'Fix it!'];
+  const titles = ['売上', 'تقرير', 'Fix it', 'Fix it!'];
   const folders = await Promise.all(titles.map((title) => folderOf(title, title)));
   expect(folders).toEqual(['feature', 'feature-2', 'fix-it', 'fix-it-2'].map((name) => `.tdl/work/${name}`));
   expect(await folderOf('売上', 'Another title')).toBe(folders[0]);

@@ -1,10 +1,8 @@
-import { featureSlugFromTitle } from '../../lib/slug.ts';
+import { featureSlugFromTitle, freeSlug } from '../../lib/slug.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
 import type { Database } from '../database/database.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
-
-const MAX_SLUG_LENGTH = 128;
 
 /**
  * The folder of a thread's planning documents, named after its title when it is first needed. Another thread of the project
@@ -23,7 +21,6 @@ export function ensureFeatureSlug(
   if (!thread) throw new Error(`Thread not found in project ${projectId}: ${threadId}`);
   if (thread.feature_slug && featureSlugFromTitle(thread.feature_slug) === thread.feature_slug)
     return thread.feature_slug;
-  const wanted = featureSlugFromTitle(thread.title);
   const isTaken = (slug: string): boolean =>
     database.get(
       'SELECT 1 FROM threads WHERE project_id = ? AND feature_slug = ? AND id <> ?',
@@ -31,9 +28,7 @@ export function ensureFeatureSlug(
       slug,
       threadId,
     ) !== undefined;
-  let slug = wanted;
-  for (let number = 2; isTaken(slug); number += 1)
-    slug = `${wanted.slice(0, MAX_SLUG_LENGTH - 8).replace(/-$/, '')}-${number}`;
+  const slug = freeSlug(featureSlugFromTitle(thread.title), isTaken);
   database.run('UPDATE threads SET feature_slug = ? WHERE id = ?', slug, threadId);
   return slug;
 }
