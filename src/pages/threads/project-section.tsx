@@ -128,13 +128,8 @@ const ProjectHead = memo(function ProjectHead({ project, onSearch }: { project: 
 
 /** Two letters that stand for the project where there is no room for its name. */
 function shortName(name: string): string {
-  const words = name.split(/[^\p{L}\p{N}]+/u).filter(Boolean);
-  return (
-    words.length > 1
-      ? words
-          .slice(0, 2)
-          .map((word) => word[0])
-          .join('')
-      : name.slice(0, 2)
-  ).toLowerCase();
+  const [first = name, second] = name.normalize('NFC').match(/[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? [];
+  const [one = '', two = ''] = first;
+  const [other = two] = second ?? '';
+  return (one + other).toLowerCase();
 }
