@@ -60,6 +60,7 @@ const SYSTEM_FAILURES: Record<string, (path: string) => string> = {
   EACCES: (path) => `the system gives no access to ${path}`,
   EPERM: (path) => `the system gives no access to ${path}`,
   ENOENT: (path) => `${path} is not there`,
+  ENAMETOOLONG: () => 'the name is too long for the disk. Take a shorter one, then try again',
   EBUSY: (path) => `${path} is in use by another program`,
   EMFILE: () => 'too many files are open. Close some programs, then try again',
   ENFILE: () => 'too many files are open. Close some programs, then try again',

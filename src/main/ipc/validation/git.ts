@@ -151,6 +151,7 @@ function refName(value: unknown, label: string): string {
     !/[\p{Cc} ~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[./]$/u.test(name) &&
     name !== '@' &&
     name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
-  if (!valid) throw new TypeError(`${label} is not a valid git name`);
+  if (!valid)
+    throw new TypeError(`${label} is not a valid git name${name.includes(' ') ? ', which takes no spaces' : ''}`);
   return name;
 }
