@@ -14,6 +14,7 @@ export const PAGE_ANSWERED = `What came back is no model's answer. ${MAY_WANT_SI
 const WRONG_NAME = /does not match certificate's altnames|ALTNAME_INVALID|hostname mismatch|not ?valid ?for ?name/i;
 
 export const CONNECTION_LOST = 'The connection was lost.';
+export const CONNECTION_WAIT = `${CONNECTION_LOST} The turn waits until it is back.`;
 
 /** Whether a request failed for want of trust. */
 export function isUntrustedCertificate(text: string): boolean {

@@ -1,6 +1,7 @@
 import { Copy } from 'lucide-react';
 import { createContext, memo, useContext, useMemo, useState, type FC, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
+import { CONNECTION_LOST, CONNECTION_WAIT } from '../../lib/connection-failure.ts';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import { readableBrief } from '../../lib/assignment/worker-brief.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
@@ -280,11 +281,13 @@ const Item = memo(function Item({
 
 function FailedTries({ text, times, time }: Extract<TurnItem, { kind: 'error' }>) {
   const when = useWhen();
+  // What still waits is told below the conversation.
+  const failure = text === CONNECTION_WAIT ? CONNECTION_LOST : text;
   return (
     <div className="state" role="status">
       <Mark name="fail" />
       <span className="said">
-        <Failure text={text} />
+        <Failure text={failure} />
       </span>
       {times > 1 && <span className="fact">{timesInWords(times, when(time))}</span>}
     </div>

@@ -1,4 +1,4 @@
-import { CONNECTION_LOST } from '../../../../lib/connection-failure.ts';
+import { CONNECTION_LOST, CONNECTION_WAIT } from '../../../../lib/connection-failure.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import {
   harnessFailureIssue,
@@ -22,7 +22,6 @@ import { onSessionError } from '../sessions/session-errors.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 import { isStopped } from '../turns/stops.ts';
 
-const CONNECTION_WAIT = `${CONNECTION_LOST} The turn waits until it is back.`;
 /** A harness needs a while to give up on a connection that is gone. */
 const CONNECTION_BLAME_MS = 30_000;
 const MINUTE = 60_000;
