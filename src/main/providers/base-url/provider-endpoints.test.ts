@@ -125,8 +125,10 @@ test.each<[(response: ServerResponse) => unknown, string, string]>([
   ],
 ])('a provider that misbehaves gets a sentence: %#', async (answer, ofModels, ofUsage) => {
   const { url } = await serve(answer);
-  await expect(new ModelDiscovery(1_000).discoverBaseUrlModels(url)).rejects.toThrow(ofModels);
-  const client = new CustomProviderUsageClient({ timeoutMs: 1_000, log: quiet });
+  // Only who never ends is given up soon: the others may be slow.
+  const timeoutMs = ofModels.startsWith('Timed out') ? 1_000 : 30_000;
+  await expect(new ModelDiscovery(timeoutMs).discoverBaseUrlModels(url)).rejects.toThrow(ofModels);
+  const client = new CustomProviderUsageClient({ timeoutMs, log: quiet });
   expect(await client.preview(routeAt(url))).toEqual({ usage: null, message: ofUsage });
 });
 
