@@ -1,15 +1,8 @@
+import { foundPlaces } from '../../lib/search/found-places.ts';
+
 /** Lines that have not moved for so long have their heights. */
 const PLACED_MS = 300;
 const HIGHLIGHT = 'found';
-
-/** Where words of a query begin words of a text. */
-export function wordsIn(text: string, query: string): { from: number; to: number }[] {
-  const words = query.match(/[\p{L}\p{N}]+/gu);
-  if (!words) return [];
-  return [...text.matchAll(new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.join('|')})`, 'giu'))].map(
-    ({ index, 0: word }) => ({ from: index, to: index + word.length }),
-  );
-}
 
 /** Marks the words in the conversation and brings the next of them into view; the returned function takes the marks away. */
 export function showFound(query: string, scrollBy: (pixels: number) => void): () => void {
@@ -40,7 +33,7 @@ function rangesIn(element: Element, query: string): Range[] {
   const ranges: Range[] = [];
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   for (let node = texts.nextNode(); node; node = texts.nextNode()) {
-    for (const { from, to } of wordsIn(node.textContent ?? '', query)) {
+    for (const { from, to } of foundPlaces(node.textContent ?? '', query)) {
       const range = new Range();
       range.setStart(node, from);
       range.setEnd(node, to);

@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
 import type { VirtualizerHandle } from 'virtua';
+import { foundPlaces } from '../../lib/search/found-places.ts';
 import type { Conversation } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { showFound, wordsIn } from './found-words.ts';
+import { showFound } from './found-words.ts';
 import type { Row } from './turn-list.tsx';
 
 /** Where much is drawn anew, a busy window needs this long until all lines have their true heights. */
@@ -52,10 +53,10 @@ export function useJumps(
       ? rows.findIndex(
           (row) =>
             row.turn === turn &&
-            row.stretch.items.some((item) => item.kind === 'text' && wordsIn(item.text, query).length),
+            row.stretch.items.some((item) => item.kind === 'text' && foundPlaces(item.text, query).length),
         )
       : -1;
-    const isInQuestion = wordsIn(turn?.ask?.text ?? '', query).length > 0;
+    const isInQuestion = foundPlaces(turn?.ask?.text ?? '', query).length > 0;
     const index = holding < 0 || isInQuestion ? found.index : holding;
     view.scrollToIndex(index, { align: 'start' });
     const since = Date.now();

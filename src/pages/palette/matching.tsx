@@ -1,6 +1,7 @@
-import { Fragment, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
+import { foundPlaces } from '../../lib/search/found-places.ts';
 import { queryWords, spacedWords } from '../../lib/search/query-evidence.ts';
-import { HAS_UNSPACED, plainText, spacedText, splitUnspaced } from '../../lib/search/words.ts';
+import { plainText } from '../../lib/search/words.ts';
 import type { Command } from '../feature.ts';
 import { versionOf } from '../state/unsaved.ts';
 
@@ -33,21 +34,12 @@ export function findCommands(commands: readonly Command[], query: string, used: 
 
 /** Marks the words that were found. */
 export function highlight(title: string, query: string): ReactNode {
-  const words = queryWords(query);
-  if (!words.length) return title;
-  const wanted = [...words, ...words.flatMap(splitUnspaced)].map(plainText);
-  return title.split(/([\p{L}\p{N}\p{M}]+)/u).map((piece, index) => {
-    const plain = plainText(piece);
-    const hit = wanted.find((want) => spacedText(plain).includes(spacedText(want)));
-    if (hit === undefined) return piece;
-    if (!HAS_UNSPACED.test(piece)) return <b key={index}>{piece}</b>;
-    const at = plain.indexOf(hit);
-    return (
-      <Fragment key={index}>
-        {piece.slice(0, at)}
-        <b>{piece.slice(at, at + hit.length)}</b>
-        {piece.slice(at + hit.length)}
-      </Fragment>
-    );
-  });
+  const places = foundPlaces(title, query);
+  return [
+    ...places.flatMap(({ from, to }, index) => [
+      title.slice(places[index - 1]?.to ?? 0, from),
+      <b key={from}>{title.slice(from, to)}</b>,
+    ]),
+    title.slice(places.at(-1)?.to ?? 0),
+  ];
 }
