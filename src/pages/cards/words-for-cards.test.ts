@@ -17,8 +17,17 @@ test.for([
   ['4', false, []],
   ['No, only a small one', false, []],
   ['?', false, []],
+  ['２', false, ['No']],
+  ['١، ٢', true, ['Yes, create it (recommended)', 'No']],
 ] as const)('“%s” below a question (several: %s) means %s', ([words, isMultiple, meant]) => {
   expect(optionsMeant(words, file, isMultiple)).toEqual(meant);
+});
+
+test('of options that differ in signs or accents alone, the one that was written is meant', () => {
+  const options = ['C', 'C++', 'C#', 'की', 'का', 'الأول'].map((label) => ({ label }));
+  for (const { label } of options) expect(optionsMeant(label, options, false)).toEqual([label]);
+  expect(optionsMeant('c!', options, false)).toEqual([]);
+  expect(optionsMeant('الاول', options, false)).toEqual(['الأول']);
 });
 
 test('words for a question that closes at that moment are back in the composer', async () => {

@@ -1,3 +1,4 @@
+import { plainText } from '../../lib/search/words.ts';
 import type { QuestionOption } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { EMPTY_DRAFT } from '../state/drafts.ts';
@@ -34,10 +35,16 @@ export function answerByComposer(workspace: Workspace, thread: Thread): boolean 
 
 /** The options that are meant, by their words or by their numbers on the card. */
 export function optionsMeant(words: string, options: readonly QuestionOption[], isMultiple: boolean): string[] {
-  const plain = (text: string) => text.toLowerCase().replace(/\(recommended\)|[^\p{L}\p{N}]/gu, '');
-  const said = plain(words) && options.find(({ label }) => label === words || plain(label) === plain(words));
+  const plain = (text: string) => plainText(text).replace(/\(recommended\)|[^\p{L}\p{M}\p{N}]/gu, '');
+  const said =
+    options.find(({ label }) => label === words) ??
+    onlyOne(options.filter(({ label }) => plain(words) && plain(label) === plain(words)));
   if (said) return [said.label];
-  const numbers = /^\d+[.)]?(?:(?:\s*,\s*|\s+)\d+[.)]?)*$/.test(words) ? (words.match(/\d+/g) ?? []) : [];
+  const written = plainText(words);
+  const numbers = /^\d+[.)]?(?:(?:\s*[,،、]\s*|\s+)\d+[.)]?)*$/.test(written) ? (written.match(/\d+/g) ?? []) : [];
   const meant = numbers.flatMap((number) => options[Number(number) - 1]?.label ?? []);
   return meant.length === numbers.length && (isMultiple || meant.length === 1) ? [...new Set(meant)] : [];
 }
+
+/** "C" and "C#" are not told apart by their letters. */
+const onlyOne = <T>(found: readonly T[]): T | undefined => (found.length === 1 ? found[0] : undefined);
