@@ -149,7 +149,7 @@ function normalizeName(name: string): string {
     .trim()
     .toLocaleLowerCase('en')
     .replace(/\s+/g, '-')
-    .replace(/[^\p{L}\p{N}-]/gu, '')
+    .replace(/[^\p{L}\p{M}\p{N}-]/gu, '')
     .replace(/-+/g, '-')
     .replace(/^-|-$/g, '');
 }

@@ -50,7 +50,7 @@ export function referencesIn(
 export const wordOfTitle = (title: string): string =>
   title
     .trim()
-    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
     .slice(0, 60);
 
 function toThread(reference: DraftReference, index: number): PromptReference[] {
