@@ -148,7 +148,7 @@ function changedWords(before: string, after: string): { before: Range[]; after: 
   return changed * 5 < length * 2 ? { before: joined(lost, before), after: joined(gained, after) } : undefined;
 }
 
-const wordsOf = (line: string): string[] => line.match(/[\p{L}\p{N}_$]+|\s+|[^\p{L}\p{N}_$\s]/gu) ?? [];
+const wordsOf = (line: string): string[] => line.match(/[\p{L}\p{M}\p{N}_$]+|\s+|[^\p{L}\p{M}\p{N}_$\s]/gu) ?? [];
 const notEmpty = ([from, to]: Range): boolean => to > from;
 
 function rangeOf(words: readonly string[], from: number, to: number): Range {
