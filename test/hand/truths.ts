@@ -88,10 +88,15 @@ export const TRUTHS: Record<string, (hand: Hand) => string | undefined | Promise
 
 /** What the agent has said in the open thread, once that is at rest, and the newest of it. Runs in the page. */
 async function readAnswers(): Promise<{ all: string[]; newest: string[] } | undefined> {
-  const open = await api.invoke('app:getOpenThread');
-  const thread = open && (await api.invoke('thread:get', open.projectId, open.threadId));
-  if (thread?.status !== 'completed' || !document.querySelector('[aria-label=Conversation]')) return undefined;
-  const { messages } = await api.invoke('thread:loadMessages', thread.projectId, thread.id, undefined, 10);
+  const isShown = () => document.querySelector('[aria-label=Conversation]') !== null;
+  const open = isShown() ? await api.invoke('app:getOpenThread') : null;
+  if (!open) return undefined;
+  const { projectId, threadId } = open;
+  const [thread, { messages }] = await Promise.all([
+    api.invoke('thread:get', projectId, threadId),
+    api.invoke('thread:loadMessages', projectId, threadId, undefined, 10),
+  ]);
+  if (thread?.status !== 'completed' || !isShown()) return undefined;
   const answers = messages.filter(({ role }) => role === 'assistant');
   const textsOf = ({ parts }: AgentMessage) => parts.flatMap((part) => (part.type === 'text' ? part.text : []));
   const last = messages.at(-1);
