@@ -74,6 +74,7 @@ test('what the app lost as it ended is said again with its files, unless an agen
   const ended = message('assistant', [], { error: CRASHED_TURN_MESSAGE });
   const file = { type: 'file', mime: 'image/png', url: 'file:///a.png', filename: 'a.png' } as const;
   const lost = [message('assistant', 'half'), message('user', 'And this?'), message('user', [file]), ended];
-  expect(lostRequestsNote(lost)).toMatch(/:\nAnd this\?\n\nAttached file: \/a\.png$/);
+  for (const next of [[], [message('user', 'And then that', { unread: 'turn' })]])
+    expect(lostRequestsNote([...lost, ...next])).toMatch(/:\nAnd this\?\n\nAttached file: \/a\.png$/);
   expect(lostRequestsNote([message('user', 'Read'), message('assistant', 'half'), ended])).toBe('');
 });

@@ -34,9 +34,9 @@ export const unansweredRequests = (messages: readonly AgentMessage[]): AgentMess
 export const requestsAtTheEnd = (messages: readonly AgentMessage[]): AgentMessage[] =>
   messages.slice(messages.findLastIndex(isAgentsWork) + 1).filter(isRequest);
 
-/** What the user said right before the app ended. */
+/** What the user said right before the app ended. Words for the next turn may stand below it by now. */
 export const lostRequests = (messages: readonly AgentMessage[]): AgentMessage[] =>
-  messages.at(-1)?.error === CRASHED_TURN_MESSAGE ? requestsAtTheEnd(messages) : [];
+  messages.findLast(({ unread }) => !unread)?.error === CRASHED_TURN_MESSAGE ? requestsAtTheEnd(messages) : [];
 
 /** For an agent that is told something else now. */
 export const lostRequestsNote = (messages: readonly AgentMessage[]): string =>
