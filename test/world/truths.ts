@@ -235,8 +235,10 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
 
   *'a failure is told in a sentence'(world) {
     const notices = world.workspace.notices.list.get().map(({ message }) => message);
-    const failures = [...world.workspace.threads.all.get().values()].map(({ lastError = '' }) => lastError);
-    for (const told of [...notices, ...failures]) if (/\bE[A-Z]{4,}\b|SQLITE|undefined/.test(told)) yield told;
+    // What the provider said stands below.
+    const failures = [...world.workspace.threads.all.get().values()].map(({ lastError }) => lastError?.split('\n')[0]);
+    for (const told of [...notices, ...failures])
+      if (/\bE[A-Z]{4,}\b|SQLITE|undefined/.test(told ?? '')) yield String(told);
   },
 };
 
