@@ -332,7 +332,8 @@ test.each<AgentName>(['Claude Code', 'Codex CLI', 'TDL Pi'])(
       readdirSync(home.folder, { recursive: true, withFileTypes: true })
         .filter((entry) => entry.isFile())
         .map((entry) => relative(home.folder, join(entry.parentPath, entry.name)))
-        .filter((path) => !KEPT_WORDS.test(path) && textOf(join(home.folder, path)).includes('QUOKKA-'));
+        // The browser writes two bytes for each letter.
+        .filter((path) => !KEPT_WORDS.test(path) && /Q\0?U\0?O\0?K\0?K\0?A\0?-/.test(textOf(join(home.folder, path))));
     // What the app has in hand can be gone as it is looked at.
     await expect.poll(holders).not.toEqual([]);
 

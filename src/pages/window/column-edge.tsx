@@ -18,12 +18,15 @@ export function ColumnEdge({ side }: { side: keyof typeof COLUMNS }) {
     // The share keeps room for the conversation when the window shrinks later, and larger letters need more of it.
     const chosen = `max(${least}px * var(--text), min(${width}px, ${mostShare * 100}%))`;
     style?.setProperty(`--${side}-chosen`, width ? chosen : '');
-    localStorage.setItem(storageKey, String(width));
-  }, [side, width, least, mostShare, storageKey]);
+  }, [side, width, least, mostShare]);
 
+  const choose = (next: number) => {
+    setWidth(next);
+    localStorage.setItem(storageKey, String(next));
+  };
   const moveTo = (x: number) => {
     const wanted = widens > 0 ? x : innerWidth - x;
-    setWidth(Math.round(Math.max(least, Math.min(wanted, innerWidth * mostShare))));
+    choose(Math.round(Math.max(least, Math.min(wanted, innerWidth * mostShare))));
   };
   const drag = ({ currentTarget, pointerId, clientX }: PointerEvent) => {
     if (currentTarget.hasPointerCapture(pointerId)) moveTo(clientX);
@@ -51,7 +54,7 @@ export function ColumnEdge({ side }: { side: keyof typeof COLUMNS }) {
       }}
       onPointerMove={drag}
       onKeyDown={step}
-      onDoubleClick={() => setWidth(0)}
+      onDoubleClick={() => choose(0)}
     />
   );
 }

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrowserProcess } from './browser-process.ts';
 import type { DevToolsSession } from './devtools-connection.ts';
@@ -38,9 +39,11 @@ export class Browser {
     this.downloads = join(options.profile, 'blob-downloads');
     this.#extension = join(options.profile, 'window-helper');
     writeHelperExtension(this.#extension);
+    forgetSessions(options.profile);
     this.#process = new BrowserProcess({ ...options, flags: windowFlags(options) });
     this.root = this.#process.connection.root;
     this.ended = this.#process.ended;
+    void this.ended.then(() => forgetSessions(options.profile));
     this.#process.failure().catch(this.#helper.reject);
     this.#helper.promise.catch(() => {});
     this.root.on('Target.attachedToTarget', (event) => this.#attached(event));
@@ -118,6 +121,15 @@ export class Browser {
     if (opened.some((each) => each.status === 'fulfilled' && each.value === windowId))
       this.#page(windowId).resolve({ windowId, targetId, session });
     else this.closePage(targetId);
+  }
+}
+
+/** No page comes back to what it held for its session. The browser has written it down, words of the user among it. */
+function forgetSessions(profile: string): void {
+  try {
+    rmSync(join(profile, 'Default/Session Storage'), { recursive: true, force: true });
+  } catch {
+    // A browser that is still ending writes there. The next one begins without it.
   }
 }
 
