@@ -135,7 +135,7 @@ describe('threads', () => {
         .locator('.item .name')
         .allInnerTexts()
         .then((titles) => titles.map((title) => title.slice(0, 5)));
-    expect(await order()).toEqual(['Make ', 'Repla', 'Flaky', 'Bring', 'Dark ']);
+    await soon(order).toEqual(['Make ', 'Repla', 'Flaky', 'Bring', 'Dark ']);
     const flaky = threads(page).getByRole('button', { name: 'Flaky test' });
     await threads(page)
       .getByRole('button', { name: 'Dark theme' })
@@ -442,7 +442,7 @@ describe('a running turn', () => {
     expect(await scroller.evaluate((element) => element.scrollTop)).toBe(before);
 
     await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
-    expect(await callsOf(page, 'agent:abort')).toEqual([['ledger-api', 'fastify', expect.any(Number), false]]);
+    await soon(() => callsOf(page, 'agent:abort')).toEqual([['ledger-api', 'fastify', expect.any(Number), false]]);
   });
 
   test('shows HTML of an agent as text and opens only outside addresses', async () => {
@@ -696,6 +696,14 @@ describe('cards', () => {
     await open(page, 'Upgrade Fastify');
     const answers = async () => (await callsOf(page, 'agent:replyPermission')).length;
     const allow = page.getByRole('complementary', { name: 'Needs you' }).getByRole('button', { name: 'Allow once' });
+    /** Between two calls the page's clock stands still: how fast the hand is must not depend on the machine. */
+    const pass = (ms: number) =>
+      page.evaluate((by) => {
+        const now = performance.now() + by;
+        performance.now = () => now;
+      }, ms);
+    await allow.first().click({ position: { x: 5, y: 5 }, trial: true });
+    await pass(0);
     await allow.first().click({ position: { x: 5, y: 5 } });
     await soon(() => allow.count()).toBe(2);
     // The second one stands there now.
@@ -705,11 +713,12 @@ describe('cards', () => {
       [2, 200],
       [0, 200],
     ] as const) {
-      await page.waitForTimeout(gap);
+      await pass(gap);
       await page.mouse.click(x + 5 + slip, y + 5);
     }
     expect(await answers()).toBe(1);
-    await page.waitForTimeout(1_000);
+    await pass(1_000);
+    await soon(() => page.locator('[data-unread]').count()).toBe(0);
     await page.mouse.click(x + 5, y + 5);
     await soon(answers).toBe(2);
   });

@@ -90,9 +90,11 @@ export class StandIn {
 
   invoke = async (channel: InvokeChannel, ...args: unknown[]): Promise<unknown> => {
     this.calls.push({ channel, args });
-    await new Promise((resolve) => setTimeout(resolve, 1));
-    await this.held.get(channel)?.promise;
+    // What a test says after the call is for the next one.
+    const held = this.held.get(channel);
     const failure = this.failing.get(channel);
+    await new Promise((resolve) => setTimeout(resolve, 1));
+    await held?.promise;
     if (failure) throw new Error(failure);
     const handler: unknown = this.#handlers[channel];
     if (typeof handler !== 'function') throw new Error(`Nobody answers ${channel}.`);
