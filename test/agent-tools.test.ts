@@ -368,6 +368,6 @@ test('an agent is held to what was asked, and its work stays in the conversation
 
   await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);
   await conversation.frameLocator('iframe').getByText('Ledger').waitFor();
-  expect(await conversation.locator('.shown-file').allInnerTexts()).toEqual(['guide.md']);
+  await expect.poll(() => conversation.locator('.shown-file').allInnerTexts()).toEqual(['guide.md']);
   await work.app.screenshot('agent-tools-work');
 });

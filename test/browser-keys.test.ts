@@ -170,7 +170,7 @@ test('a page takes no words that are meant for the agent or the address, and kee
   await inPage(page);
   await page.keyboard.press('Control+t');
   await page.keyboard.type('two words');
-  expect(await browser.address.inputValue()).toBe('two words');
+  await expect.poll(() => browser.address.inputValue()).toBe('two words');
 });
 
 test('the global browser signs in through a pop-up, peeks at a link and keeps pages at the side', async () => {

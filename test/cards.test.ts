@@ -185,7 +185,7 @@ test('a card waits for whoever is there, and nobody says yes for somebody who is
   await conversationIn(page).getByText('I leave it as it is.').waitFor();
   expect(model.lastRequest.text).toContain("Nobody answered. Do nothing that can't be undone.");
   expect(model.lastRequest.text).not.toContain(String.raw`=\"Yes, delete it`);
-  expect(await conversationIn(page).innerText()).toMatch(/Unanswered\s+The tests need .* Nobody answered/);
+  await expect.poll(() => conversationIn(page).innerText()).toMatch(/Unanswered\s+The tests need .* Nobody answered/);
   await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue()).toContain('Yes, delete it');
 
   const call = page.getByTitle(/^Next one that needs you/);

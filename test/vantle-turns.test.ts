@@ -88,7 +88,8 @@ test('a folder that lies on another machine alone becomes a project, whose threa
     await look(app, 'project-elsewhere');
     // Nothing of it is here.
     await page.getByTitle('The machine that this thread works on').click();
-    expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['Attic', 'Preview a port…', 'All Vantles']);
+    const entries = page.getByRole('menuitem');
+    await expect.poll(() => entries.allInnerTexts()).toEqual(['Attic', 'Preview a port…', 'All Vantles']);
     await app.screenshot('project-elsewhere-machine');
     await page.keyboard.press('Escape');
     await page.getByRole('heading', { name: 'shed' }).click({ button: 'right' });

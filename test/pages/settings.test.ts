@@ -156,7 +156,7 @@ test('search by meaning is turned on with one button', async () => {
   const page = await host.open({ scenario: 'busy' });
   await openSettings(page, 'Search');
   await page.getByRole('button', { name: 'Turn on (296 MB)' }).click();
-  expect(await callsOf(page, 'search:downloadArtifact')).toEqual([['embeddinggemma-2-q8-0']]);
+  await soon(() => callsOf(page, 'search:downloadArtifact')).toEqual([['embeddinggemma-2-q8-0']]);
 
   // The model is there, and what runs it has gone since.
   const now = SEARCH_ANSWERS['search:getState']();

@@ -130,7 +130,8 @@ test('a message for the next turn leaves the composer free, and comes back when 
   await message(page).fill('In French');
   await page.getByRole('main').getByRole('button', { name: 'Stop' }).click();
   await soon(() => message(page).inputValue()).toBe('Then write the changelog\n\nIn French');
-  expect([await waiting.count(), await sent(page)]).toEqual([0, []]);
+  await waiting.waitFor({ state: 'detached' });
+  expect(await sent(page)).toEqual([]);
 });
 
 test('a message that follows one still on its way is sent after it, and comes back behind it when that is refused', async () => {
@@ -239,7 +240,7 @@ test('a long text that is pasted goes along as a file, and back among the words 
   await page.getByText('Pasted text, 200 lines').waitFor();
   await soon(() => message(page).inputValue()).toBe('');
   await page.getByRole('button', { name: 'As text' }).click();
-  expect((await message(page).inputValue()).split('\n')).toHaveLength(201);
+  await soon(async () => (await message(page).inputValue()).split('\n')).toHaveLength(201);
   await soon(() => page.getByText('Pasted text').count()).toBe(0);
 });
 

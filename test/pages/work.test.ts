@@ -306,7 +306,7 @@ test('scratch files are kept from the clean-up and given back to it', async () =
   await choose('tmp', 'Exclude from TDL Cleanup');
   await page.getByRole('treeitem', { name: 'tmp' }).click();
   await choose('measured.csv', 'Include in TDL Cleanup');
-  expect((await callsOf(page, 'tdlCleanup:toggleExclusion')).map(([input]) => input)).toMatchObject([
+  await soon(async () => (await callsOf(page, 'tdlCleanup:toggleExclusion')).map(([input]) => input)).toMatchObject([
     { path: '.tdl/tmp' },
     { path: '.tdl/tmp/measured.csv' },
   ]);
