@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { VantleConnectionError } from '../ssh/connection-failure.ts';
 import { AttachedService } from './attached-service.ts';
 import { decodeAnswer } from './service-answers.ts';
 
@@ -55,7 +56,10 @@ test('Whoever waits learns why it ended', async () => {
     ['flood', 'The Vantle answer exceeded the size limit.'],
   ] as const) {
     const { service } = await start();
-    await expect(service.request(line, 9_000)).rejects.toThrow(reason);
+    const waiting = service.request(line, 9_000);
+    await expect(waiting).rejects.toThrow(reason);
+    // A turn that was to begin waits for the line.
+    expect(await waiting.catch((error: unknown) => error instanceof VantleConnectionError)).toBe(line === 'lose');
   }
   const closing = new AbortController();
   const { service, dispose } = await start(closing.signal);

@@ -69,7 +69,9 @@ export class AttachedService {
     });
     const gone = (code: number | null): void => {
       const words = withoutClientNotes(this.#stderr).trim();
-      this.close(connectionLoss(words, code) ?? (words || `The Vantle channel closed (${code ?? 'no exit code'}).`));
+      const loss = connectionLoss(words, code);
+      if (loss) this.close(loss, VantleConnectionError);
+      else this.close(words || `The Vantle channel closed (${code ?? 'no exit code'}).`);
     };
     this.#child.on('close', gone);
     this.#child.on('exit', (code) => setTimeout(gone, LAST_WORDS_MS, code).unref());
