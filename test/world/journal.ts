@@ -160,8 +160,8 @@ export class Journal {
       if (key.startsWith(`local ${profile}/sent-drafts/`)) this.left.push(...this.onWayIn(sent));
   }
 
-  forgetThreads(gone: readonly Thread[]): void {
-    const ids = new Set(gone.map(({ id }) => id));
+  forgetThreads(gone: readonly string[]): void {
+    const ids = new Set(gone);
     this.threads = this.threads.filter((id) => !ids.has(id));
     this.notes = this.notes.filter(({ id }) => !ids.has(id));
     this.sent = this.sent.filter(({ threadId }) => !ids.has(threadId));

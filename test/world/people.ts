@@ -7,7 +7,6 @@ import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot, type ScopeBucket } from '.
 import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
-import { orchestrationDescendants } from '../../src/main/threads/thread-manager-lineage.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import { another, one, planSteps } from '../support/plays.ts';
@@ -146,10 +145,12 @@ export const DEEDS = {
     const archived = one(await world.ask('archive:list', 'threads'), pick);
     if (archived) void world.workspace.threads.restore({ id: archived.id, projectId: world.projectId } as Thread);
   }),
-  'deletes a thread': toAnyThread(1, (world, _pick, thread) => {
-    const { threads } = world.workspace;
-    // Who works for it goes with it.
-    computer.journal.forgetThreads([thread, ...orchestrationDescendants(world.threads, thread.id)]);
+  'deletes a thread': toAnyThread(1, async ({ workspace: { threads }, services }, _pick, { projectId, id }) => {
+    // Who works for it goes with it, also from the archive.
+    const helpers = await services.chatEngine.threadManager.listDescendantThreadIds(projectId, id);
+    const thread = threads.get(id);
+    if (!thread) return;
+    computer.journal.forgetThreads([id, ...helpers]);
     void threads.delete(thread).then(() => {
       if (!threads.get(thread.id)) computer.journal.deleted.push(thread.id);
     });
@@ -177,7 +178,7 @@ export const DEEDS = {
     const losses = await world.ask('scope:worktree:mergePreflight', target, into, mode);
     if (mode !== 'merge-keep') agreeTo(world, scope, losses);
     // Should the app end over it, it goes on after the start.
-    if (mode === 'merge-delete') computer.journal.forgetThreads(threads);
+    if (mode === 'merge-delete') computer.journal.forgetThreads(threads.map(({ id }) => id));
     await world.ask('scope:worktree:confirmMerge', target, into, mode, losses.confirmationId);
   }),
   'gives up a work tree': toWorktree(1, async (world, pick, scope) => {

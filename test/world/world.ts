@@ -210,7 +210,7 @@ export class World {
     if (thread && !computer.disk.isFull) computer.journal.threads.push(thread.id);
     // Neither can a project that is full of what must stay.
     if (thread)
-      workspace.api.invoke('thread:get', projectId, thread.id).catch(() => computer.journal.forgetThreads([thread]));
+      workspace.api.invoke('thread:get', projectId, thread.id).catch(() => computer.journal.forgetThreads([thread.id]));
     return thread;
   }
 
