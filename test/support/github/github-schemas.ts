@@ -16,7 +16,9 @@ export interface Route {
 const description: { routes: Record<string, Route>; schemas: Record<string, SchemaObject> } = JSON.parse(
   readFileSync(join(import.meta.dirname, 'rest-description.json'), 'utf8'),
 );
-const ajv = new Ajv({ strict: false, validateSchema: false, logger: false }).addSchema(
+// Code made for each schema by itself and as it comes is made many times as fast, and each is used only a few times.
+const quick = { inlineRefs: false, code: { optimize: false } };
+const ajv = new Ajv({ strict: false, validateSchema: false, logger: false, ...quick }).addSchema(
   { schemas: description.schemas },
   'github',
 );
