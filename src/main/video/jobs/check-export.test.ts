@@ -30,9 +30,6 @@ afterAll(() => rm(root, { recursive: true }));
 
 it('takes a film that is as declared, and says what is wrong with any other', { timeout: 60_000 }, async () => {
   const check = (file: string, change = {}) => checkVideoExport(root, file, { ...expected, ...change }, signal);
-  await expect(check('sound.mp4', { audio: 'required' })).resolves.toMatchObject({ audio: 'audible', duration: 2 });
-  await expect(check('silent.mp4')).resolves.toMatchObject({ audio: 'silent', peakDb: null });
-  await expect(check('corrupted-tapes.mp4')).resolves.toMatchObject({ duration: 2 });
   const faults: [file: string, change: object, sentence: string][] = [
     ['none.mp4', {}, 'The export produced no file at none.mp4.'],
     ['empty.mp4', {}, 'The export produced no file at empty.mp4.'],
@@ -42,7 +39,13 @@ it('takes a film that is as declared, and says what is wrong with any other', { 
     ['sound.mp4', { audio: 'silent' }, 'The composition declares no sound, but the exported file contains'],
     ['cut.mp4', {}, 'The exported file is not whole: ffmpeg reported'],
   ];
-  for (const [file, change, sentence] of faults) await expect(check(file, change)).rejects.toThrow(sentence);
+  // Side by side, for each starts several programs.
+  await Promise.all([
+    expect(check('sound.mp4', { audio: 'required' })).resolves.toMatchObject({ audio: 'audible', duration: 2 }),
+    expect(check('silent.mp4')).resolves.toMatchObject({ audio: 'silent', peakDb: null }),
+    expect(check('corrupted-tapes.mp4')).resolves.toMatchObject({ duration: 2 }),
+    ...faults.map(([file, change, sentence]) => expect(check(file, change)).rejects.toThrow(sentence)),
+  ]);
   const last = { time: 0, last: true, fps: 10 };
   await captureVideoExportReviewFrame(root, 'silent.mp4', 'last.jpg', last, signal);
   expect((await readFile(join(root, 'last.jpg'))).length).toBeGreaterThan(1_000);
