@@ -299,3 +299,16 @@ test('why a turn failed stands once, beside the ways out', async () => {
   await line.getByRole('button', { name: /^Another (?:account|agent)…$/ }).click();
   await page.getByRole('option').first().waitFor();
 });
+
+test('who has a key and no account for the only agent is led to the one that takes it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  const reason = 'Claude Code sign-in required. Sign in, then retry this message.';
+  await open(page, 'Upgrade Fastify');
+  await page.evaluate((error) => {
+    const catalogs = standIn.world.catalogs.filter(({ harnessId }) => harnessId === 'claude-code');
+    standIn.emit('agent:event', { type: 'providerCatalog.updated', projectId: 'ledger-api', catalogs });
+    standIn.changeThread('fastify', { status: 'failed', lastError: error, settings: { harnessId: 'claude-code' } });
+  }, reason);
+  await page.getByRole('button', { name: 'I have only a key…' }).click();
+  await page.getByRole('dialog', { name: 'Connect a provider' }).waitFor();
+});

@@ -8,6 +8,7 @@ import {
   REFUSED_KEY_MESSAGE,
   UNAVAILABLE_MODEL,
 } from '../../lib/providers/provider-issue.ts';
+import { PI_AGENT_ID } from '../../lib/agents.ts';
 import { CUT_ANSWER } from '../../lib/conversation/cut-answer.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
@@ -271,6 +272,11 @@ function Standstill({
       {(isSignedOut || lacksModel) && !isKeyRefused && harnessId && !isRemoteVantleId(vantleId) && (
         <button type="button" className="plain" onClick={() => void signIn(harnessId)}>
           {signsInHere(harnessId) ? 'Connect the provider' : 'Sign in'}
+        </button>
+      )}
+      {isSignedOut && !isKeyRefused && !hasAgents && harnessId && !signsInHere(harnessId) && (
+        <button type="button" className="quiet" onClick={() => harnesses.connecting.set({ harnessId: PI_AGENT_ID })}>
+          I have only a key…
         </button>
       )}
       {paused && issue && isUsageResetWaitIssue(issue) && <SavedReset thread={thread} />}
