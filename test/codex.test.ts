@@ -129,13 +129,20 @@ test('an agent that the agent started goes on by itself when the user wants it',
     { text: 'Done' },
     { text: 'Done' },
   );
-  await codex.ask(session, 'Share the work');
+  await codex.ask(session, 'Share the work', { userMessageId: 'first' });
   const parts = (await codex.driver.loadMessages(home.project, session)).flatMap((message) => message.parts);
   const [child = ''] = parts.flatMap((part) => (part.type === 'subagent' && part.activity.childSessionId) || []);
   expect(await codex.driver.adoptSubagent(home.project, child)).toBe(true);
   model.script({ text: 'I looked again' });
   expect(await codex.ask(child, 'Look again')).toBe('I looked again');
   expect(model.lastRequest.text).toContain('My colour is blue');
+
+  const kept = [...(await codex.driver.loadMessages(home.project, session))];
+  await codex.ask(session, 'Never mind', { userMessageId: 'second' });
+  const all = [...(await codex.driver.loadMessages(home.project, session))];
+  expect(await codex.driver.trimSessionHistory(home.project, session, kept, all)).toBe(true);
+  await codex.ask(child, 'Look once more');
+  expect(model.lastRequest.text).toMatch(/My colour is blue[^]*Look once more/);
   await codex.driver.deleteSession(home.project, session);
   expect(await codex.driver.holdsSession(home.project, child)).toBe(false);
 });

@@ -119,7 +119,12 @@ export abstract class SessionDriver implements AgentDriver {
   /** For a harness that stays: its next turn reads the transcript of the session anew. */
   protected async unloadSession(_sessionId: string): Promise<void> {}
 
-  protected async deleteNativeTranscript(_projectPath: string, _session: CliSessionRecord): Promise<void> {}
+  /** With its sub-agents, but for those that the session's next record still speaks of. */
+  protected async deleteNativeTranscript(
+    _projectPath: string,
+    _session: CliSessionRecord,
+    _staying?: ReadonlySet<string>,
+  ): Promise<void> {}
 
   /** Begins a conversation with what is kept of the session's, as the harness itself has it. Nothing where that can't be done. */
   protected async copyNativeHistory(_session: CliSessionRecord, _cut: HistoryCut): Promise<NativeCopy | undefined> {
@@ -234,7 +239,7 @@ export abstract class SessionDriver implements AgentDriver {
     Object.assign(session, copy, { messages: session.messages.filter(({ id }) => left.has(id)) });
     delete session.copiedFrom;
     await this.persistSession(session);
-    await this.deleteNativeTranscript(projectPath, former);
+    await this.deleteNativeTranscript(projectPath, former, new Set(subagentSessions(session)));
     return true;
   }
 

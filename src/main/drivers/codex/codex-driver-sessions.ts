@@ -59,7 +59,11 @@ export class CodexDriverSessions {
   }
 
   /** Copies go first, for Codex keeps what one goes back to. Older versions of it delete none. */
-  async deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
+  async deleteNativeTranscript(
+    projectPath: string,
+    session: CliSessionRecord,
+    staying: ReadonlySet<string>,
+  ): Promise<void> {
     const { id, nativeSessionId, copiedFrom = [] } = session;
     if (nativeSessionId === undefined) return;
     const { runtime } = this.#driver.units;
@@ -74,7 +78,9 @@ export class CodexDriverSessions {
           .catch((error: unknown) => this.#base.log.dev('A program of a deleted session could not be ended:', error));
       const host = writer ?? (await runtime.ensureAppServerHost(root));
       for (const threadId of [...subagentSessions(session), nativeSessionId, ...copiedFrom.toReversed()]) {
+        // Codex also lets go of the agents that stay, as their conversation has started them.
         host.threads.delete(threadId);
+        if (staying.has(threadId)) continue;
         await runtime
           .appServerRequest(host, 'thread/delete', { threadId })
           .catch((error: unknown) => this.#base.log.dev('Codex keeps a deleted conversation:', { threadId }, error));

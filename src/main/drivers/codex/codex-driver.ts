@@ -427,8 +427,12 @@ export class CodexDriver extends PersistentCliDriver {
     return record && !this.hasActiveTurn(session.id) ? copyCodexHistory(record, session, cut) : undefined;
   }
 
-  protected override deleteNativeTranscript(projectPath: string, session: CliSessionRecord): Promise<void> {
-    return this.units.sessions.deleteNativeTranscript(projectPath, session);
+  protected override deleteNativeTranscript(
+    projectPath: string,
+    session: CliSessionRecord,
+    staying: ReadonlySet<string> = new Set(),
+  ): Promise<void> {
+    return this.units.sessions.deleteNativeTranscript(projectPath, session, staying);
   }
 
   override deleteSession(projectPath: string, sessionId: string): Promise<void> {
