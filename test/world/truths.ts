@@ -69,11 +69,12 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     }
   },
 
-  *'work goes on exactly while somebody is at it'(world) {
-    const { threads } = world;
-    for (const thread of threads) {
+  async *'work goes on exactly while somebody is at it'(world) {
+    // A window that was loaded again lists the workers of a lead once somebody looks at them.
+    const all = await world.ask('thread:list', world.projectId);
+    for (const thread of world.threads) {
       if (isUnderWay(thread.status)) continue;
-      const helper = threads.find((each) => each.coordinatorThreadId === thread.id && !isWorkDone(each));
+      const helper = all.find((each) => each.coordinatorThreadId === thread.id && !isWorkDone(each));
       if (thread.waitsFor === 'words') yield `no words come for ${nameOf(thread)}`;
       if (thread.waitsFor === 'agents' && !helper) yield `${nameOf(thread)} waits for nobody`;
       if (thread.status === 'completed' && helper && !thread.waitsFor)
