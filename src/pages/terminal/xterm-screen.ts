@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
-import { Terminal, type IBufferLine, type ILink } from '@xterm/xterm';
+import { Terminal, type ILink } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
+import { addressAlone } from '../../lib/browser/address-alone.ts';
 import { keyOf } from '../../lib/key-chords.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
@@ -127,22 +128,26 @@ function linksOf(terminal: Terminal, line: number, opens: (address: string) => b
   const buffer = terminal.buffer.active;
   let first = line - 1;
   while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1;
-  const lines: IBufferLine[] = [];
+  let text = '';
+  const places: { x: number; y: number }[] = [];
   for (let at = first; at < buffer.length; at += 1) {
     const next = buffer.getLine(at);
     if (!next || (at > first && !next.isWrapped)) break;
-    lines.push(next);
+    for (let x = 0; x < terminal.cols; x += 1) {
+      const cell = next.getCell(x);
+      // The second half of a wide letter.
+      if (cell?.getWidth() === 0) continue;
+      const letter = cell?.getChars() || ' ';
+      text += letter;
+      for (let unit = 0; unit < letter.length; unit += 1) places.push({ x: x + 1, y: at + 1 });
+    }
   }
-  const text = lines.map((each) => each.translateToString(false, 0, terminal.cols)).join('');
-  const placeOf = (offset: number) => ({
-    x: (offset % terminal.cols) + 1,
-    y: first + Math.floor(offset / terminal.cols) + 1,
-  });
-  return [...text.matchAll(ADDRESS)].map(({ 0: address, index }) => ({
-    text: address,
-    range: { start: placeOf(index), end: placeOf(index + address.length - 1) },
-    activate: () => {
+  return [...text.matchAll(ADDRESS)].flatMap(({ 0: found, index }) => {
+    const address = addressAlone(found);
+    const [start, end] = [places[index], places[index + address.length - 1]];
+    const activate = () => {
       if (!opens(address)) window.open(address, '_blank', 'noreferrer');
-    },
-  }));
+    };
+    return start && end ? [{ text: address, range: { start, end }, activate }] : [];
+  });
 }

@@ -1,15 +1,9 @@
 import { Tokenizer, type TokenizerObject } from 'marked';
+import { addressAlone, TOUCHING_LETTER } from '../../../lib/browser/address-alone.ts';
 
-/** Its words stand without spaces, or take endings that touch what is before them. */
-const LETTER = String.raw`[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Thai}]&&\p{L}`;
 const SIGN = String.raw`[\p{P}\p{S}]`;
 const BOLD = /^\*\*(?![\s*])(?:\\.|[^\\*])+(?<!\s)\*\*(?!\*)/u;
-const SIGN_AT_AN_EDGE = new RegExp(String.raw`^[${LETTER}]\*\*${SIGN}|${SIGN}\*\*[${LETTER}]$`, 'v');
-/** Signs that end a sentence or a quotation, and words that follow the letters of an address at once. */
-const BEHIND_ADDRESS = new RegExp(
-  String.raw`[、。，；：！？「」『』（）【】《》〈〉“”«»،؛؟]|(?<=[a-z\d])[${LETTER}]|(?<=\/)\p{sc=Hira}`,
-  'iv',
-);
+const SIGN_AT_AN_EDGE = new RegExp(String.raw`^[${TOUCHING_LETTER}]\*\*${SIGN}|${SIGN}\*\*[${TOUCHING_LETTER}]$`, 'v');
 
 /** Markdown knows bold words and addresses by the spaces around them, which many scripts don't write. */
 export const EVERY_SCRIPT: TokenizerObject = {
@@ -22,7 +16,7 @@ export const EVERY_SCRIPT: TokenizerObject = {
   },
   url(text) {
     const [address = ''] = /^\S*/.exec(text) ?? [];
-    const end = address.search(BEHIND_ADDRESS);
-    return end > 0 ? Tokenizer.prototype.url.call(this, text.slice(0, end)) : false;
+    const alone = addressAlone(address);
+    return alone !== address && Tokenizer.prototype.url.call(this, alone);
   },
 };
