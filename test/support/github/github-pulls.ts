@@ -78,7 +78,12 @@ export class GitHubPulls {
   }
 
   #shaOf(branch: string): string {
-    return this.#origin.git('for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`);
+    try {
+      // Each request asks for several, and git would start a program for each.
+      return this.#origin.read(`refs/heads/${branch}`).trimEnd();
+    } catch {
+      return this.#origin.git('for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`);
+    }
   }
 
   /** Takes in what was pushed meanwhile. */
