@@ -66,8 +66,22 @@ test('what a project has forbidden stays forbidden until the user lets it go, wh
   expect(await state()).toEqual([['Bash(git push)', 'WebFetch'], []]);
   await forbid('WebFetch');
   expect(await state()).toEqual([['WebFetch', 'Bash(git push)'], ['Bash(git push)']]);
-  await programs.letGo('claude-code', root, await programs.withdrawn('claude-code', root));
+  const letGo = async (isForGood: boolean) =>
+    programs.letGo('claude-code', root, await programs.withdrawn('claude-code', root), isForGood);
+  await letGo(false);
   expect(await state()).toEqual([['WebFetch'], []]);
+
+  // Another branch forbids less, which the user has allowed for good.
+  await forbid('WebFetch', 'Bash(git push)');
+  await state();
+  await forbid('WebFetch');
+  await letGo(true);
+  await forbid('Bash(git push)', 'WebFetch');
+  await state();
+  await forbid('WebFetch');
+  expect(await state()).toEqual([['WebFetch'], []]);
+  await forbid();
+  expect((await state())[1]).toEqual(['Bash(git push)', 'WebFetch']);
   await forbid();
   await programs.forgetProject(root);
   expect(await state()).toEqual([[], []]);

@@ -80,14 +80,15 @@ export class ProjectPrograms {
   async forbidden(harnessId: string, folder: string, now = forbiddenBy(harnessId, folder)): Promise<string[]> {
     const [rules, allowed] = await Promise.all([now, this.#allowed.read()]);
     const key = keyOf(harnessId, folder);
-    const all = (before: Record<string, unknown>) => [...new Set([...rules, ...textsIn(forbiddenIn(before)[key])])];
-    if (rules.every((rule) => textsIn(forbiddenIn(allowed)[key]).includes(rule))) return all(allowed);
-    return all(
-      await this.#allowed.update((before) => ({
-        ...before,
-        [FORBIDDEN]: { ...forbiddenIn(before), [key]: all(before) },
-      })),
-    );
+    const all = (known: Record<string, unknown>) => [...new Set([...rules, ...textsIn(forbiddenIn(known)[key])])];
+    const isNoted = rules.every((rule) => textsIn(forbiddenIn(allowed)[key]).includes(rule));
+    const noted = isNoted
+      ? allowed
+      : await this.#allowed.update((before) => ({
+          ...before,
+          [FORBIDDEN]: { ...forbiddenIn(before), [key]: all(before) },
+        }));
+    return textsIn(forbiddenIn(noted)[enoughKey(key)]).includes(asOne(rules)) ? rules : all(noted);
   }
 
   /** Those that stand in its files no more. */
@@ -97,13 +98,21 @@ export class ProjectPrograms {
     return gone.map((forbade) => ({ file: '.', command: `Forbid no more: ${forbade}`, forbade }));
   }
 
-  async letGo(harnessId: string, folder: string, programs: readonly ProjectProgram[]): Promise<void> {
+  /** For good, these do not hold wherever the files forbid just what they do now, as on a branch that is checked out again. */
+  async letGo(
+    harnessId: string,
+    folder: string,
+    programs: readonly ProjectProgram[],
+    isForGood: boolean,
+  ): Promise<void> {
     const gone = programs.flatMap(({ forbade }) => forbade ?? []);
     if (gone.length === 0) return;
     const key = keyOf(harnessId, folder);
     await this.#allowed.update((before) => {
-      const kept = textsIn(forbiddenIn(before)[key]).filter((rule) => !gone.includes(rule));
-      return { ...before, [FORBIDDEN]: { ...forbiddenIn(before), [key]: kept } };
+      const known = forbiddenIn(before);
+      const kept = textsIn(known[key]).filter((rule) => !gone.includes(rule));
+      const enough = [...textsIn(known[enoughKey(key)]), ...(isForGood ? [asOne(kept)] : [])].slice(-MOST_ALLOWED);
+      return { ...before, [FORBIDDEN]: { ...known, [key]: kept, [enoughKey(key)]: enough } };
     });
   }
 
@@ -196,6 +205,9 @@ const folderIn = (key: string): string => key.slice(key.indexOf(':') + 1);
 /** Earlier versions of the app kept a single one. */
 const listOf = (value: unknown = []): unknown[] => (Array.isArray(value) ? value : [value]);
 const checkoutsIn = (allowed: Record<string, unknown>) => recordOf(allowed, CHECKOUTS) ?? {};
+/** Where the sets of rules stand with which the user is content. */
+const enoughKey = (key: string): string => `enough ${key}`;
+const asOne = (rules: readonly string[]): string => JSON.stringify([...new Set(rules)].toSorted());
 const forbiddenIn = (allowed: Record<string, unknown>) => recordOf(allowed, FORBIDDEN) ?? {};
 
 function projectOf(allowed: Record<string, unknown>, path: string): string {

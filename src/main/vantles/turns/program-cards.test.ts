@@ -22,7 +22,7 @@ test('what a project on a Vantle would start is asked about, until these very fi
   let settingsThere = Buffer.from('{ "permissions": { "deny": ["Read(/keys/**)"] } }');
   const workspace = async (_vantleId: string, { operation, path }: { operation: string; path?: string }) => {
     if (operation === 'programs') return { ...found };
-    if (path !== '.claude/settings.json') throw new Error('ENOENT: no such file or directory');
+    if (path !== '.claude/settings.json') throw new Error('A symbolic link leaves the workspace.');
     return { data: settingsThere.toString('base64'), size: settingsThere.length };
   };
   const service = { workspace } as unknown as VantleService;

@@ -1,4 +1,5 @@
 import { DEFAULT_AGENT_ID } from '../../../lib/agents.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
@@ -16,8 +17,11 @@ import {
 } from '../../chat/chat-engine/cards/project-programs-card.ts';
 import { forbiddenBy, unallowedPrograms } from '../../drivers/project-program-files.ts';
 import { ProjectPrograms } from '../../drivers/project-programs.ts';
-import { isMissingThere, readFileThere } from '../client/files-there.ts';
+import { readFileThere } from '../client/files-there.ts';
 import type { VantleService } from '../client/vantle-service.ts';
+
+/** What a machine says of a file that is missing, or that it does not read, such as a link out of the project. */
+const UNREADABLE = /\bE(?:ACCES|ISDIR|LOOP|NOENT|NOTDIR|PERM)\b|symbolic link/;
 
 type ProjectFilesUse = Pick<TurnElsewhere, 'loadsProject' | 'forbidden'>;
 
@@ -81,7 +85,7 @@ export class ProgramCards {
     const policy = policySummary(request, { risk: 'high', reason, scope: { projectRoot: root, paths: [] } });
     const reply = await this.#ask(thread, { ...request, policy }, signal);
     signal.throwIfAborted();
-    if (reply !== 'reject') await allowed.letGo(harnessId, there, withdrawn);
+    if (reply !== 'reject') await allowed.letGo(harnessId, there, withdrawn, reply === 'always');
     if (mayLoad) return use(true);
     if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
     // Another agent may have changed the files while the card was open.
@@ -92,7 +96,7 @@ export class ProgramCards {
 
   #read(vantleId: string, root: string, path: string): Promise<string> {
     return readFileThere(this.#service, vantleId, root, path).then(String, (error: unknown) => {
-      if (!isMissingThere(error)) throw error;
+      if (!UNREADABLE.test(errorText(error))) throw error;
       return '';
     });
   }

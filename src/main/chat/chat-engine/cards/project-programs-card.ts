@@ -54,7 +54,7 @@ export async function askForProjectPrograms(
       reply,
       forbidden: reply === 'reject' ? withdrawn.flatMap(({ forbade }) => forbade ?? []) : [],
     });
-  if (reply !== 'reject') await projectPrograms.letGo(harnessId, projectPath, withdrawn);
+  if (reply !== 'reject') await projectPrograms.letGo(harnessId, projectPath, withdrawn, reply === 'always');
   if (reply === 'always' && found) await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
   if (reply === 'always' && ofGit.length > 0) await projectPrograms.allowAlways('project', projectPath, 'all');
   await projectPrograms.letGitRun(projectPath, ofGit, reply !== 'reject');
