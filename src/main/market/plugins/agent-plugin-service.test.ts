@@ -130,8 +130,14 @@ test('a plugin brings its skills and servers, keeps the user’s choices in an u
     { id: local?.id, enabled: false, credentials: given },
     { name: 'remote', credentials: [] },
   ]);
+
+  // As an earlier version of the app noted it.
+  const { installedHashes: _hashes, kept: _kept, ...noted } = second;
+  await it.storage.write('plugins/installed.json', { plugins: [noted] });
+  const third = await service.update(id);
+  expect(third.kept).toEqual([]);
   await service.uninstall(id);
-  expect([await it.installed(), existsSync(second.installPath)]).toEqual([[own], false]);
+  expect([await it.installed(), existsSync(third.installPath)]).toEqual([[own], false]);
 });
 
 test.each<[unknown, string | undefined]>([

@@ -195,11 +195,15 @@ export class AgentPluginService {
   }
 
   /** Puts aside what the person changed in an installed plugin, before another version takes its place. */
-  async #keepChanged({ utilityIds, installedHashes }: InstalledPlugin): Promise<string[]> {
+  async #keepChanged({ utilityIds, installedHashes, updatedAt }: InstalledPlugin): Promise<string[]> {
     const kept: string[] = [];
     for (const utility of await this.#services.registry.list()) {
       const { id, name, kind, config } = utility;
-      if (!utilityIds.includes(id) || managedHash(utility) === installedHashes?.[id]) continue;
+      // Earlier versions of the app kept no hashes.
+      const isAsItCame = installedHashes
+        ? managedHash(utility) === installedHashes[id]
+        : utility.updatedAt <= updatedAt;
+      if (!utilityIds.includes(id) || isAsItCame) continue;
       const text =
         kind === 'skill'
           ? { text: config.instructions }
