@@ -122,14 +122,16 @@ export class OwnedPaths {
 
   /** The operand of a removal lies where only the session's own work is. */
   isConfinedRemoval(folder: string | undefined, operand: string): boolean {
+    // All that a folder holds is as safe as the folder.
+    const target = operand.replace(/(?<=[\\/])\*$/, '.');
     // All names with one ending are as safe as that ending.
-    if (folder === undefined || !isReadableTarget(operand.replace(/(?<=^|[\\/])\*(?=\.[\w.-]+$)/, '_'))) return false;
-    const resolved = this.follow(folder, operand);
+    if (folder === undefined || !isReadableTarget(target.replace(/(?<=^|[\\/])\*(?=\.[\w.-]+$)/, '_'))) return false;
+    const resolved = this.follow(folder, target);
     // A name means the link itself; a separator or dots at the end mean what it leads to.
     return (
       resolved !== undefined &&
       this.isConfinedDeletionTarget(resolved) &&
-      !(/(?:^|[\\/])\.{0,2}$/.test(operand) && this.files.isLink(resolved))
+      !(/(?:^|[\\/])\.{0,2}$/.test(target) && this.files.isLink(resolved))
     );
   }
 

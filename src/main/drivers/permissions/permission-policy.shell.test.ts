@@ -58,6 +58,7 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'cd build && git clean -fdx',
     'rm -rf build | tail -3',
     'rm -rf build; mkdir -p build/new',
+    'rm -rf build/*',
   ])('%s', (command) => {
     expect(judge(command)).toBe(OWN);
     expect(reachesOutside(command)).toBe(false);
@@ -92,6 +93,7 @@ describe.skipIf(process.platform === 'win32')("what the policy calls the session
     'rm -rf build -- ../outside/sub',
     // Links.
     'rm -rf link/',
+    'rm -rf link/*',
     'rm -rf link/sub',
     'cd link && rm -rf sub',
     'cd link && find . -name keep -delete',
