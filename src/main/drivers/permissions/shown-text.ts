@@ -16,7 +16,7 @@ const MESSAGE =
   /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n[^]*?\n\s*\2\s*\)/g;
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
-  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
+  /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|-[btn]|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
 
 /** They do nothing else once they are asked for help, wherever that word stands. */
 const HELP =
