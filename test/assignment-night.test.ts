@@ -71,7 +71,7 @@ test.each(['their own work trees', 'one folder'])(
         .join('');
     /** As long as tasks are being done, nobody is stuck, however slow the machine is. */
     const reach = async (wanted: string) => {
-      for (let before = done(); ![...wanted].every((id) => before.includes(id)); before = done())
+      for (let before = done(); !wanted.split('').every((id) => before.includes(id)); before = done())
         await waitFor(() => (done() === before ? undefined : true), 120_000).catch(() => {
           const statuses = plan().content.tasks.map(({ id, status }) => `${id} ${status}`);
           throw new Error(`Nothing more is done on the way to ${wanted}: ${statuses.join(', ')}`);
