@@ -33,7 +33,7 @@ test('only what is known is told of an agent whose Vantle is out of reach', asyn
     'Attic is out of reach. The agent goes on there.',
     'Attic is out of reach. The agent was last heard of a minute ago.',
     'Attic is out of reach. The agent was last heard of 3 minutes ago.',
-    'Attic is out of reach. It takes your answer once it is back.',
+    'Attic is out of reach. It can take your answer once it is back.',
     'Connecting to Attic…',
     'Attic is out of reach. Nothing was heard of the agent since the app started.',
     undefined,

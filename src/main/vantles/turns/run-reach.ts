@@ -75,7 +75,7 @@ export class RunReach {
     if (this.#heardAt === undefined)
       return this.#show(`${name} is out of reach. Nothing was heard of the agent since the app started.`);
     if (this.#parts.waitsForUser?.() && !serviceNotRunning(reason))
-      return this.#show(`${name} is out of reach. It takes your answer once it is back.`);
+      return this.#show(`${name} is out of reach. It can take your answer once it is back.`);
     const minutes = Math.floor((Date.now() - this.#heardAt) / MINUTE_MS);
     if (minutes === 0 && !serviceNotRunning(reason)) {
       const work = asksHere() ? 'It goes on until it has to ask this computer.' : 'The agent goes on there.';
