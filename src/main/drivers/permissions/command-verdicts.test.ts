@@ -450,6 +450,10 @@ describe('at Auto Review, the user is asked before', () => {
     'tmp=$(mktemp -d); rm -rf "$tmp" src',
     'tmp=$(mktemp -d); ls | xargs rm -rf "$tmp"',
     'TMPDIR=$(mktemp -d) npm test; rm -rf "$TMPDIR"',
+    'false && TMPDIR=$(mktemp -d); rm -rf "$TMPDIR"',
+    'HOME=$(mktemp -d); rm -rf "$HOME"',
+    'date > /tmp/new-verdict.txt; rm -rf /tmp/new-verdict.txt src',
+    'date > /tmp/..; rm -rf /tmp/..',
     'docker run -v data:/d alpine rm -rf /d --help',
     // What a pattern stands for.
     `sed -i s/a/b/ ${APP}/*.json`,
@@ -888,6 +892,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'python -m pytest -q tests/ -k "delete_account or purge or drop_table"',
     'npx playwright test --grep "delete account (admin)"',
     'f=$(mktemp); curl -s https://example.test/a.json > "$f"; jq . "$f"; rm -f "$f"',
+    'TMPDIR=$(mktemp -d); npm test; rm -rf "$TMPDIR"',
+    "cat > /tmp/new-verdict.py <<'E'\nprint(1)\nE\npython3 /tmp/new-verdict.py; rm /tmp/new-verdict.py",
     'kubectl delete --help | head -40; terraform destroy -help',
     'gh pr create --title "Keep volumes on docker compose down -v" --body "Before, \\`docker system prune --volumes\\` ran."',
   ])('%s', (command) => {

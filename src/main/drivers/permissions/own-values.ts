@@ -7,25 +7,35 @@ const MAX_ROUNDS = 3;
 /** Values that hold each other could fill the memory. */
 const MAX_GROWTH = 100_000;
 
-/** A new folder or file of the command's own. No program has set a variable in small letters. */
+/**
+ * A new folder or file of the command's own. No program has set a variable in small letters; one in capitals may keep its
+ * old value unless this is the first step.
+ */
 const MADE =
-  /(?:^|[;&\n]\s{0,9})([a-z_]\w{0,63})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
+  /(?:^\s{0,9}(?=(?:[A-Z]|(?:[A-Z]{1,20}_)?TE?MP_?(?:DIR|FILE)?)=)|(?:^|[;&\n]\s{0,9})(?=[a-z_]))(\w{1,64})="?\$\(mktemp(?:\s{1,9}(?:-[dq]{1,2}|-t\s{1,9}[\w.-]{1,64}|[\w./-]{0,100}X))*\)"?(?=\s{0,9}(?:;|&&|\n))/g;
+const WRITTEN = />\s?(\/tmp\/[\w.-]{1,100})(?=[\s;&|)]|$)/g;
 /** Then more lies there than the command has made, or the variable may mean something else. */
 const MAY_HOLD_MORE = /\b(?:mv|mount|eval|source|read|remove-\w+-?files)\b|(?:^|[;&|\n])\s{0,9}\.\s/;
 
 /** A command without the steps that only remove what it has made for itself, as in `tmp=$(mktemp -d); …; rm -rf "$tmp"`. */
-export function withoutOwnRemovals(command: string): string {
-  if (!command.includes('mktemp') || MAY_HOLD_MORE.test(command)) return command;
-  let rest = command;
-  for (const [, name = ''] of command.matchAll(MADE)) {
-    const settings = new RegExp(String.raw`(?<![$\w/.-]|\$\{)${name}(?![\w/.-])|\$\{${name}(?!\})`, 'g');
-    const removal = new RegExp(
-      String.raw`(?<=(?:^|[;&|({\n'"]|\b(?:then|do|else)\s)\s{0,9})rm(?:\s{1,9}-[rfv]{1,3}){0,3}\s{1,9}(["']?)\$(?:${name}|\{${name}\})\1(?=["'](?:\s|$)|\s{0,9}(?:$|[;&|)\n]))`,
-      'g',
-    );
-    if (command.match(settings)?.length === 1) rest = rest.replace(removal, 'true');
-  }
-  return rest;
+export function withoutOwnRemovals(command: string, isThere: (path: string) => boolean): string {
+  if (!/mktemp|\/tmp\//.test(command) || MAY_HOLD_MORE.test(command)) return command;
+  const made = Array.from(command.matchAll(MADE), ([, name = '']) => name)
+    .filter((name) => {
+      const settings = new RegExp(String.raw`(?<![$\w/.-]|\$\{)${name}(?![\w/.-])|\$\{${name}(?!\})`, 'g');
+      return command.match(settings)?.length === 1;
+    })
+    .map((name) => String.raw`\$(?:${name}|\{${name}\})`);
+  const written = Array.from(command.matchAll(WRITTEN), ([, path = '']) => path)
+    .filter((path) => !isThere(path))
+    .map((path) => path.replaceAll('.', String.raw`\.`));
+  const own = [...new Set([...made, ...written])].join('|');
+  if (own === '') return command;
+  const removal = new RegExp(
+    String.raw`(?<=(?:^|[;&|({\n'"]|\b(?:then|do|else)\s)\s{0,9})rm(?:\s{1,9}-[rfv]{1,3}){0,3}(?:\s{1,9}(["']?)(?:${own})\1)(?=["'](?:\s|$)|\s{0,9}(?:$|[;&|)\n]))`,
+    'g',
+  );
+  return command.replace(removal, 'true');
 }
 
 /** A text of commands with the values that it gives its own variables, as a shell would read it. */

@@ -159,7 +159,9 @@ export class PermissionPolicy {
   private evaluateAutoReview(asked: ReadRequest): PermissionDecision {
     const written = {
       ...asked,
-      commands: asked.commands.map((command) => withoutOwnRemovals(withoutHarmless(command))),
+      commands: asked.commands.map((command) =>
+        withoutOwnRemovals(withoutHarmless(command), (path) => this.files.realPath(path) !== undefined),
+      ),
     };
     const request = { ...written, commands: written.commands.map(withoutLongTexts) };
     const { permission, paths, commands, risk, scope, unclassifiedTool } = request;
