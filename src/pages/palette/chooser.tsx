@@ -50,12 +50,14 @@ export function Chooser({
   does = 'goes there',
   onClose,
 }: Props) {
-  const [at, setAt] = useState<number | null>(null);
+  const [picked, setPicked] = useState<string | null>(null);
   const [reached, setReached] = useState(DRAWN_AT_ONCE);
   const list = useRef<HTMLUListElement>(null);
   const { composer } = useWorkspace();
   const cameFrom = useRef(document.activeElement);
-  const chosen = at === null ? hits.findIndex(({ byHand }) => !byHand) : Math.min(at, hits.length - 1);
+  // More may join above it while somebody reaches for Enter.
+  const at = hits.findIndex(({ id }) => id === picked);
+  const chosen = at < 0 ? hits.findIndex(({ byHand }) => !byHand) : at;
 
   const drawn = hits.slice(0, Math.max(reached, chosen + 1));
   const onScroll = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: UIEvent) => {
@@ -91,7 +93,7 @@ export function Chooser({
     if (event.key === 'Enter') run(hits[chosen]);
     else if (event.key === 'Escape') onClose();
     else if (event.key === 'Tab') event.preventDefault();
-    else if (next !== undefined && hits.length) setAt(next);
+    else if (next !== undefined && hits.length) setPicked(hits[next]?.id ?? null);
     else return;
     event.preventDefault();
   };
@@ -112,7 +114,7 @@ export function Chooser({
             value={query}
             onChange={(event) => {
               onQuery(event.target.value);
-              setAt(null);
+              setPicked(null);
             }}
             onKeyDown={onKeyDown}
             placeholder={placeholder}
