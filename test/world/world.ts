@@ -69,8 +69,10 @@ export class World {
 
   constructor() {
     const root = join(this.folder, 'config');
-    this.#shell = new FakeShell({ paths: { app: process.cwd(), profile: join(root, 'profile'), pages: PAGES } });
-    mkdirSync(root, { recursive: true });
+    // One beside another app has its own.
+    const profile = join(root, computer.profile === 0 ? 'electron' : `electron-instances/slot-${computer.profile}`);
+    this.#shell = new FakeShell({ paths: { app: process.cwd(), profile, pages: PAGES } });
+    mkdirSync(profile, { recursive: true });
     const { ipc, app, windows } = this.#shell;
     this.#features = new FeatureHost(ipc);
     this.#boot = new PostPaintBoot({ state: this.#state, windows });
