@@ -3,6 +3,7 @@ import { hasEndedWell, isThreadBusyStatus, isUnderWay, type ThreadStatus } from 
 import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
 import { turnModelOf } from '../../lib/workspace/turn-model.ts';
 import type { Thread, ThreadSettings, WorkLeft } from '../../lib/types/thread.ts';
+import { maskFailure } from '../base/secret-masks.ts';
 import { mayPass } from '../database/sqlite-errors.ts';
 import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import type { ThreadRows } from './thread-rows.ts';
@@ -71,7 +72,7 @@ export class ThreadStatusService {
         const now = Date.now();
         return {
           ...this.#withStop(stored),
-          ...errorFields(status, options, now),
+          ...errorFields(threadId, status, options, now),
           ...((status === 'completed' || status === 'failed') && { lastOutcome: status }),
           status,
           read: options.read ?? stored.read,
@@ -138,7 +139,10 @@ export class ThreadStatusService {
       const now = Date.now();
       const isAtRest = isDone || waitsFor === 'user';
       const news = isAtRest && worksOn(stored) && { read, lastActivity: now, statusAt: now };
-      const end = failure && { status: 'interrupted' as const, ...errorFields('interrupted', { error: failure }, now) };
+      const end = failure && {
+        status: 'interrupted' as const,
+        ...errorFields(threadId, 'interrupted', { error: failure }, now),
+      };
       return { ...stored, waitsFor, ...news, ...end, updatedAt: now };
     });
     return isDone ? thread : undefined;
@@ -166,11 +170,12 @@ export class ThreadStatusService {
  * neither does a good end: what stands beside it was left undone.
  */
 function errorFields(
+  threadId: string,
   status: ThreadStatus,
   { error, errorDetail }: SetStatusOptions,
   now: number,
 ): Pick<Thread, 'lastError' | 'lastErrorAt'> | undefined {
-  const parts = [error?.trim(), errorDetail?.trim()].filter(Boolean);
+  const parts = [error, errorDetail].flatMap((text) => (text?.trim() ? maskFailure(threadId, text.trim()) : []));
   if (parts.length > 0) return { lastError: [...new Set(parts)].join('\n'), lastErrorAt: now };
   if (status === 'completed') return { lastError: undefined, lastErrorAt: undefined };
   return status === 'failed' ? { lastError: undefined, lastErrorAt: now } : undefined;

@@ -86,12 +86,9 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
 
-test('what a turn used there is on the books', async () => {
-  await using running = await testEngine([]);
-  const { engine } = running;
-  await running.createThread('thread');
-  const recordReplacingEvent = vi.fn();
-  engine.state.usageRepo = { recordEvent: () => {}, recordReplacingEvent };
+/** A turn of Claude Code that has said this there, and ended. */
+async function endedTurn({ engine, createThread }: Awaited<ReturnType<typeof testEngine>>, records: object[]) {
+  await createThread('thread');
   const place = { projectId: TEST_PROJECT, threadId: 'thread' };
   const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
   const settings = { harnessId: 'claude-code', providerId: 'anthropic' };
@@ -104,12 +101,11 @@ test('what a turn used there is on the books', async () => {
     askedAt: 1,
     createdAt: 1,
   });
-  const message = { id: 'a', role: 'assistant', model: 'm', content: [{ type: 'text', text: 'It is mended.' }] };
-  const modelUsage = { m: { inputTokens: 1_000, outputTokens: 500, costUSD: 1.23 } };
-  const events = [
-    { type: 'assistant', session_id: 's', message },
-    { type: 'result', subtype: 'success', session_id: 's', result: 'It is mended.', modelUsage },
-  ].map((record, index) => ({ sequence: index + 1, stream: 'stdout', text: `${JSON.stringify(record)}\n` }));
+  const events = records.map((record, index) => ({
+    sequence: index + 1,
+    stream: 'stdout',
+    text: `${JSON.stringify(record)}\n`,
+  }));
   const service = {
     events: async (_vantleId: string, _id: string, after: number) => ({
       run: { id: 'run', status: 'completed' },
@@ -120,10 +116,35 @@ test('what a turn used there is on the books', async () => {
   };
   const chat = new VantleChat({ engine, service } as unknown as VantleChatParts);
   await chat.restore({ projectId: TEST_PROJECT, id: 'thread' });
+}
+
+test('what a turn used there is on the books', async () => {
+  await using running = await testEngine([]);
+  const recordReplacingEvent = vi.fn();
+  running.engine.state.usageRepo = { recordEvent: () => {}, recordReplacingEvent };
+  const message = { id: 'a', role: 'assistant', model: 'm', content: [{ type: 'text', text: 'It is mended.' }] };
+  const modelUsage = { m: { inputTokens: 1_000, outputTokens: 500, costUSD: 1.23 } };
+  await endedTurn(running, [
+    { type: 'assistant', session_id: 's', message },
+    { type: 'result', subtype: 'success', session_id: 's', result: 'It is mended.', modelUsage },
+  ]);
   await vi.waitFor(() => expect(recordReplacingEvent).toHaveBeenCalledOnce(), 5_000);
   expect(recordReplacingEvent).toHaveBeenCalledWith(
     expect.objectContaining({ threadId: 'thread', parentTurnId: 'run', harnessId: 'claude-code', costUsd: 1.23 }),
   );
+});
+
+test('a key that a provider repeats to an agent there is neither told nor kept', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const told = vi.spyOn(engine.units.turns, 'handleDriverEvent');
+  const key = 'sk-corp-4711471147114711';
+  const result = `API Error: 400 {"message":"No such key","param":"${key}"}`;
+  await endedTurn(running, [{ type: 'result', subtype: 'success', is_error: true, session_id: 's', result }]);
+  const failure = () => engine.threadManager.findThread('thread')?.lastError;
+  await vi.waitFor(() => expect(failure()).toContain('No such key'), 5_000);
+  await vi.waitFor(() => expect(JSON.stringify(told.mock.calls)).toContain('session.error'), 5_000);
+  expect(JSON.stringify([failure(), told.mock.calls])).not.toContain(key);
 });
 
 test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {

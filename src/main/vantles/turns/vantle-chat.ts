@@ -8,7 +8,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
-import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
+import type { AgentEvent, PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionReply } from '../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -20,6 +20,7 @@ import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
 import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
+import { maskFailures } from '../../chat/chat-engine/events/masked-events.ts';
 import { tellLeftOut } from '../../chat/chat-engine/messages/left-out.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
 import { restOptions, tellOfRest } from '../../chat/chat-engine/turns/work-end.ts';
@@ -308,8 +309,7 @@ export class VantleChat {
     const { engine, service } = this.#parts;
     const { projectId, threadId, root, session, createdAt, settings } = binding;
     const { harnessId = DEFAULT_AGENT_ID } = settings;
-    const publish = (event: Parameters<typeof engine.units.turns.handleDriverEvent>[1]): void =>
-      engine.units.turns.handleDriverEvent(harnessId, event);
+    const publish = (event: AgentEvent): void => this.#tell(binding, event);
     const record: SessionRecord = {
       sessionId: session.id,
       projectId,
@@ -340,8 +340,7 @@ export class VantleChat {
   /** The thread comes to rest as after any other turn. */
   async #settle({ binding, messages }: FollowedTurn, outcome: TurnOutcome, failure?: TurnFailure): Promise<void> {
     const { engine } = this.#parts;
-    const { projectId, threadId, settings, session } = binding;
-    const harnessId = settings.harnessId ?? DEFAULT_AGENT_ID;
+    const { projectId, threadId, session } = binding;
     const thread = await engine.threadManager.getThread(projectId, threadId);
     recordSettledTurn(engine, { sessionId: session.id, threadId }, thread, binding.runId, messages, failure?.error);
     const answer = messages.findLast(({ role }) => role === 'assistant');
@@ -366,7 +365,7 @@ export class VantleChat {
     const { id: sessionId } = session;
     if (failure) {
       const { error, errorDetail: rawError, issue } = failure;
-      engine.units.turns.handleDriverEvent(harnessId, {
+      this.#tell(binding, {
         type: 'session.error',
         sessionId,
         error,
@@ -374,8 +373,13 @@ export class VantleChat {
         ...(issue && { issue }),
       });
     }
-    engine.units.turns.handleDriverEvent(harnessId, { type: 'session.idle', sessionId });
-    engine.units.turns.handleDriverEvent(harnessId, { type: 'session.status', sessionId, status: { state: 'idle' } });
+    this.#tell(binding, { type: 'session.idle', sessionId });
+    this.#tell(binding, { type: 'session.status', sessionId, status: { state: 'idle' } });
+  }
+
+  #tell({ threadId, settings }: VantleTurnBinding, event: AgentEvent): void {
+    const { turns } = this.#parts.engine.units;
+    turns.handleDriverEvent(settings.harnessId ?? DEFAULT_AGENT_ID, maskFailures(threadId, event));
   }
 
   /** Takes in the rest of a turn whose run has ended. */

@@ -54,7 +54,7 @@ export function maskingListener(
 }
 
 /** What an agent tells of its failures, which goes on into the window, the database and notices. */
-function maskFailures(threadId: string | undefined, event: AgentEvent): AgentEvent {
+export function maskFailures(threadId: string | undefined, event: AgentEvent): AgentEvent {
   const mask = <Told extends { error?: string; message?: string; rawError?: string }>(told: Told): Told => {
     const masked = { ...told };
     for (const field of ['error', 'message', 'rawError'] as const)
