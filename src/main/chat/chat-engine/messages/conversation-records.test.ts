@@ -524,7 +524,10 @@ test.each([
 ] as const)(
   'deleting %s at %s leaves %s, and a harness that cannot forget loses its session',
   async (mode, id, left) => {
-    const deleteSession = vi.fn(async () => {});
+    let before = 0;
+    const deleteSession = vi.fn(async (): Promise<void> => {
+      before = (await fixture.stored()).length;
+    });
     await using fixture = await app(harness([], { deleteSession }));
     const row = (messageId: string, createdAt: number, fields: Partial<AgentMessage> = {}): AgentMessage => ({
       id: messageId,
@@ -548,6 +551,8 @@ test.each([
     expect((await fixture.stored()).map((message) => message.id)).toEqual(left);
     expect((await fixture.threadManager.getThread('p', 't'))?.sessionId).toBeUndefined();
     expect(deleteSession).toHaveBeenCalledOnce();
+    // Whatever ends the app in between, no agent knows what the window no longer shows.
+    expect(before).toBe(6);
   },
 );
 

@@ -55,11 +55,12 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const now = await threadManager.getThread(projectId, threadId);
     const isAtRest = now !== undefined && !isUnderWay(now.status);
     if (isAtRest) await emptyThreadStream(this.host, projectId, threadId);
+    // First, as nobody would look again at what an agent knows when the app ends in between.
+    await this.#trimSession(thread, kept, messages);
     await this.#keepOnly(thread, messages, kept);
     // Why a turn failed says nothing of the one before it, which is the last one now.
     if (isAtRest && takesLastTurn(messages, kept))
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
-    await this.#trimSession(thread, kept, messages);
     return presentableMessages(kept);
   }
 
