@@ -23,7 +23,10 @@ test('what is allowed for good holds in all checkouts of a project, but not wher
   await programs.joinCheckout(tree, '/project');
   await programs.joinCheckout(review, '/project');
   await programs.joinCheckout(review, undefined);
+  const rules = (...now: string[]) => programs.forbidden('claude-code', removed, Promise.resolve(now));
+  expect([await rules('WebFetch'), await rules()]).toEqual([['WebFetch'], ['WebFetch']]);
   await programs.forgetRemovedCheckouts();
+  expect(await rules()).toEqual([]);
 
   await programs.allowAlways('pi', tree, 'new');
   const isAllowed = (folder: string, fingerprint: string) => programs.isAllowed('pi', folder, fingerprint);

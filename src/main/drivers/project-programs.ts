@@ -154,9 +154,15 @@ export class ProjectPrograms {
 
   async forgetRemovedCheckouts(): Promise<void> {
     await this.#allowed.update((allowed) => {
-      const known = Object.entries(checkoutsIn(allowed));
-      const kept = known.filter(([path]) => existsSync(path));
-      return kept.length === known.length ? undefined : { ...allowed, [CHECKOUTS]: Object.fromEntries(kept) };
+      const gone = Object.keys(checkoutsIn(allowed)).filter((path) => !existsSync(path));
+      if (gone.length === 0) return undefined;
+      const left = (record: Record<string, unknown>, pathOf = (key: string) => key) =>
+        Object.fromEntries(Object.entries(record).filter(([key]) => !gone.includes(pathOf(key))));
+      return {
+        ...allowed,
+        [CHECKOUTS]: left(checkoutsIn(allowed)),
+        [FORBIDDEN]: left(forbiddenIn(allowed), folderIn),
+      };
     });
   }
 
