@@ -8,7 +8,7 @@ declare const api: PageApi;
 
 const LONGEST_SPIN_MS = 20_000;
 const DELETES =
-  /delete|remove|discard|forget|clear|undo|throw|trash|reset|erase|empty|restore|edit|again|retry|merge|instead|archive|cancel/i;
+  /delete|remove|discard|forget|clear|undo|throw|trash|reset|erase|empty|restore|edit|again|retry|merge|instead|archive|cancel|take it back/i;
 const NONSENSE =
   /.{0,40}(\bundefined\b|\[object \w+\]|\bNaN\b|Invalid Date|\bE[A-Z]{4,}:|SQLITE|Cannot read prop).{0,40}/;
 
