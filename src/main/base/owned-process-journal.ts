@@ -13,6 +13,8 @@ export const OWNED_PROCESSES_FILE = 'owned-processes.json';
 const STORE_VERSION = 1;
 /** Joins the changes of a busy moment into one write. */
 const FLUSH_DEBOUNCE_MS = 500;
+/** A full disk may have room by then. */
+const RETRY_MS = 5_000;
 const MAX_ROOTS = 512;
 const LOCK_TIMEOUT_MS = 2_000;
 
@@ -81,7 +83,7 @@ export class OwnedProcessJournal {
     }
   }
 
-  /** Writes what is pending now. A write that fails is logged, and the next one makes up for it. */
+  /** Writes what is pending now. A write that fails is logged, and made up for as soon as that can be. */
   flush(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -94,13 +96,19 @@ export class OwnedProcessJournal {
       } catch (error) {
         this.changes = new Map([...writing, ...this.changes]);
         this.log.error('The list of started processes could not be written:', error);
+        // What has ended may stand there until the next write: a later launch sees that it is gone.
+        if (this.changes.values().some((root) => root !== null)) this.flushIn(RETRY_MS);
       }
     });
   }
 
   private change(pid: number, root: OwnedProcessRoot | null): void {
     this.changes.set(pid, root);
-    this.timer ??= setTimeout(() => void this.flush(), FLUSH_DEBOUNCE_MS).unref();
+    this.flushIn(FLUSH_DEBOUNCE_MS);
+  }
+
+  private flushIn(ms: number): void {
+    this.timer ??= setTimeout(() => void this.flush(), ms).unref();
   }
 
   private async merge(changes: ReadonlyMap<number, OwnedProcessRoot | null>): Promise<void> {

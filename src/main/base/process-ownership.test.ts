@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { StorageEngine } from '../storage/storage-engine.ts';
 import { findOwnedProcessJournals, OwnedProcessJournal } from './owned-process-journal.ts';
 import { sweepOrphanProjectArtifacts } from '../system/owned-path-sweep.ts';
@@ -85,6 +85,21 @@ describe('journal', () => {
     expect(await pids(new OwnedProcessJournal(path(), { log }))).toEqual([202, 303]);
     expect(readdirSync(join(root, 'electron')).toSorted()).toEqual(['locks', 'owned-processes.json']);
     expect(await findOwnedProcessJournals(root)).toEqual([path()]);
+  });
+
+  test('what could not be written is written once that can be, also when nothing else starts', async () => {
+    writeFileSync(join(root, 'electron'), 'in the way');
+    const journal = new OwnedProcessJournal(path(), { log });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    try {
+      journal.register(101);
+      await journal.flush();
+      rmSync(join(root, 'electron'));
+      vi.advanceTimersByTime(5_000);
+    } finally {
+      vi.useRealTimers();
+    }
+    await vi.waitFor(async () => expect(await pids(new OwnedProcessJournal(path(), { log }))).toEqual([101]));
   });
 
   test('a damaged journal is read as far as it makes sense, and clearing spares running siblings', async () => {

@@ -312,6 +312,24 @@ describe('reapOrphans', () => {
       expect(result).toEqual(verdict === 'stop' ? { killed: [50], skipped: [] } : { killed: [], skipped: [50] });
     }
   });
+
+  it('forgets a dead instance only once all that carries its mark has ended', async () => {
+    const done: string[] = [];
+    const journal: ProcessJournal = {
+      load: async () => [{ pid: 999, command: 'reroruv', cwd: '', owner: dead }],
+      unregister: (pid) => void done.push(`forgets ${pid}`),
+      register: vi.fn(),
+      clear: vi.fn(),
+      flush: async () => undefined,
+    };
+    await reapOrphans([journal], {
+      readTable: async () => new ProcessTable([process_(50, 1, 'server')]),
+      readOwnership: async () => new Map([[50, proven]]),
+      stop: async (pid) => void done.push(`ends ${pid}`),
+      platform: 'linux',
+    });
+    expect(done).toEqual(['ends 50', 'forgets 999']);
+  });
 });
 
 describe('HarnessIdleLedger', () => {

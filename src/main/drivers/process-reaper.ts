@@ -47,16 +47,18 @@ export async function reapOrphans(
   const table = await tools.readTable().catch(() => undefined);
   if (table === undefined) return { killed: [], skipped: all.map(({ pid }) => pid) };
 
-  for (const { journal, roots } of loaded) {
+  const settled: { journal: ProcessJournal; pid: number }[] = [];
+  for (const { journal, roots } of loaded)
     for (const root of roots) {
       const verdict = await judge(root, table, tools, requireOwnershipProof);
       if (verdict === 'stop') await tools.stop(root.pid, table);
       (verdict === 'stop' ? result.killed : result.skipped).push(root.pid);
-      if (verdict !== 'keep') journal.unregister(root.pid);
+      if (verdict !== 'keep') settled.push({ journal, pid: root.pid });
     }
-    if (roots.length > 0) await journal.flush();
-  }
   if (tools.platform === 'linux' && !requireOwnershipProof) await stopMarkedOrphans(all, table, tools, result);
+  // Only the journals name the instances whose marks those carry, also for the next launch if this one dies here.
+  for (const { journal, pid } of settled) journal.unregister(pid);
+  for (const { journal, roots } of loaded) if (roots.length > 0) await journal.flush();
   return result;
 }
 
