@@ -47,6 +47,7 @@ export type News = Fault | 'ended' | 'turns away' | undefined;
 
 class App {
   readonly pid = 1_000 + apps.push(this);
+  readonly startedAt = Date.now();
   /** Of the browser: the first that no living app uses. */
   readonly profile = apps.findIndex((_, profile) => apps.every((app) => app.hasEnded || app.profile !== profile));
   readonly disk = new PlayedDisk(this);
@@ -101,8 +102,7 @@ class App {
     this.mustLive();
     const ended = await runProgram(...command);
     if (command[0] !== 'ps') return ended;
-    const living = apps.flatMap(({ pid, hasEnded }) => (hasEnded ? [] : pid));
-    return { ...ended, stdout: Buffer.from(servers.list(living)) };
+    return { ...ended, stdout: Buffer.from(servers.list(apps.filter(({ hasEnded }) => !hasEnded))) };
   };
 
   /** Answers how that came to an end. */

@@ -35,14 +35,17 @@ export class PlayedServers {
   }
 
   /** As `ps` lists them, with the apps that live. */
-  list(apps: readonly number[]): string {
+  list(apps: readonly { pid: number; startedAt: number }[]): string {
     const now = Date.now();
-    const rows = [...this.#running].map(([pid, { app, command, startedAt }]) => {
+    const row = (pid: number, parent: number, startedAt: number, command: string): string => {
       const seconds = Math.floor((now - startedAt) / 1_000);
       const [days, hours, minutes] = [seconds / 86_400, (seconds / 3_600) % 24, (seconds / 60) % 60].map(Math.floor);
-      return `${pid} ${apps.includes(app) ? app : 1} 0.0 1 ${days}-${hours}:${minutes}:${seconds % 60} ? ${command}`;
-    });
-    return [...apps.map((pid) => `${pid} 1 0.0 1 00:00 ? reroruv`), ...rows].join('\n');
+      return `${pid} ${parent} 0.0 1 ${days}-${hours}:${minutes}:${seconds % 60} ? ${command}`;
+    };
+    const rows = [...this.#running].map(([pid, { app, command, startedAt }]) =>
+      row(pid, apps.some((living) => living.pid === app) ? app : 1, startedAt, command),
+    );
+    return [...apps.map(({ pid, startedAt }) => row(pid, 1, startedAt, 'reroruv')), ...rows].join('\n');
   }
 
   /** What `/proc` tells of it. */
