@@ -162,6 +162,7 @@ export function createServices({
   const eventBus = createInstanceEventBus(root, instances);
   const threadBroadcast = new ThreadBroadcast({
     windows: shell.windows,
+    threads: new ThreadRepo(database),
     publishThreadChanged: (...change) => instances.publishThreadChanged(...change),
   });
   const { scopeRoots, scopeWorktrees, scopeConfirmations, scopeTool, workerScopes, worktreeHealth, projectTrust } =

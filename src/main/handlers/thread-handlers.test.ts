@@ -3,9 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
+import type { Statement } from '../../lib/types/database.ts';
 import type { Project } from '../../lib/types/project.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { archiveStatements, leavingStatement } from '../database/repositories/history-repo.ts';
 import { ProjectRepo } from '../database/repositories/project-repo.ts';
+import { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { DeletionNotes } from '../threads/deletion-notes.ts';
 import { ThreadBranchSettler } from '../threads/thread-branch-settler.ts';
@@ -40,6 +43,7 @@ async function app() {
   };
   const threadBroadcast = new ThreadBroadcast({
     windows: { all: () => [{ contents: page }] },
+    threads: new ThreadRepo(database),
     publishThreadChanged: () => undefined,
   });
   const onDelete = vi.fn(async () => {});
@@ -182,6 +186,29 @@ test('a deletion answers at once, runs once, and hides the thread unless it fail
   expect(await call('thread:listRecentPerProject')).toMatchObject([{ id }]);
   await call('thread:delete', 'p', id);
   await vi.waitFor(() => expect(sent.at(-1)).toEqual(['thread:deleted', { projectId: 'p', id }]));
+});
+
+test('windows hear that a thread is put away, and nothing of what lies under it until it is back', async () => {
+  await using fixture = await app();
+  const { sent, database, threadManager } = fixture;
+  const lead = await threadManager.createThread(input);
+  const worker = await threadManager.createThread({ ...input, coordinatorThreadId: lead.id });
+  const isHeardOf = async ({ id }: Thread): Promise<boolean> => {
+    sent.length = 0;
+    await threadManager.updateThread('p', id, { title: `${Math.random()}` });
+    return sent.some(([, thread]) => (thread as Thread).id === id);
+  };
+  const putAway: [put: (away: boolean) => Statement[], leadIsHeardOf: boolean][] = [
+    [(away) => archiveStatements('thread', lead.id, away), true],
+    [(away) => [leavingStatement(lead.id, away)], true],
+    [(away) => archiveStatements('project', 'p', away), false],
+  ];
+  for (const [put, leadIsHeardOf] of putAway) {
+    await database.transactionViaWorker(put(true));
+    expect([await isHeardOf(lead), await isHeardOf(worker)]).toEqual([leadIsHeardOf, false]);
+    await database.transactionViaWorker(put(false));
+    expect(await isHeardOf(worker)).toBe(true);
+  }
 });
 
 test('drafts, marks and lists over the channels', async () => {

@@ -90,13 +90,8 @@ export class CrossInstanceThreadService {
       }
       const changed = [...new Set([...rows, ...drafts].map(({ threadId }) => threadId))];
       if (changed.length === 0) return;
-      const threads = new Map((await readThreads(changed)).map((thread) => [thread.id, thread]));
-      const unlisted = changed.filter((id) => !threads.has(id));
-      if (unlisted.length > 0) {
-        // A window drops a thread when it hears that it is archived, and shows it as it is now once it is back.
-        for (const thread of await readThreads(unlisted, { includeArchived: true }))
-          if (thread.archived) threads.set(thread.id, thread);
-      }
+      const read = await readThreads(changed, { includeArchived: true });
+      const threads = new Map(read.map((thread) => [thread.id, thread]));
       for (const { threadId } of rows) {
         const thread = threads.get(threadId);
         if (thread) broadcast.broadcastCrossInstanceThreadUpdate(thread);

@@ -1,5 +1,6 @@
 import type { AppEvents, EventChannel } from '../../lib/ipc/events.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import type { ThreadRepo } from '../database/repositories/thread-repo.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
 import type { EventTarget } from '../ipc/renderer-delivery.ts';
 
@@ -30,6 +31,7 @@ interface BackgroundTray {
 
 interface ThreadBroadcastDependencies {
   windows: { all(): readonly { contents: EventTarget }[] };
+  threads: Pick<ThreadRepo, 'isPutAway'>;
   /** Tells the other instances on the same configuration root. */
   publishThreadChanged: (projectId: string, threadId: string, kind: ThreadChangeKind) => void;
 }
@@ -135,7 +137,8 @@ export class ThreadBroadcast {
 
   #deliver(thread: Thread, mayBeNews: boolean): void {
     for (const listener of this.#listeners) listener.updated(thread);
-    this.#send('thread:updated', thread);
+    // Windows list what they hear of, and drop what they hear is archived. Who works for that went with it.
+    if (thread.archived || !this.#deps.threads.isPutAway(thread.id)) this.#send('thread:updated', thread);
     if (thread.read) this.#notifications?.dismissForThread(thread.projectId, thread.id);
     this.#notifications?.notify(thread, mayBeNews);
     this.#power?.onThreadUpdate(thread);

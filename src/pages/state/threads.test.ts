@@ -129,6 +129,9 @@ test('the threads of an archived project go with it, and come back with who work
   threads.put([lead, { ...thread('stays', 1), projectId: 'other' }]);
   threads.put([{ ...thread('run', 1), projectId: 'assistant', assistantId: 'kim' }]);
   tell('assistant', 'kim', true);
+  threads.put([thread('task', 1), { ...thread('run', 1), assistantTaskId: 'task' }]);
+  tell('thread', 'task', true);
+  expect(threads.get('run')).toBeUndefined();
   await threads.loadCrew(lead);
   tell('project', 'p', true);
   expect([...threads.all.get().keys()]).toEqual(['stays']);

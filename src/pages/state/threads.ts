@@ -478,9 +478,9 @@ export class Threads {
     this.#deleting.delete(thread.id);
   }
 
-  /** Who works for it goes along, and comes back with it. */
+  /** Who works for it goes along, as do the runs of a task, and comes back with it. */
   #forget(id: string): void {
-    this.#keep((thread) => thread.id !== id && thread.coordinatorThreadId !== id);
+    this.#keep((thread) => ![thread.id, thread.coordinatorThreadId, thread.assistantTaskId].includes(id));
   }
 
   #keep(matches: (thread: Thread) => boolean): void {

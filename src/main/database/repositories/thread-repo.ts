@@ -226,6 +226,11 @@ export class ThreadRepo {
     return this.#database.get(`SELECT 1 FROM threads WHERE id = ? AND ${STAYING_THREAD_SQL}`, id) !== undefined;
   }
 
+  /** Whether it is archived, or lies under something archived. One that has yet to be stored is not. */
+  isPutAway(id: string): boolean {
+    return this.#database.get(`SELECT 1 FROM threads WHERE id = ? AND NOT ${unarchivedThreadSql()}`, id) !== undefined;
+  }
+
   async getViaWorker(id: string): Promise<Thread | undefined> {
     const [row] = await this.#read('SELECT * FROM threads WHERE id = ?', [id], 1);
     return row && this.#hydrateOne(row);
