@@ -10,6 +10,7 @@ import type { Planning } from '../planning.ts';
 import { assignmentNeedsCoordinatorTurn, taskRestedAt } from './coordinator-gate.ts';
 import type { CoordinatorTurns } from './coordinator-turns.ts';
 import { restIfGivenUp } from '../../chat/chat-engine/workflows/workflow-turn-end.ts';
+import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
 import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
@@ -36,7 +37,13 @@ export class AssignmentControl {
     await this.allowFurtherTries(projectId, coordinatorThreadId);
     // A worker that the user had stopped can be handed its task again.
     await this.#host.units['assignment-workers']?.reconcileUnavailableAssignmentWorkers(assignment);
-    return this.resumeAttentionInternal(projectId, coordinatorThreadId);
+    return this.#goOn(projectId, coordinatorThreadId, async () => true);
+  }
+
+  /** The same after a start. Nobody asked for it, so what failed has only so many tries, however often the app starts. */
+  resumeAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
+    const mayGoOn = async (thread: Thread) => thread.status !== 'failed' || takeTry(this.#host, thread);
+    return this.#goOn(projectId, coordinatorThreadId, mayGoOn);
   }
 
   /** What failed too often for agents to try it once more. */
@@ -47,13 +54,18 @@ export class AssignmentControl {
   }
 
   /** Workers whose harness failed go on, and the coordinator is woken if something is left for it. */
-  async resumeAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
+  async #goOn(
+    projectId: string,
+    coordinatorThreadId: string,
+    mayGoOn: (thread: Thread) => Promise<boolean>,
+  ): Promise<AssignmentPlan> {
     const { threadManager, units, log } = this.#host;
     const before = this.#require(projectId, coordinatorThreadId);
     for (const task of before.content.tasks) {
       const { owner, status, report, threadId } = task;
       if (owner !== 'worker' || status !== 'attention' || report?.status !== 'failed' || !threadId) continue;
-      if (isOutOfTries(task)) continue;
+      const worker = await threadManager.getThread(projectId, threadId);
+      if (isOutOfTries(task) || !worker || !(await mayGoOn(worker))) continue;
       await units['assignment-workers']
         ?.retryAssignmentWorkerInternal(projectId, coordinatorThreadId, threadId)
         .catch((error: unknown) => {
@@ -73,7 +85,11 @@ export class AssignmentControl {
       return assignment;
     }
     const readThread = (threadId: string) => threadManager.getThread(projectId, threadId);
-    if (coordinator?.settings && (await assignmentNeedsCoordinatorTurn(assignment, readThread))) {
+    if (
+      coordinator?.settings &&
+      (await assignmentNeedsCoordinatorTurn(assignment, readThread)) &&
+      (await mayGoOn(coordinator))
+    ) {
       await this.#turns.send(
         assignment,
         coordinator.settings,

@@ -4,6 +4,7 @@ import type { AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import type { ScriptedTurn } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 import { COORDINATOR, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { joinWorkers } from './start-workers.ts';
@@ -110,6 +111,37 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
   driver.play((turn) => turn.accept());
   expect(await work.assign('c')).toBe(c);
   expect(driver.prompts.at(-1)?.text).toMatch(/^# Assignment task: Task c/);
+});
+
+test('what has failed is tried again after a start, but no more often than without one', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  const { host, threads } = work;
+  const failing = async (start: () => Promise<unknown>) => {
+    let fail = () => {};
+    driver.play((turn) => {
+      turn.accept();
+      fail = () => {
+        turn.fail('The model is gone');
+        turn.idle();
+      };
+    });
+    await start();
+    fail();
+    await soon(() => expect(driver.busySessions.size + host.state.sessionIdleFinalizations.size).toBe(0));
+  };
+  await failing(() => work.assign('a'));
+  const worker = work.task('a')?.threadId ?? '';
+  await threads.noteTries(TEST_PROJECT, worker, { lostTurns: 6 });
+  await failing(() => resumePendingWork(host));
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Retry the task/);
+
+  // Its coordinator has the task now.
+  await threads.setStatus(...HERE, 'failed', { tries: { lostTurns: 6 } });
+  await failing(() => resumePendingWork(host));
+  expect(driver.prompts.at(-1)?.text).toMatch(/^# Assignment: /);
+  await resumePendingWork(host);
+  expect(driver.prompts).toHaveLength(3);
 });
 
 test('a worker that the user stopped waits, and the resume lets its task be handed out again', async () => {
