@@ -9,6 +9,8 @@ test.each([
   ['設定を更新して、表も更新する', '更新', ['更新', '更新']],
   ['ﾊﾟｰﾄの報告', 'パート', ['ﾊﾟｰﾄ']],
   ['ﾊﾟｰﾄの報告', '報告', ['報告']],
+  ['ｶﾞｲﾄﾞ報告', 'ガイド', ['ｶﾞｲﾄﾞ']],
+  ['設定', '\u0301', []],
 ])('"%s" answers "%s" at %j', (text, query, found) => {
   expect(foundPlaces(text, query).map(({ from, to }) => text.slice(from, to))).toEqual(found);
 });

@@ -4,9 +4,10 @@ import { HAS_UNSPACED, plainText, spacedText, splitUnspaced } from './words.ts';
 /** Where a text answers a query: at whole words, or at the very letters where its script has no spaces. */
 export function foundPlaces(text: string, query: string): { from: number; to: number }[] {
   const words = queryWords(query);
-  const wanted = [...words, ...words.flatMap(splitUnspaced)].map((word) => {
+  // Of an accent alone nothing is left.
+  const wanted = [...words, ...words.flatMap(splitUnspaced)].flatMap((word) => {
     const plain = plainText(word);
-    return { plain, spaced: spacedText(plain) };
+    return plain ? { plain, spaced: spacedText(plain) } : [];
   });
   const whole = plainText(text);
   if (!wanted.some(({ plain }) => whole.includes(plain))) return [];
@@ -22,9 +23,9 @@ export function foundPlaces(text: string, query: string): { from: number; to: nu
   });
 }
 
-/** How much of the word is written for so many plain letters. Some are two signs. */
+/** How much of the word is written for so many plain letters, with the signs that belong to the last. */
 function writtenLength(word: string, plainLength: number): number {
   let length = plainLength;
-  while (length < word.length && plainText(word.slice(0, length)).length < plainLength) length += 1;
+  while (length < word.length && plainText(word.slice(0, length + 1)).length <= plainLength) length += 1;
   return length;
 }
