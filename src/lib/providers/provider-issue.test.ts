@@ -164,7 +164,7 @@ test('failures that can be cured are known', () => {
       '404 {"type":"error","error":{"type":"not_found_error","message":"model: large-9"}}',
       'The model `large-9` does not exist or you do not have access to it.',
       '/chat/completions: Invalid model name passed in model=large-9. Call `/v1/models` to view available models',
-      'models/large-9 is not found for API version v1beta',
+      'models/large-9.5-pro is not found for API version v1beta',
       'File not found: model.ts',
     ].map(isUnknownModel),
   ).toEqual([true, true, true, true, false]);

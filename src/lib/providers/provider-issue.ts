@@ -278,7 +278,7 @@ export function isContinuableFinishReasonError(text: string): boolean {
 }
 
 const UNKNOWN_MODEL =
-  /model_not_found|\binvalid model\b|\bmodels?\b[^.]{0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: /i;
+  /model_not_found|\binvalid model\b|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: /i;
 
 /** The provider has no such model, or not for this key. */
 export function isUnknownModel(text: string): boolean {
