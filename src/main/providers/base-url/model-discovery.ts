@@ -59,7 +59,7 @@ export class ModelDiscovery {
     const text = response.body.toString('utf8');
     const isPage = /^\s*</.test(text);
     if (!isSuccess(response)) {
-      const advice = isPage && response.status !== 404 ? PAGE_ANSWERED : adviceOn(response, text, url, Boolean(apiKey));
+      const advice = isPage && response.status !== 404 ? PAGE_ANSWERED : adviceOn(response, text, url, apiKey);
       throw new Error(`Model discovery failed: ${statusLine(response)}. ${advice}`);
     }
     const body = response.truncated ? undefined : parseJson(text);
@@ -70,13 +70,15 @@ export class ModelDiscovery {
 }
 
 /** What to do about a refusal, with the provider's own reason where it gives one. */
-function adviceOn({ status, url }: BoundedResponse, text: string, asked: string, hasKey: boolean): string {
+function adviceOn({ status, url }: BoundedResponse, text: string, asked: string, apiKey = ''): string {
   const { origin } = new URL(url);
   if (origin !== new URL(asked).origin) return `The address leads on to ${origin}, which gets no key. Enter that one.`;
   const { message } = extractProviderErrorEnvelope(text);
-  const reason = message === text ? '' : ` It says: ${cutText(redact(message), MAX_REASON_LENGTH, '…')}`;
+  // Some repeat the key, which may have any form.
+  const said = redact(apiKey ? message.replaceAll(apiKey, '…') : message);
+  const reason = message === text ? '' : ` It says: ${cutText(said, MAX_REASON_LENGTH, '…')}`;
   if (classifyProviderIssue(text, status) === 'authentication')
-    return `${hasKey ? 'The provider refused the key.' : 'The provider wants a key.'}${reason}`;
+    return `${apiKey ? 'The provider refused the key.' : 'The provider wants a key.'}${reason}`;
   return status === 404 ? `Check the address; many end in /v1.${reason}` : `The provider refused the request.${reason}`;
 }
 

@@ -155,6 +155,10 @@ test('a key follows no redirect to another host, and stands in no error', async 
   await expect(discovery.discoverBaseUrlModels(url, { apiKey: 'sec\nret' })).rejects.toThrow(
     /could not be reached: The key or a header holds characters that a request cannot carry\.$/,
   );
+  const strict = await serve((response) => response.writeHead(401).end('{"message":"Nobody knows corp.4711."}'));
+  await expect(discovery.discoverBaseUrlModels(strict.url, { apiKey: 'corp.4711' })).rejects.toThrow(
+    'The provider refused the key. It says: Nobody knows ….',
+  );
 });
 
 test('who is led on to another address without the key hears of it', async () => {
