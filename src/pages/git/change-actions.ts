@@ -1,5 +1,5 @@
 import { toPosixPath } from '../../lib/path-text.ts';
-import type { GitChangeStatus, GitFileChange } from '../../lib/types/source-control/git.ts';
+import type { GitChangeStatus, GitCommit, GitFileChange } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../files/path-names.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
@@ -34,6 +34,12 @@ export const isRepository = ({ path, status }: GitFileChange): boolean => status
 
 /** What is not taken along with the rest. */
 export const isLeftOut = (change: GitFileChange): boolean => isRepository(change) || change.takesBack === true;
+
+/** Git joins the first lines into one, and leaves out spaces and empty lines that nobody needs. */
+export function hasMessage({ message, body }: GitCommit, typed: string): boolean {
+  const wordsOf = (text: string): string => text.trim().split(/\s+/).join(' ');
+  return wordsOf(`${message} ${body}`) === wordsOf(typed);
+}
 
 const changesNow = async ({ api, projectId, scope }: Checkout): Promise<GitFileChange[]> =>
   (await api.invoke('git:status', projectId, scope)).changes;

@@ -4,7 +4,7 @@ import { LOGIN_REFUSED } from '../../lib/vantles/connection-refusals.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
-import { stage, stageFiles, stageForCommit } from './change-actions.ts';
+import { hasMessage, stage, stageFiles, stageForCommit } from './change-actions.ts';
 import { Checkout } from './checkout.ts';
 
 beforeEach(() => {
@@ -76,7 +76,7 @@ test.each([
     const invoke = async (_channel: string, _project: string, _thread: string, asked: string) => {
       if (isAway) throw new Error('This host is unreachable.');
       if (asked === 'git:status') return { branch: 'main', changes: [], conflicted: [], clean: true };
-      return asked === 'git:log' && isMade ? [{ hash: 'new', message: 'Mended' }] : [];
+      return asked === 'git:log' && isMade ? [{ message: 'Mended It rounds now', body: 'Since May\n' }] : [];
     };
     const notices = new Notices();
     const place = { projectId: 'p', scopeBucketId: 'vantle:attic/thread' };
@@ -84,7 +84,8 @@ test.each([
     const commit = async () => {
       throw new Error('The connection was lost.');
     };
-    const made = checkout.act('Committing', commit, ({ recent: [last] }) => last?.hash === 'new');
+    const typed = 'Mended \nIt rounds now\n\n\nSince May';
+    const made = checkout.act('Committing', commit, ({ recent }) => recent.some((each) => hasMessage(each, typed)));
     await vi.advanceTimersByTimeAsync(15 * 60_000);
     expect(notices.list.get().map(({ message }) => message)).toEqual(['Committing: its machine has not answered yet.']);
     isAway = false;

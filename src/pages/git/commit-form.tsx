@@ -4,7 +4,7 @@ import type { GitCommit } from '../../lib/types/source-control/git.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { count } from '../ui/count.ts';
 import { useUnsaved } from '../ui/use-unsaved.ts';
-import { groupOf, isLeftOut, stageForCommit } from './change-actions.ts';
+import { groupOf, hasMessage, isLeftOut, stageForCommit } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 
 const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${body}`.trim();
@@ -44,7 +44,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
           : api.invoke('git:commit', projectId, message, scope));
         checkout.workspace.notices.say('Committed.');
       },
-      ({ recent: [now] }) => now !== undefined && now.hash !== last?.hash && wholeMessage(now) === message.trim(),
+      ({ recent: [now] }) => now !== undefined && now.hash !== last?.hash && hasMessage(now, message),
     );
     setIsCommitting(false);
     if (isMade || checkout.snapshot?.recent[0]?.hash !== amended?.hash) setChosen(undefined);
