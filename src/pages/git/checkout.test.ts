@@ -67,11 +67,12 @@ test('a machine that does not answer is asked less and less often', async () => 
 });
 
 test.each([
-  { isMade: true, left: [] },
-  { isMade: false, left: ['The connection was lost.'] },
+  { isMade: true, isBack: true, left: [] },
+  { isMade: false, isBack: true, left: ['The connection was lost.'] },
+  { isMade: false, isBack: false, left: ['The connection was lost.'] },
 ])(
-  'whether a commit was made ($isMade) whose answer was lost shows once its machine is back',
-  async ({ isMade, left }) => {
+  'whether a commit was made ($isMade) whose answer was lost shows once its machine is back ($isBack)',
+  async ({ isMade, isBack, left }) => {
     let isAway = true;
     const invoke = async (_channel: string, _project: string, _thread: string, asked: string) => {
       if (isAway) throw new Error('This host is unreachable.');
@@ -88,8 +89,8 @@ test.each([
     const made = checkout.act('Committing', commit, ({ recent }) => recent.some((each) => hasMessage(each, typed)));
     await vi.advanceTimersByTimeAsync(15 * 60_000);
     expect(notices.list.get().map(({ message }) => message)).toEqual(['Committing: its machine has not answered yet.']);
-    isAway = false;
-    await vi.advanceTimersByTimeAsync(10_000);
+    isAway = !isBack;
+    await vi.advanceTimersByTimeAsync(isBack ? 10_000 : 20 * 60_000);
     expect(await made).toBe(isMade);
     expect(notices.list.get().map(({ message }) => message)).toEqual(left);
   },

@@ -25,6 +25,7 @@ import { RemoteWork } from './remote-work.ts';
 
 /** Agents and terminals change a repository without telling anyone. */
 const LOOK_AGAIN_MS = 4_000;
+const LONGEST_TUNNEL_MS = 30 * 60_000;
 /** While the same files are changed, the history and the branches are read only every so many times. */
 const WHOLE_LOOK_EVERY = 3;
 const RECENT_COMMITS = 6;
@@ -103,7 +104,7 @@ export class Checkout {
       const isFar = parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
       const hear = (): Promise<unknown> =>
         work().catch(async (error: unknown) => {
-          if (!isDone || !(await this.#isFound(isDone))) throw error;
+          if (!isDone || !isFar || !(await this.#isFound(isDone))) throw error;
         });
       try {
         await (isFar ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, hear) : work());
@@ -118,14 +119,17 @@ export class Checkout {
     });
   }
 
+  /** Not every failure that lasts can be told from a tunnel, so this ends. */
   async #isFound(isDone: (now: Snapshot) => boolean): Promise<boolean> {
-    for (;;) {
+    const until = Date.now() + LONGEST_TUNNEL_MS;
+    while (Date.now() < until) {
       await this.refresh();
       const state = this.state.get();
       if (state && 'status' in state) return isDone(state);
       if (!state || isRefusal(state.failure) || isNoRepository(state.failure)) return false;
       await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
     }
+    return false;
   }
 
   /** For what destroys work. */
