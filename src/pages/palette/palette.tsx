@@ -51,10 +51,15 @@ function useHits(query: string, found: readonly ThreadHit[], others: readonly Hi
   const [now] = useState(Date.now);
 
   return useMemo(() => {
-    const commands = findCommands(commandsFor(workspace), query, usedLast())
-      .slice(0, query ? MOST_COMMANDS : undefined)
-      .map((command, index): Hit => ({
-        id: `command-${index}`,
+    const possible = findCommands(commandsFor(workspace), query, usedLast()).slice(
+      0,
+      query ? MOST_COMMANDS : undefined,
+    );
+    const commands = possible.map((command, index): Hit => {
+      // Not by its place in the list, where another may come to stand while somebody reaches for Enter.
+      const namesakes = possible.slice(0, index).filter(({ title }) => title === command.title).length;
+      return {
+        id: `command-${encodeURIComponent(command.title)}-${namesakes}`,
         group: 'Commands',
         title: command.title,
         run: () => {
@@ -64,7 +69,8 @@ function useHits(query: string, found: readonly ThreadHit[], others: readonly Hi
         ...(command.where && { where: command.where }),
         ...(command.byHand && { byHand: true }),
         ...(command.id && { keys: keys(command.id) }),
-      }));
+      };
+    });
     const { navigation } = workspace;
     const openId = navigation.place.get().threadId;
     const leftAt = ({ id }: Thread): number => (id === openId ? 0 : (navigation.leftAt(id) ?? 0));
