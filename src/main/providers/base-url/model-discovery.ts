@@ -70,7 +70,12 @@ export class ModelDiscovery {
 }
 
 /** What to do about a refusal, with the provider's own reason where it gives one. */
-function adviceOn({ status, url }: BoundedResponse, text: string, asked: string, apiKey = ''): string {
+function adviceOn(
+  { status, url }: BoundedResponse,
+  text: string,
+  asked: string,
+  apiKey: EndpointAccess['apiKey'],
+): string {
   const { origin } = new URL(url);
   if (origin !== new URL(asked).origin) return `The address leads on to ${origin}, which gets no key. Enter that one.`;
   const { message } = extractProviderErrorEnvelope(text);
