@@ -152,14 +152,17 @@ test('a part of the page that can’t be fetched is told of, and comes with the 
   await page.route('**/*.js', (route) => route.abort());
   const show = async () => {
     await page.keyboard.press('Control+k');
-    await page.keyboard.type('extensions');
+    await page.getByRole('combobox', { name: 'Search and commands' }).fill('extensions');
     await page.getByRole('option', { name: 'Show the browser’s extensions' }).click();
   };
   await show();
   const notice = page.getByRole('alert').filter({ hasText: 'A part of this window could not be loaded.' });
   await notice.waitFor();
   await page.unroute('**/*.js');
+  const loaded = page.waitForEvent('load');
   await notice.getByRole('button', { name: 'Load the window again' }).click();
+  await loaded;
+  await threads(page).getByRole('button', { name: 'Round invoice totals' }).waitFor();
   await soon(() => notice.count()).toBe(0);
   await show();
   await page.getByRole('button', { name: 'Update to 2.2' }).waitFor();
