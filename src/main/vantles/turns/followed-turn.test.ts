@@ -290,11 +290,14 @@ test.each(ENDS)('a run that was %s ends its turn once', async (_name, happen, [o
   expect(ends).toEqual([[outcome, failure && expect.objectContaining(failure)]]);
 });
 
-test('a turn that another window of the app has settled stays as it ended there', async () => {
+test.each([
+  ['removed the run', VANTLE_RUN_MISSING],
+  ['reached the Vantle last', 'Connection lost.'],
+])('a turn stays as another window of the app, which %s, has settled it', async (_case, failure) => {
   const run = new ScriptedRun();
   const { turn, binding, files, ends, told } = follow(run);
   files.set('vantles/threads/p/t.json', { ...binding, finished: true });
-  run.failures.push(VANTLE_RUN_MISSING);
+  run.failures.push(failure);
   await turn.readToEnd();
   expect(ends).toEqual([]);
   expect(told).toMatchObject([{ type: 'session.status', status: { state: 'idle' } }]);

@@ -225,10 +225,11 @@ export class FollowedTurn {
       if (this.#isOver || signal.aborted) return false;
       const { vantleId, runId } = this.binding;
       const asked = this.#parts.service.events(vantleId, runId, this.#after);
-      const page = await untilAborted(asked, signal).catch((error: unknown) => {
+      const page = await untilAborted(asked, signal).catch(async (error: unknown) => {
         const reason = signal.aborted ? '' : LOST.get(errorText(error));
-        if (reason === undefined) throw error;
-        return reason;
+        // The run itself can't say so while its Vantle is out of reach.
+        if (reason === undefined && !(await this.#isSettledElsewhere())) throw error;
+        return reason ?? '';
       });
       if (signal.aborted) return false;
       if (typeof page !== 'string') return this.#take(page);
@@ -236,6 +237,12 @@ export class FollowedTurn {
       await this.#finish('interrupted');
       return false;
     });
+  }
+
+  /** Another window of the app follows it as well, and was faster. That one also removes the run. */
+  async #isSettledElsewhere(): Promise<boolean> {
+    const latest = await this.#parts.bindings.read(this.binding);
+    return latest !== undefined && (latest.finished || latest.runId !== this.binding.runId);
   }
 
   async #take({ run, events, now }: VantleRunPage): Promise<boolean> {
@@ -422,12 +429,10 @@ export class FollowedTurn {
     const { vantleId, runId } = this.binding;
     const isSettledHere = await this.#parts.bindings.whileAlone(this.binding, async () => {
       if (this.#isOver) return false;
-      const latest = await this.#parts.bindings.read(this.binding);
-      if (!latest || (!latest.finished && latest.runId === runId)) {
+      if (!(await this.#isSettledElsewhere())) {
         await this.#settle(outcome);
         return true;
       }
-      // Another window of the app follows it as well, and was faster. That one also removes the run.
       this.#close();
       this.#parts.publish({ type: 'session.status', sessionId: this.#session.id, status: { state: 'idle' } });
       return false;
