@@ -344,10 +344,11 @@ export class ChatEnginePermissions extends EngineUnit {
       return;
     }
     const driver = this.#driverOf(card);
-    if (policy.approval.required && policy.approval.expiresAt <= Date.now()) {
+    if (reply !== 'reject' && policy.approval.required && policy.approval.expiresAt <= Date.now()) {
       await this.#tellDriver(card, driver, 'reject');
       await recordPermissionDecision(this.host, card, 'reject', 'policy:expired');
-      this.dropPendingPermission(card);
+      this.#retract(card);
+      await resumeThread(this.host, card.session, card);
       throw new Error(`Permission request expired: ${request.id}`);
     }
     if (reply === 'always') await this.allowForGood(card);

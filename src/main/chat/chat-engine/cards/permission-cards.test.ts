@@ -370,6 +370,24 @@ test('a request after the end of its turn gives the thread back as it was', asyn
   expect(await fixture.status('t-one')).toBe('completed');
 });
 
+test('leave that comes too late is none, a refusal still is one, and neither leaves the thread waiting', async () => {
+  await using fixture = await app();
+  const { claude, engine, reply, status } = fixture;
+  for (const id of ['a', 'b']) {
+    claude.ask({ sessionId: 'one', id });
+    await fixture.cards('t-one', 1);
+    await vi.waitFor(async () => expect(await status('t-one')).toBe('awaiting_approval'));
+    Object.assign(engine.state.pendingPermissions.get(id)!.policy.approval, { expiresAt: Date.now() });
+    if (id === 'a') await expect(reply(id, 'once')).rejects.toThrow('Permission request expired: a');
+    else await reply(id, 'reject', 'Move it instead');
+    expect(await status('t-one')).toBe('executing');
+  }
+  expect(claude.replyPermission.mock.calls.map(([, id, answer, message]) => [id, answer, message])).toEqual([
+    ['a', 'reject', undefined],
+    ['b', 'reject', 'Move it instead'],
+  ]);
+});
+
 test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
   await using fixture = await app();
   const { claude, engine, reply, listed } = fixture;
