@@ -382,9 +382,9 @@ test('leave that comes too late is none, a refusal still is one, and neither lea
     else await reply(id, 'reject', 'Move it instead');
     expect(await status('t-one')).toBe('executing');
   }
-  expect(claude.replyPermission.mock.calls.map(([, id, answer, message]) => [id, answer, message])).toEqual([
-    ['a', 'reject', undefined],
-    ['b', 'reject', 'Move it instead'],
+  expect(claude.replyPermission.mock.calls).toEqual([
+    [fixture.project, 'a', 'reject', undefined, 'one'],
+    [fixture.project, 'b', 'reject', 'Move it instead', 'one'],
   ]);
 });
 
