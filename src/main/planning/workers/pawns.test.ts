@@ -226,4 +226,20 @@ test('a pawn moves with its spawner, and after a restart it goes on or its card 
     ['error', 'The app was closed.'],
   ]);
   expect(driver.prompts).toHaveLength(3);
+
+  // The app ends with a report on its way.
+  const send = host.sendInternalPrompt.bind(host);
+  const sending = vi.spyOn(host, 'sendInternalPrompt').mockImplementation(async (...prompt) => {
+    if (prompt[1] !== COORDINATOR) return send(...prompt);
+    host.state.isClosing = true;
+    throw new Error('database is not open');
+  });
+  await app.spawn({ task: 'Three' });
+  await soon(() => expect(host.state.isClosing).toBe(true));
+  await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
+  sending.mockRestore();
+  host.state.isClosing = false;
+  await pawns.settlePawnsLeftBehind();
+  expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Three finished/);
+  expect((await app.cards()).at(-1)?.time?.end).toBeDefined();
 });

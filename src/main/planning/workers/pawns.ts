@@ -17,9 +17,10 @@ import { isPawnAtRest, pawnCardId, pawnThreadsOf } from '../../chat/chat-engine/
 import { isAgentsWork, opensTurn, visibleAnswer } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
-import { hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
+import { ForeignTurnError, hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
 import { hasReportDue, reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
+import { mayPass } from '../../database/sqlite-errors.ts';
 import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
 
 const NOT_A_PAWN = 'That id is not a pawn agent this thread spawned. Spawn one by calling this tool without `pawn_id`.';
@@ -122,28 +123,36 @@ export class PawnThreads {
     if (pawn.coordinatorThreadId) await reviewWork(this.#host, pawn.coordinatorThreadId);
   }
 
-  /** Its turn is over: its card ends, and the agent that spawned it is told. */
-  async settle(pawn: Thread): Promise<void> {
-    const { projectId, id, status, lastError, coordinatorThreadId } = pawn;
-    if (!coordinatorThreadId || !isPawnThread(pawn)) return;
-    const { threadManager, log } = this.#host;
+  /** Its work is done: its card tells how, and ends once the agent that spawned it has the report. */
+  async settle({ id, coordinatorThreadId = '' }: Thread): Promise<void> {
+    await this.#ends.run(id, () => this.#settle(id));
+    await reviewWork(this.#host, coordinatorThreadId);
+  }
+
+  async #settle(id: string): Promise<void> {
+    const { threadManager } = this.#host;
+    const pawn = threadManager.findThread(id);
+    // It may have been given more to do.
+    if (!pawn?.coordinatorThreadId || !isPawnThread(pawn) || !isWorkDone(pawn)) return;
+    const { projectId, status, lastError, coordinatorThreadId } = pawn;
     const isStopped = status === 'interrupted' && (await threadManager.wasStoppedByUser(projectId, id));
     // It goes on in another instance, or after the next start.
     if (status === 'interrupted' && !isStopped) return;
     if (await hasForeignTurn(this.#host, projectId, coordinatorThreadId)) return this.#settleLater(id);
-    const lead = threadManager.findThread(coordinatorThreadId);
-    const isTold = !lead || !hasUsedUpTries(lead);
     const outcome = OUTCOMES[isStopped ? 'aborted' : status === 'failed' ? 'error' : 'completed'];
     const output = await this.#pawnFinalMessage(projectId, id);
     const error = outcome.card === 'error' ? (lastError ?? 'The pawn failed.') : undefined;
     const end = { status: outcome.card, output, error };
-    const card = await this.#ends.run(id, () => this.#closeCard(pawn, end, isTold));
-    if (!card || !isTold) return;
-    const spawner = await threadManager.getThread(projectId, coordinatorThreadId);
-    if (!spawner?.settings || (await threadManager.wasStoppedByUser(projectId, coordinatorThreadId))) return;
-    await this.#report(spawner, spawner.settings, pawn, purposeOf(card), output, outcome).catch((error: unknown) => {
-      log.error('The report of a pawn could not be delivered', { threadId: id, error: errorText(error) });
-    });
+    const card = await this.#closeCard(pawn, end, false);
+    const spawner = threadManager.findThread(coordinatorThreadId);
+    if (!card || (spawner && hasUsedUpTries(spawner))) return;
+    if (spawner?.settings && !(await threadManager.wasStoppedByUser(projectId, coordinatorThreadId))) {
+      const isToTryAgain = await this.#report(spawner, spawner.settings, pawn, purposeOf(card), output, outcome);
+      if (isToTryAgain) return this.#settleLater(id);
+    }
+    // It may have been given more to do since.
+    if ((await this.#cardOf(pawn))?.activity.time?.start === card.activity.time?.start)
+      await this.#closeCard(pawn, end);
   }
 
   /** Of pawns that ended while their spawner had failed too often to be woken. */
@@ -162,7 +171,6 @@ export class PawnThreads {
       await this.settle(pawn).catch((error: unknown) => {
         log.error('The end of a pawn could not be told', { threadId: id, error: errorText(error) });
       });
-      await reviewWork(this.#host, pawn.coordinatorThreadId ?? '');
     };
     setTimeout(() => void settle(), ELSEWHERE_MS).unref();
   }
@@ -315,23 +323,32 @@ export class PawnThreads {
     return card;
   }
 
+  /** Answers whether to try it again later. */
   async #report(
     { projectId, id }: Thread,
     settings: ThreadSettings,
-    { title }: Thread,
+    pawn: Thread,
     purpose: string,
     output: string,
     outcome: Outcome,
-  ): Promise<void> {
+  ): Promise<boolean> {
+    const said = output || 'The pawn agent returned no message.';
     const text = [
-      `Pawn agent ${title} ${outcome.told}`,
+      `Pawn agent ${pawn.title} ${outcome.told}`,
       purpose && `Purpose: ${purpose.replace(/\.$/, '')}.`,
       'Read its report, inspect the changed files and commit the work that you accept. A pawn never commits, so the commit is yours or nobody makes it. Name every reported path that you leave uncommitted, and say why.',
-      output || 'The pawn agent returned no message.',
+      said,
     ];
-    await this.#host.sendInternalPrompt(projectId, id, settings, text.filter(Boolean).join('\n\n'), {
-      presentation: presentationOf(`${outcome.shown} · ${title}`, output),
-    });
+    try {
+      await this.#host.sendInternalPrompt(projectId, id, settings, text.filter(Boolean).join('\n\n'), {
+        presentation: presentationOf(`${outcome.shown} · ${pawn.title}`, said),
+      });
+      return false;
+    } catch (error) {
+      const { log, state } = this.#host;
+      log.error('The report of a pawn could not be delivered', { threadId: pawn.id, error: errorText(error) });
+      return state.isClosing || mayPass(error) || error instanceof ForeignTurnError;
+    }
   }
 }
 
