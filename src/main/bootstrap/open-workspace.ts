@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -8,6 +8,7 @@ import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { writeMenuEntry } from '../../shell/menu-entry.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
+import { followDamagedFiles } from '../storage/damaged-files.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
@@ -153,6 +154,13 @@ export async function openWorkspace({
     // By now there is another way to it.
     else unseen.destroy();
   }
+  followDamagedFiles((path) =>
+    new AppToasts(shell.windows).broadcastAppToast({
+      id: `damaged:${path}`,
+      type: 'error',
+      message: `${basename(path)} is damaged, and what it held is missing here. The file is kept in ${dirname(path)}.`,
+    }),
+  );
   if (preferredBrowserFailed())
     new AppToasts(shell.windows).broadcastAppToast({
       type: 'error',

@@ -6,6 +6,7 @@ import { isEntityId, validateEntityId } from '../../lib/validation.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import type { Log } from '../base/logger.ts';
 import { clearRepeatedFailure, reportRepeatedFailure } from '../base/repeated-failure.ts';
+import { reportDamagedFile } from '../storage/damaged-files.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { type MemoryFileText, readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { validateMemoryEntries } from './memory-records.ts';
@@ -146,6 +147,7 @@ export class MemoryFiles {
   async #keepAside(path: string, text: string): Promise<void> {
     const kept = `${path}.damaged-${Date.now()}`;
     await this.#storage.writeRaw(kept, text);
+    reportDamagedFile(this.#storage.resolve(path));
     this.#log.error(`Parts of a memory file could not be read. Its former text is kept as "${kept}".`);
   }
 }

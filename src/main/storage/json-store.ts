@@ -6,6 +6,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { readJson } from '../base/stored-files.ts';
+import { reportDamagedFile } from './damaged-files.ts';
 
 /** Nobody holds a document longer than it takes to read and write it. */
 const LOCK_TIMEOUT_MS = 10_000;
@@ -95,6 +96,7 @@ export class JsonStore<T> {
       return { document };
     } catch (error) {
       if (this.options.damaged === 'fail' || (error instanceof Error && 'code' in error)) throw error;
+      reportDamagedFile(this.storage.resolve(this.options.path));
       return { document: this.options.empty(), damage: error };
     }
   }
