@@ -78,6 +78,10 @@ it('archives and restores what is at rest, the parent first', async () => {
   database.run("UPDATE threads SET status = 'awaiting_approval' WHERE id = 'worker'");
   await expect(invoke('archive:set', 'project', 'p', true)).rejects.toThrow('Stop active work');
   database.run("UPDATE threads SET status = 'interrupted' WHERE id = 'worker'");
+  // Its own helper would report to nobody.
+  thread('pawn', 'p', 'executing', 'worker');
+  await expect(invoke('archive:set', 'thread', 'boss', true)).rejects.toThrow('Stop active work');
+  database.run("DELETE FROM threads WHERE id = 'pawn'");
   expect(await invoke('archive:set', 'thread', 'boss', true)).toEqual(servers.slice(0, 1));
   await invoke('archive:set', 'thread', 'worker', true);
   await invoke('archive:set', 'thread', 'chat', true);

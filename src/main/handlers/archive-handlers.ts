@@ -74,8 +74,14 @@ const LISTS: Record<ArchiveTab, string> = {
 const MEMBERS: Record<ArchiveKind, string> = {
   project: 'project_id = ?1',
   assistant: 'assistant_id = ?1',
-  thread: '(id = ?1 OR assistant_task_id = ?1 OR coordinator_thread_id = ?1)',
+  thread: '(id = ?1 OR assistant_task_id = ?1)',
 };
+
+/** Which threads of a list are members, or work for one, if only for one of its workers: they could report to nobody. */
+const workingFor = (kind: ArchiveKind): string => `WITH RECURSIVE line (worker, lead) AS (
+    SELECT value, value FROM json_each(?2) WHERE value IS NOT NULL
+    UNION SELECT worker, coordinator_thread_id FROM threads JOIN line ON id = lead)
+  SELECT DISTINCT worker AS id FROM line JOIN threads ON id = lead WHERE ${MEMBERS[kind]}`;
 
 const ARCHIVED_PARENT = `SELECT 1 FROM threads AS thread JOIN archives AS archive ON
     (archive.kind = 'project' AND archive.entity_id = thread.project_id) OR (archive.kind = 'assistant' AND archive.entity_id = thread.assistant_id)
@@ -99,7 +105,7 @@ export function registerArchiveHandlers({
   const workOf = async (kind: ArchiveKind, id: string): Promise<Work[]> => {
     const all = await work.list();
     const { ok, rows } = await database.queryViaWorker<{ id: string }>(
-      `SELECT id FROM threads WHERE ${MEMBERS[kind]} AND id IN (SELECT value FROM json_each(?2))`,
+      workingFor(kind),
       [id, JSON.stringify(all.map(({ threadId = null }) => threadId))],
       all.length + 1,
     );
