@@ -1,5 +1,6 @@
 import { brokeOff, isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
+import type { Thread } from '../../src/lib/types/thread.ts';
 import { isRemoteVantleId } from '../../src/lib/vantles/vantle.ts';
 import { isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../src/lib/workspace/thread-tries.ts';
@@ -13,9 +14,16 @@ export const PAWN_DEEDS = {
   'has an agent spawn two pawns': toldTo(1, 'pawns'),
 };
 
+/** Whether anything goes on in a thread, or will. Nothing does with the answer to what is asked between two turns. */
+export function isAtWork({ services: { database } }: World, { id, status, waitsFor }: Thread): boolean {
+  if (waitsFor || status !== 'awaiting_approval') return !isWorkDone({ status, waitsFor });
+  return database.get('SELECT turn_id FROM active_turns WHERE thread_id = ?', id) !== undefined;
+}
+
 /** Every end of work that the engine tells is looked at in that moment. */
-export function followEndsOfWork({ services: { chatEngine } }: World): void {
-  const { threadManager, database } = chatEngine;
+export function followEndsOfWork(world: World): void {
+  const { chatEngine, database } = world.services;
+  const { threadManager } = chatEngine;
   chatEngine.workDone.add(async ({ id, settings }) => {
     // An app that ended over such an end hears it again.
     if (isRemoteVantleId(settings?.vantleId)) return;
@@ -28,7 +36,7 @@ export function followEndsOfWork({ services: { chatEngine } }: World): void {
     const all = helpers.reduce((sum, each) => sum + (journal.turns[each.id] ?? 0), own);
     if (journal.ends[id]?.all === all) journal.saidWrongly ??= `The work of ${id} was done twice`;
     journal.ends[id] = { own, all };
-    const helper = helpers.find(({ status }) => isUnderWay(status));
+    const helper = helpers.find((each) => isAtWork(world, each));
     // Who works for a thread that is stopped is about to be stopped, too.
     if (helper && settings?.stoppedByUserAt === undefined)
       journal.saidWrongly ??= `The work of ${id} was done while ${helper.title} was at it`;

@@ -66,6 +66,14 @@ test('work is done once nobody works for the thread any more, also when the app 
   await expect.poll(() => engine.state.endsBeingTold.size).toBe(0);
   expect(done.splice(2)).toEqual(['helper']);
 
+  // Nothing goes on with the answer to what the helper asks after the end of its turn.
+  const { sessionId = '' } = threadManager.findThread('helper')!;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'late', questions: [{ prompt: 'And now?' }] });
+  await expect.poll(() => threadManager.findThread('helper')?.status).toBe('awaiting_approval');
+  await reviewWork(engine, 'lead');
+  expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
+  await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 'helper', 'late');
+
   // The user stops it while only its helper is at work.
   await threadManager.markRead(TEST_PROJECT, 'lead');
   const stops = await handOn();

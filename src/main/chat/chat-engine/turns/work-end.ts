@@ -59,7 +59,7 @@ function helpersOf({ database, threadManager }: ChatEngine, { projectId, id }: T
 function hasHelperAtWork(host: ChatEngine, thread: Thread, wasDone: boolean): boolean {
   return helpersOf(host, thread).some(
     (helper) =>
-      isUnderWay(helper.status) ||
+      (isUnderWay(helper.status) && !asksAtRest(host, helper)) ||
       helper.waitsFor !== undefined ||
       // A stop is seen before the turn has ended: work that was done with it does not begin anew.
       (!wasDone && host.state.endsBeingTold.has(helper.id)) ||
@@ -68,6 +68,15 @@ function hasHelperAtWork(host: ChatEngine, thread: Thread, wasDone: boolean): bo
         : !hasUsedUpTries(thread) && hasReportDue(host, helper)),
   );
 }
+
+/** What an agent asks after the end of its turn is no work: nothing goes on with the answer. */
+const asksAtRest = (
+  { handledIdleSessions, sessionRegistry }: ChatEngine,
+  { status, sessionId = '' }: Thread,
+): boolean =>
+  status === 'awaiting_approval' &&
+  handledIdleSessions.has(sessionId) &&
+  sessionRegistry.get(sessionId)?.activeTurnId === undefined;
 
 /** Those that wait for each other would do so for ever, and count for neither. */
 async function hasHandedOnWork(host: ChatEngine, threadId: string): Promise<boolean> {
