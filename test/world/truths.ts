@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { AgentMessage, AgentPart } from '../../src/lib/types/agent-message.ts';
 import type { Thread } from '../../src/lib/types/thread.ts';
-import { isWorkDone } from '../../src/lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, isUnderWay } from '../../src/lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../src/lib/workspace/thread-tries.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
@@ -11,7 +10,7 @@ import { ASSISTANT_TRUTHS, KEPT_RUNS } from './assistants.ts';
 import { KEPT_DESIGNS } from './designs.ts';
 import { LEAVING_TRUTHS } from './leaving.ts';
 import { KEPT_NOTES } from './notes.ts';
-import { PAWN_TRUTHS } from './pawns.ts';
+import { isAtWork, PAWN_TRUTHS } from './pawns.ts';
 import { KEPT_RECORDINGS } from './recordings.ts';
 import { SERVER_TRUTHS } from './servers.ts';
 import type { World } from './world.ts';
@@ -74,7 +73,12 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     const all = await world.ask('thread:list', world.projectId);
     for (const thread of world.threads) {
       if (isUnderWay(thread.status)) continue;
-      const helper = all.find((each) => each.coordinatorThreadId === thread.id && !isWorkDone(each));
+      const tasks = computer.journal.promised.flatMap((each) =>
+        each.threadId === thread.id && !each.isKept ? each.task : [],
+      );
+      const helper = all.find(
+        (each) => (each.coordinatorThreadId === thread.id || tasks.includes(each.title)) && isAtWork(world, each),
+      );
       if (thread.waitsFor === 'words') yield `no words come for ${nameOf(thread)}`;
       if (thread.waitsFor === 'agents' && !helper) yield `${nameOf(thread)} waits for nobody`;
       if (thread.status === 'completed' && helper && !thread.waitsFor)
