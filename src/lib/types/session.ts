@@ -73,6 +73,8 @@ export interface TurnWatch {
   own: Map<string, number>;
   /** Seen to change while none did. */
   others: Set<string>;
+  /** Saved by the user in the app, with the time that the file has since. */
+  userTouchedPaths: Map<string, number>;
   /** By tools that name their files. */
   written: Set<string>;
   /** What others had saved where a tool was about to write. */
@@ -93,8 +95,6 @@ export interface TurnChanges {
   changeSources?: Map<string, ToolSource[]>;
   /** Path to the tool parts ruled out for it. */
   rejectedChangeSources?: Map<string, Set<string>>;
-  /** The user edited these; they are never the turn's. */
-  userTouchedPaths?: Set<string>;
   /** Running tools that can write anywhere. */
   openUnboundedTools?: Set<string>;
   unboundedWindowToolIds?: Set<string>;

@@ -44,7 +44,7 @@ export interface CompleteTurnOptions {
   ownThreadIds?: ReadonlySet<string>;
   /** The user changed these. */
   excludedPaths?: ReadonlySet<string>;
-  /** Somebody changed these after the turn, which ended with the app. */
+  /** Somebody else changed these, too: the user in the app, or anybody after a turn that ended with the app. */
   laterPaths?: ReadonlySet<string>;
   /** Absent where nobody can tell who changed what: then all is the turn's that nobody else claims. */
   authors?: Authors;

@@ -60,6 +60,11 @@ class Scene {
   /** The user or a program of theirs, outside of the app. */
   save = (path: string, text = 'by the user'): void => writeFileSync(join(this.turns.project, path), text);
 
+  saveInApp = (path: string, text: string, folder = this.turns.project): Promise<void> => {
+    writeFileSync(join(folder, path), text);
+    return this.turns.engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, folder, path);
+  };
+
   remove = (path: string): void => rmSync(join(this.turns.project, path), { recursive: true });
 
   /** The agent's command does this while it runs. */
@@ -106,6 +111,15 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
       save('notes.md');
     },
     [],
+  ],
+  [
+    "the app's editor, during a command that names the file, and in another folder",
+    (scene) =>
+      scene.run('sed -i s/two/three/ chapter.md', async () => {
+        await scene.saveInApp('chapter.md', 'by the user');
+        await scene.saveInApp('a.csv', 'by the user', join(scene.turns.project, 'data'));
+      }),
+    ['data/a.csv?'],
   ],
   ['the user, who deletes a folder', ({ remove }) => remove('data'), []],
   ['git switch in a terminal', ({ git }) => git('switch', '-q', 'feature'), []],
@@ -300,6 +314,39 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
     },
     'one',
     `${MAY_BE_OTHERS} ${IS_LOST}`,
+  ],
+  [
+    'in the app, before a tool writes it that asks nobody',
+    async (scene) => {
+      await scene.saveInApp('chapter.md', 'half an hour');
+      await scene.pause();
+      await scene.saveInApp('chapter.md', 'an hour');
+      await scene.pause();
+      scene.edit('chapter.md');
+    },
+    'an hour',
+    '',
+  ],
+  [
+    'in the app, during the command that then changes it',
+    (scene) =>
+      scene.run('sleep 6; sed -i s/hour/day/ chapter.md', async () => {
+        await scene.saveInApp('chapter.md', 'an hour');
+        await scene.pause();
+        scene.save('chapter.md', 'a day');
+      }),
+    'an hour',
+    '',
+  ],
+  [
+    'in the app, after the agent has written it',
+    async (scene) => {
+      scene.edit('chapter.md');
+      await scene.pause();
+      await scene.saveInApp('chapter.md', 'by the agent and the user');
+    },
+    'one',
+    MAY_BE_OTHERS,
   ],
 ])('an undo after somebody saved a file %s', async (_when, work, text, question) => {
   await using turns = await startTurns();

@@ -133,13 +133,15 @@ async function attributionOf(
   record: SessionRecord,
   evidence: ReadonlyMap<string, readonly ToolSource[]> | undefined,
 ): Promise<CompleteTurnOptions> {
-  const { projectId, threadId, projectPath, changeSources, preciseChangedPaths, namedPaths, userTouchedPaths } = record;
+  const { projectId, threadId, projectPath, changeSources, preciseChangedPaths, namedPaths, watch } = record;
   const [family, runningThreadIds] = await Promise.all([
     selfFamilyThreadIds(host, projectId, threadId),
     checkpoints.activeTurnThreadIds(projectId, projectPath).catch(() => undefined),
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
   const authorship = await authorsOf(host, record, family);
+  // Where an undo can't go back to what the user saved in the app, the turn has only what its tools wrote, too.
+  const touched = [...(watch?.userTouchedPaths.keys() ?? [])].filter((path) => !authorship.saved?.has(path));
   return {
     changeSources,
     evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? [])]),
@@ -149,7 +151,8 @@ async function attributionOf(
     foreignClaimants: foreign.claimants,
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
-    ...(userTouchedPaths && { excludedPaths: userTouchedPaths }),
+    laterPaths: new Set(touched),
+    excludedPaths: new Set(touched.filter((path) => !changeSources?.has(path))),
     ...authorship,
   };
 }

@@ -66,7 +66,6 @@ async function reopen(
   }
   const claimedAt = Date.now();
   for (const path of paths) {
-    if (record.userTouchedPaths?.has(path)) continue;
     (record.changedPaths ??= new Set()).add(path);
     (record.namedPaths ??= new Set()).add(path);
     if (!unbounded) (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);

@@ -52,7 +52,7 @@ test("a running turn shows what it has changed so far, and nobody else's work", 
   expect(await summary()).toBeNull();
   record.changedPaths = new Set([...same, 'new.bin', 'made-and-removed.ts']);
   record.preciseChangedPaths = new Map([['both.ts', 1]]);
-  record.userTouchedPaths = new Set(['user.ts']);
+  Object.assign(record, { watch: { others: new Set(['user.ts']) } });
   register('s2', 'u', other.id).preciseChangedPaths = new Map([
     ['foreign.ts', 1],
     ['both.ts', 1],

@@ -48,7 +48,6 @@ export async function activeTurnChangeSummary(
     (path) =>
       !isExcludedRelativePath(path) &&
       !isForeign(path) &&
-      !record.userTouchedPaths?.has(path) &&
       (record.namedPaths?.has(path) || !record.watch?.others.has(path)),
   );
   const { projectRoot, files, skippedFiles } = checkpoint.before;

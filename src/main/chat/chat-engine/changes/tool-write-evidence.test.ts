@@ -88,9 +88,9 @@ test("a command keeps only the files that it did write, and none of the user's",
   const record = recordOf(turn);
   await pause(50);
   const end = await command(turn, 'echo a > made.txt; false && echo b > old.txt; echo c > saved.txt');
-  record.userTouchedPaths = new Set(['saved.txt']);
   write('made.txt', 'a');
   write('saved.txt', 'mine');
+  await running.engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, running.project, 'saved.txt');
   end('', 'error');
   await settle(turn);
   expect([...(record.changeSources?.keys() ?? [])]).toEqual(['made.txt']);
@@ -112,5 +112,4 @@ test("a command keeps only the files that it did write, and none of the user's",
     record.changeSources?.get('old.txt')?.map(({ toolPartId }) => toolPartId),
     'ruled out for good',
   ).not.toContain(first);
-  expect(record.changedPaths?.has('saved.txt')).toBe(false);
 });

@@ -19,7 +19,6 @@ export function recordToolChangeSources(record: SessionRecord, part: ToolPart): 
   if (isUnbounded) record.unboundedToolObserved = true;
   const paths = changedPathsFromTool(record.projectPath, part);
   for (const path of paths) {
-    if (record.userTouchedPaths?.has(path)) continue;
     addSources(record, path, [source]);
     (record.changedPaths ??= new Set()).add(path);
     (record.namedPaths ??= new Set()).add(path);
@@ -45,8 +44,7 @@ export function absorbTranscriptEvidence(
   evidence: ReadonlyMap<string, readonly ToolSource[]>,
 ): void {
   for (const [path, sources] of evidence) {
-    if (!record.userTouchedPaths?.has(path) && addSources(record, path, sources))
-      (record.changedPaths ??= new Set()).add(path);
+    if (addSources(record, path, sources)) (record.changedPaths ??= new Set()).add(path);
   }
 }
 
@@ -66,10 +64,6 @@ export function addSources(record: SessionRecord, path: string, sources: readonl
 export async function scanLivePathsAfterTool(host: ChatEngine, record: SessionRecord): Promise<void> {
   const { activeTurnId, projectId, threadId, sessionId, changedPaths, preciseChangedPaths } = record;
   if (activeTurnId === undefined || !changedPaths) return;
-  for (const path of record.userTouchedPaths ?? []) {
-    changedPaths.delete(path);
-    preciseChangedPaths?.delete(path);
-  }
   const startedAt = Date.now();
   const paths = [...changedPaths];
   const checkpoint = paths.length > 0 && (await host.checkpointManager.getActive(projectId, threadId, paths));

@@ -28,6 +28,7 @@ export function watchTurn(host: ChatEngine, record: SessionRecord): void {
     runs: new Map(),
     own: new Map(),
     others: new Set(),
+    userTouchedPaths: new Map(),
     written: new Set(),
     saved: new Map(),
     unsaved: new Map(),
@@ -89,17 +90,32 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
   if (watch.isBlind) return;
   for (const path of paths) {
     const at = timeOfFile(join(projectPath, path));
-    if (at === undefined || at < watch.since || mayHaveChanged(watch.runs.values(), path, at)) continue;
-    const isFirst = !watch.written.has(path) && !watch.own.has(path);
-    const saved = waits && isFirst ? readSaved(projectPath, path) : undefined;
-    if (saved) {
-      watch.saved.set(path, saved);
-      watch.unsaved.delete(path);
-      watch.others.delete(path);
-    } else {
-      watch.unsaved.set(path, watch.unsaved.get(path) ?? false);
-      watch.others.add(path);
-    }
+    if (at === undefined || at < watch.since || at === watch.userTouchedPaths.get(path)) continue;
+    if (!mayHaveChanged(watch.runs.values(), path, at)) keepSaved(watch, projectPath, path, waits);
+  }
+}
+
+/** The user has saved a file in the app. */
+export function noteUserSave({ watch, projectPath }: SessionRecord, path: string): void {
+  const at = timeOfFile(join(projectPath, path));
+  if (!watch || at === undefined) return;
+  // Who looked at the files right before took it for the turn's work.
+  if (watch.own.get(path) === at) watch.own.delete(path);
+  watch.userTouchedPaths.set(path, at);
+  keepSaved(watch, projectPath, path, true);
+}
+
+/** `isTheirs`: nothing of it is what a tool of the turn writes now. */
+function keepSaved(watch: TurnWatch, projectPath: string, path: string, isTheirs: boolean): void {
+  const isFirst = !watch.written.has(path) && !watch.own.has(path);
+  const saved = isTheirs && isFirst ? readSaved(projectPath, path) : undefined;
+  if (saved) {
+    watch.saved.set(path, saved);
+    watch.unsaved.delete(path);
+    watch.others.delete(path);
+  } else {
+    watch.unsaved.set(path, watch.unsaved.get(path) ?? false);
+    watch.others.add(path);
   }
 }
 
@@ -160,6 +176,7 @@ async function sortChanges(
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
     await mapInBatches(changed, BATCH, async (path) => {
       const at = timeOfChange(now.projectRoot, path, watch.since);
+      if (at !== undefined && at === watch.userTouchedPaths.get(path)) return;
       if (watch.isBlind || at === undefined || mayHaveChanged(watch.runs.values(), path, at))
         watch.own.set(path, at ?? watch.since);
       else watch.others.add(path);

@@ -89,7 +89,6 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const places = withFolders(moved.map(([path]) => path));
   for (const path of record.changeSources?.keys() ?? []) if (!places.has(path)) reject(record, path, window.toolIds);
   for (const [path, at] of moved) {
-    if (record.userTouchedPaths?.has(path)) continue;
     const named = sourcesAbove(record, path);
     // Nobody named the file, and nobody else can have written it.
     if (named.length > 0 || !isForeign(path, at)) addSources(record, path, named.length > 0 ? named : window.sources);

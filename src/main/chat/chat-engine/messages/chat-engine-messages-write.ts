@@ -9,6 +9,7 @@ import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
 import { timeInThread } from '../../../database/thread-time.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
+import { noteUserSave } from '../changes/turn-watch.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
 export type DispatchOrigin = 'user' | 'internal';
@@ -116,14 +117,14 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     await waiting.finally(() => unwrittenStreamLines.delete(waiting));
   }
 
-  /** What the user changes by hand is never the work of a turn that runs in the same folder. */
+  /** The turns that run in the folder tell their own work from this. */
   async recordUserFileSave(projectId: string, folder: string, relativePath: string): Promise<void> {
     const path = relativePath.trim().replaceAll('\\', '/');
     if (path === '' || path === '..' || path.startsWith('../')) return;
     for (const record of this.host.sessionRegistry.values()) {
       if (record.projectId !== projectId || record.activeTurnId === undefined) continue;
       const workedIn = await canonicalPath(record.projectPath).catch(() => record.projectPath);
-      if (workedIn === folder) (record.userTouchedPaths ??= new Set()).add(path);
+      if (workedIn === folder) noteUserSave(record, path);
     }
   }
 }

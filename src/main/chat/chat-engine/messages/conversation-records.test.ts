@@ -388,7 +388,7 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
     transcriptWriteEvidence: async () => new Map([['a.ts', []]]),
     activeTurnThreadIds: async () => new Set(['t', 'other']),
   } as unknown as TurnCheckpoints;
-  const { engine, write } = fixture.start({}, checkpoints);
+  const { engine } = fixture.start({}, checkpoints);
   registerSession(engine, {
     sessionId: 's',
     projectId: 'p',
@@ -409,8 +409,6 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
   });
   const beside = engine.sessionRegistry.get('beside');
   if (beside) beside.preciseChangedPaths = new Map([['b.ts', 1]]);
-  for (const path of ['./mine.ts', '../outside', ' ']) await write.recordUserFileSave('p', fixture.root, path);
-  await write.recordUserFileSave('p', join(fixture.root, 'other-scope'), 'elsewhere.ts');
   const record = engine.sessionRegistry.get('s');
   if (record) record.preciseChangedPaths = new Map([['written.ts', 1]]);
   const finish = () => engine.units.transcripts.finishCheckpoint('s', record, 'completed');
@@ -426,7 +424,6 @@ test('a checkpoint is finished with what tells its changes apart, and never for 
       evidencedPaths: new Set(['a.ts']),
       foreignPrecisePaths: new Map([['b.ts', 1]]),
       contestedDiff: true,
-      excludedPaths: new Set(['./mine.ts']),
     }),
   });
   expect(fixture.events.filter(({ type }) => type === 'checkpoint.updated')).toHaveLength(1);

@@ -43,7 +43,6 @@ test('files that a sub-agent names late reopen the checkpoint of its turn, once'
   });
   const record = engine.sessionRegistry.get('s');
   if (!record) throw new Error('not registered');
-  record.userTouchedPaths = new Set();
   engine.sessionStatuses.set('s', { state: 'working' });
   await Promise.all([['a.ts'], ['b.ts']].map((paths) => reopenSettledTurnForLateClaim(engine, record, paths)));
   expect(record).toMatchObject({

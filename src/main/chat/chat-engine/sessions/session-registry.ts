@@ -14,7 +14,6 @@ const NO_CHANGES: Record<keyof TurnChanges, undefined> = {
   preciseChangedPaths: undefined,
   changeSources: undefined,
   rejectedChangeSources: undefined,
-  userTouchedPaths: undefined,
   openUnboundedTools: undefined,
   unboundedWindowToolIds: undefined,
   unboundedWindowSources: undefined,

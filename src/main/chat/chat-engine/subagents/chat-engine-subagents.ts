@@ -245,7 +245,6 @@ export class ChatEngineSubagents extends EngineUnit {
     if (!record.activeTurnId) return claimLatePaths(this.host, record, paths);
     const claimedAt = Date.now();
     for (const path of paths) {
-      if (record.userTouchedPaths?.has(path)) continue;
       (record.changedPaths ??= new Set()).add(path);
       (record.namedPaths ??= new Set()).add(path);
       (record.preciseChangedPaths ??= new Map()).set(path, claimedAt);
