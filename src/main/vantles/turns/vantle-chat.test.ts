@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { untoldRefusal } from '../../../lib/vantles/service-refusals.ts';
@@ -147,10 +148,9 @@ test('a key that a provider repeats to an agent there is neither told nor kept',
   expect(JSON.stringify([failure(), told.mock.calls])).not.toContain(key);
 });
 
-test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {
-  await using running = await testEngine([]);
-  const { engine } = running;
-  const { settings: given } = await running.createThread('thread');
+/** A thread whose turns run there until the test ends them. */
+async function threadThere({ engine, createThread }: Awaited<ReturnType<typeof testEngine>>) {
+  const { settings: given } = await createThread('thread');
   const settings = { ...given, harnessId: 'codex', vantleId: 'attic', permissionLevel: 'full_access' } as const;
   const runs = new Map<string, { id: string; args: readonly string[]; status: string }>();
   const service = {
@@ -171,6 +171,33 @@ test('a message for the next turn is sent there once the run is over, and is for
   Object.assign(engine.state, {
     vantleChat: Object.assign(chat, { remote: () => true, nameFor: async () => 'Attic' }),
   });
+  return { chat, runs, service, settings };
+}
+
+test('a turn whose end only another window has heard of does not touch the next one', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, service, settings } = await threadThere(running);
+  const lost = Promise.withResolvers<never>();
+  vi.spyOn(service, 'events').mockReturnValueOnce(lost.promise);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
+  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
+  const bindings = new VantleTurnBindings(engine.storage);
+  await bindings.write({ ...(await bindings.read(place))!, finished: true });
+  await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'completed');
+
+  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Then paint it');
+  const told = vi.spyOn(engine.units.turns, 'handleDriverEvent');
+  lost.reject(new Error('Connection lost.'));
+  await pause(50);
+  expect(told).not.toHaveBeenCalled();
+  chat.dispose();
+});
+
+test('a message for the next turn is sent there once the run is over, and is forgotten there when it is taken back', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { chat, runs, settings } = await threadThere(running);
 
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Mend the roof');
   await engine.units['turns-steer'].sendNext(TEST_PROJECT, 'thread', 'Then paint it', {});

@@ -331,6 +331,8 @@ export class VantleChat {
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),
     });
+    // Its end was heard of by another window of the app alone.
+    void this.#live.get(threadId)?.release();
     this.#live.set(threadId, turn);
     publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
     turn.follow(found);
