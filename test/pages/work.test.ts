@@ -21,6 +21,8 @@ describe('changes', () => {
       .click();
     const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
     await question.getByText('client.ts changed after this turn and stays as it is.').waitFor();
+    // Neither what another thread has written, too, nor what no tool named.
+    await question.getByRole('button', { name: 'Undo only the other 6' }).waitFor();
     await question.getByRole('button', { name: 'Undo all 8 files' }).click();
     await soon(async () => (await callsOf(page, 'checkpoint:rollback'))[0]?.[3]).toMatchObject({
       paths: expect.toSatisfy((paths: string[]) => paths.length === 8),
