@@ -227,8 +227,6 @@ test('the dock is reached, left and called back by keys', async () => {
   await hasFocus(message(page));
 
   await keyboard.press('Control+Shift+G');
-  await panel('Git').getByRole('heading', { name: 'Commits' }).waitFor();
-  await keyboard.press('Control+Shift+L');
   await isInPanel('Git');
   await keyboard.press('Control+Shift+B');
   await hasFocus(message(page));
@@ -251,6 +249,14 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Control+Shift+K');
   await hasFocus(page.getByRole('combobox', { name: 'Search and commands' }));
   await keyboard.press('Escape');
+
+  // What is typed after it was called is for the browser.
+  await keyboard.press('Control+Shift+L');
+  await hasFocus(message(page));
+  await keyboard.press('Control+k');
+  await keyboard.type('show the browser');
+  await keyboard.press('Enter');
+  await hasFocus(panel('Browser').getByRole('textbox', { name: 'Address' }));
 
   // An editor has chords of its own with these keys, which delete a line or select words.
   await keyboard.press('Control+Shift+Y');
@@ -327,9 +333,7 @@ test('a morning without a mouse: no step takes more than five keys, and none los
   await step('Enter');
   await soon(() => page.getByRole('button', { name: 'Stop', exact: true }).count()).toBe(0);
   await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
-  await step('Control+Shift+G', () => git.getByRole('heading', { name: 'Commits' }).waitFor(), 'Control+Shift+L');
-  await inside(git)();
-  await step('Escape');
+  await step('Control+Shift+G', inside(git), 'Escape');
   await hasFocus(page.getByRole('tab', { name: 'Git' }));
   await step('Escape');
   await hasFocus(message(page));

@@ -1,5 +1,6 @@
 import { lazy } from '../../lib/async/lazy.ts';
 import { GLOBAL_BROWSER_PROJECT_ID } from '../../lib/types/thread.ts';
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
@@ -53,7 +54,7 @@ export const browser: Feature = {
       title: 'Show the browser',
       also: 'web page site address preview',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('browser'),
+      run: (workspace) => callPanel(workspace, 'browser'),
     },
   ],
   Overlay: function Prompt() {

@@ -1,3 +1,4 @@
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
@@ -36,7 +37,7 @@ export const devices: Feature = {
       title: 'Watch a screen, a window or a device',
       also: 'display mirror phone android emulator simulator ios',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('display'),
+      run: (workspace) => callPanel(workspace, 'display'),
     },
   ],
 };

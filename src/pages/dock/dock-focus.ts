@@ -1,7 +1,8 @@
+import type { DockTabId } from '../state/places.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** What somebody works with in a panel. */
-const ENTRIES = ['.xterm-helper-textarea', '.item[tabindex="0"]', '[role=tree]', '.cm-content'];
+const ENTRIES = ['.xterm-helper-textarea', '.item[tabindex="0"]', '[role=tree]', '.cm-content', '.address input'];
 /** What takes the keyboard where there is nothing of the kind; a head is often there before its list. */
 const OTHERS = [':is(button, input, textarea):enabled', '[tabindex="0"]'];
 const HEAD_START_MS = 300;
@@ -25,6 +26,13 @@ export function enterDock(wanted?: string): void {
     else if (waited < PATIENCE_MS) requestAnimationFrame(look);
   };
   look();
+}
+
+/** Opens a panel that the reader asks for, with the keyboard: what they type next is for it, not for the agent. */
+export function callPanel({ navigation }: Workspace, tab: DockTabId): void {
+  navigation.openDock(tab);
+  // The list of commands first gives the keyboard back to where it was.
+  requestAnimationFrame(() => enterDock());
 }
 
 /** Does what may put another panel in the place of the one that has the keyboard, which then goes to that. */

@@ -1,7 +1,7 @@
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { Slot } from '../ui/slot.tsx';
-import { closingDock, crossOver } from './dock-focus.ts';
+import { callPanel, closingDock, crossOver } from './dock-focus.ts';
 
 export const dock: Feature = {
   dockTabs: [
@@ -46,7 +46,7 @@ export const dock: Feature = {
       title: 'Show the context of this thread',
       also: 'utilities memory secrets',
       when: (workspace) => hasThread(workspace) && workspace.features.all.some(({ ContextSection }) => ContextSection),
-      run: ({ navigation }) => navigation.openDock('context'),
+      run: (workspace) => callPanel(workspace, 'context'),
     },
   ],
 };

@@ -1,3 +1,4 @@
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
@@ -29,7 +30,7 @@ export const files: Feature = {
       also: 'tree editor',
       keys: 'Mod Shift Y',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('files'),
+      run: (workspace) => callPanel(workspace, 'files'),
     },
   ],
   paletteHits: fileHits,

@@ -29,7 +29,7 @@ export const git: Feature = {
     },
   ],
   commands: [
-    { ...acting('Show Git', 'status source control', () => undefined), id: 'show-git', keys: 'Mod Shift G' },
+    { ...acting('Show Git', 'status source control', () => enterDock()), id: 'show-git', keys: 'Mod Shift G' },
     acting('Stage and commit', 'status amend', (checkout) => checkout.writeMessage() || enterDock('.commit textarea')),
     showing('Show the history', 'log commits reset', 'history'),
     showing('Show the branches', 'switch checkout merge rebase', 'branches'),

@@ -1,6 +1,7 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
 import type { Suggestion } from '../composer/suggestions.ts';
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
 import { hasThread, showsConversation } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
@@ -66,7 +67,7 @@ export const planning: Feature = {
       title: 'Show the plan beside the conversation',
       also: 'stages checklist',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('plan'),
+      run: (workspace) => callPanel(workspace, 'plan'),
     },
     {
       title: 'Choose the stages',

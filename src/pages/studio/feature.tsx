@@ -1,4 +1,5 @@
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
@@ -27,7 +28,7 @@ export const studio: Feature = {
       title: 'Show the designs of this thread',
       also: 'studio screens design video film',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('studio'),
+      run: (workspace) => callPanel(workspace, 'studio'),
     },
     {
       title: 'Open the studio',

@@ -1,3 +1,4 @@
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { later } from '../ui/later.tsx';
@@ -18,7 +19,7 @@ export const tasks: Feature = {
       title: 'Show the running processes',
       also: 'tasks programs',
       when: hasThread,
-      run: ({ navigation }) => navigation.openDock('tasks'),
+      run: (workspace) => callPanel(workspace, 'tasks'),
     },
   ],
 };
