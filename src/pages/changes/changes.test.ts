@@ -153,7 +153,11 @@ test('all that a message led to is one turn', async () => {
     ['deleted', 'c', 1],
     ['modified', 'b', 1],
   ]);
-  expect(await changes.diff(turn, 'a')).toEqual({ path: 'a', before: 'before began', after: 'after went on' });
+  const diff = { path: 'a', before: 'before began', after: 'after went on' };
+  expect(await changes.diff(turn, 'a')).toEqual(diff);
+  // It was shown as running, and may have ended since.
+  const shown = { id: 'ran', status: 'active', changes: turn.changes } as unknown as TurnCheckpointSummary;
+  expect(await changes.diff(shown, 'a')).toEqual({ path: 'a', before: 'before ran', after: 'after ran' });
   await changes.undo(turn, ['a', 'c', 'b']);
   expect(changes.turns.get()?.[1]?.rolledBackPaths).toEqual(['a', 'c', 'b']);
 });

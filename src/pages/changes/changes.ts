@@ -145,8 +145,9 @@ export class Changes {
   async diff(turn: TurnCheckpointSummary, path: string): Promise<CheckpointFileDiff> {
     const parts = this.#partsOf(turn).filter(({ changes }) => changes.some((change) => change.path === path));
     const [last = turn, first = last] = [parts[0], parts.at(-1)];
-    const diffs = [first, ...(first === last ? [] : [last])].map(({ id, projectId, threadId, status }) =>
-      this.#api.invoke(status === 'active' ? 'checkpoint:liveDiff' : 'checkpoint:diff', projectId, threadId, id, path),
+    // Only the answer knows whether a turn that ran a moment ago still runs.
+    const diffs = [first, ...(first === last ? [] : [last])].map(({ id, projectId, threadId }) =>
+      this.#api.invoke('checkpoint:diff', projectId, threadId, id, path),
     );
     return (await Promise.all(diffs)).reduce(wholeDiff);
   }
