@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
@@ -107,22 +108,33 @@ export class PageDialogs implements Dialogs {
     defaultPath = '',
     filters,
   }: SaveDialogOptions): Promise<string | null> {
-    return (
-      pathsOf(
-        await this.#ask(
-          {
-            kind: 'save',
-            title,
-            multiple: false,
-            buttonLabel,
-            folder: isAbsolute(defaultPath) ? dirname(defaultPath) : homedir(),
-            name: basename(defaultPath),
-            extensions: endingsOf(filters),
-          },
-          CHOOSER_SIZE,
-        ),
-      )?.[0] ?? null
+    const answer = await this.#ask(
+      {
+        kind: 'save',
+        title,
+        multiple: false,
+        buttonLabel,
+        folder: isAbsolute(defaultPath) ? dirname(defaultPath) : homedir(),
+        name: basename(defaultPath),
+        extensions: endingsOf(filters),
+      },
+      CHOOSER_SIZE,
     );
+    const path = pathsOf(answer)?.[0] ?? null;
+    if (path === null || !existsSync(path) || (await this.#mayReplace(path, title))) return path;
+    return await this.showSave({ title, buttonLabel, defaultPath: path, ...(filters && { filters }) });
+  }
+
+  /** The desktop's own choosers ask this by themselves. */
+  async #mayReplace(path: string, title: string): Promise<boolean> {
+    const answer = await this.showMessage({
+      title,
+      message: `Replace “${basename(path)}”?`,
+      detail: `${dirname(path)} has a file of that name already. What is in it would be lost.`,
+      buttons: ['Choose another name', 'Replace'],
+      cancelId: 0,
+    });
+    return answer === 1;
   }
 
   async #ask(

@@ -1,0 +1,33 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { DIALOG_CHANNELS, type DialogAnswer } from '../lib/windows/shell-dialog.ts';
+import { FakeShell } from './fake.ts';
+import { PageDialogs } from './page-dialogs.ts';
+
+test('a file that is there already is written over only by who says so', async () => {
+  const { windows, ipc } = new FakeShell();
+  windows.useEngine();
+  const dialogs = new PageDialogs({ windows, ipc, pages: '/pages', bridge: '/bridge.js' });
+  const book = join(mkdtempSync(join(tmpdir(), 'book-')), 'book.md');
+  writeFileSync(book, 'A year of work');
+  /** Answers the dialog that is open, once it asks this. */
+  const answer = async (question: object, given: DialogAnswer) => {
+    const page = await vi.waitUntil(() => windows.all()[0]?.contents.page);
+    expect(await page.invoke(DIALOG_CHANNELS.question)).toMatchObject(question);
+    page.send(DIALOG_CHANNELS.answer, given);
+    await vi.waitUntil(() => windows.all()[0]?.contents.page !== page);
+  };
+
+  const saved = dialogs.showSave({ title: 'Export', defaultPath: book });
+  await answer({ kind: 'save', name: 'book.md' }, [book]);
+  await answer({ message: 'Replace “book.md”?' }, null);
+  await answer({ kind: 'save', name: 'book.md' }, [book]);
+  await answer({ message: 'Replace “book.md”?' }, 1);
+  expect(await saved).toBe(book);
+
+  const beside = dialogs.showSave({ title: 'Export', defaultPath: book });
+  await answer({ kind: 'save' }, [`${book}.new`]);
+  expect(await beside).toBe(`${book}.new`);
+});
