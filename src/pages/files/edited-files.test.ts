@@ -182,6 +182,20 @@ test('what the app did not live to save is there again, beside what was written 
 
   expect(await later.save('a.txt', 'both', later.all.get().get('a.txt')?.theirs)).toBe(true);
   expect(await new UnsavedTexts(keeper.nextPage(), 'p').paths()).toEqual([]);
+
+  // Where they wrote in other passages, nobody has to choose.
+  put('# Salt\n\nOne.');
+  const evening = start();
+  await evening.show('a.txt');
+  evening.keep('a.txt', EditorState.create({ doc: '# Salt\n\nOne.\n\nTwo.' }));
+  put('# Sea\n\nOne.');
+  const morning = start();
+  await morning.recovered;
+  const joined = '# Sea\n\nOne.\n\nTwo.';
+  expect(morning.all.get().get('a.txt')).toMatchObject({ recovered: joined, saved: { content: '# Sea\n\nOne.' } });
+  expect(morning.all.get().get('a.txt')?.theirs).toBeUndefined();
+  expect(await morning.save('a.txt', joined)).toBe(true);
+  expect(await new UnsavedTexts(keeper.nextPage(), 'p').paths()).toEqual([]);
 });
 
 test('a text is kept under the new name of its file', async () => {

@@ -80,8 +80,7 @@ export class EditedFiles {
       if (read === undefined && known) return;
       const now = read ?? null;
       const changedAt = now ? undefined : await this.#disk.changedAt(path).catch(() => undefined);
-      const recovered = known?.editor ? undefined : this.#recover(path, now);
-      if (recovered) return this.#change(path, recovered);
+      if (!known?.editor && this.#recover(path, now)) return;
       if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
       const { saved, editor, dirty = false } = known ?? {};
       if (saved && now && (dirty ? !this.#disk.merges : editor)) this.#join(path, saved, now);
@@ -89,17 +88,17 @@ export class EditedFiles {
     });
   }
 
-  /** What the app did not live to save, also of a file that is gone or out of reach. */
-  #recover(path: string, now: ProjectTextFile | null): ChangedFile | undefined {
+  /** Brings back what the app did not live to save, also of a file that is gone or out of reach. */
+  #recover(path: string, now: ProjectTextFile | null): boolean {
     const left = this.#unsaved.find(path);
-    if (!left) return undefined;
-    if (left.text === now?.content) return { saved: now, dirty: false };
-    const { text: recovered, revision } = left;
-    const saved = { ...(now ?? { path, content: '', size: 0, modifiedAt: 0 }), revision };
-    if (!now || now.revision === revision || this.#disk.merges) return { saved, recovered, dirty: true };
-    // What the text began with is gone.
-    const theirs = { ...now, offered: now.content };
-    return { saved: { ...saved, content: UNKNOWN }, recovered, dirty: true, theirs };
+    if (!left) return false;
+    const { text: recovered, revision, began } = left;
+    const saved = { ...(now ?? { path, content: began ?? '', size: 0, modifiedAt: 0 }), revision };
+    const isSaved = recovered === now?.content;
+    this.#change(path, isSaved ? { saved: now, dirty: false } : { saved, recovered, dirty: true });
+    if (now && now.revision !== revision && !isSaved && !this.#disk.merges)
+      this.#join(path, { ...saved, content: began ?? UNKNOWN }, now);
+    return true;
   }
 
   /** Brings what others made of a text into what it has become here, and answers that unless both wrote in one passage. */
@@ -113,7 +112,7 @@ export class EditedFiles {
     const theirs = isWhole ? undefined : { ...now, offered: joinTexts(base, now.content, text).text };
     const saved = isWhole ? now : { ...from, content: base };
     this.#change(path, { saved, ...shown, dirty: text !== now.content, theirs });
-    if (text !== now.content) this.#unsaved.keep(path, () => ({ text, revision: saved.revision }));
+    if (text !== now.content) this.#keepUnsaved(path, saved, () => text);
     return isWhole ? text : undefined;
   }
 
@@ -158,8 +157,7 @@ export class EditedFiles {
     const { theirs } = known ?? {};
     // Whoever has taken over all that differed has nothing left to choose.
     if (theirs && theirs.offered === editor.sliceDoc()) return this.#choose(path, theirs, editor);
-    const revision = known?.saved?.revision;
-    if (dirty && revision !== undefined) this.#unsaved.keep(path, () => ({ text: editor.sliceDoc(), revision }));
+    if (dirty && known?.saved) this.#keepUnsaved(path, known.saved, () => editor.sliceDoc());
     // The lists of files needn't hear of every letter.
     if (known?.dirty === dirty) known.editor = editor;
     else if (known) this.#change(path, { ...known, editor, dirty });
@@ -168,7 +166,11 @@ export class EditedFiles {
 
   #choose(path: string, { offered, ...now }: OtherText, editor: EditorState | undefined): void {
     this.#change(path, { saved: now, editor, dirty: offered !== now.content });
-    if (offered !== now.content) this.#unsaved.keep(path, () => ({ text: offered, revision: now.revision }));
+    if (offered !== now.content) this.#keepUnsaved(path, now, () => offered);
+  }
+
+  #keepUnsaved(path: string, { content: began, revision }: ProjectTextFile, read: () => string): void {
+    this.#unsaved.keep(path, () => ({ text: read(), revision, began }));
   }
 
   /** Files with changes that only this window has. */

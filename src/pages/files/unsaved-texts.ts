@@ -6,8 +6,9 @@ const PREFIX = 'unsaved-text/';
 
 export interface UnsavedText {
   text: string;
-  /** The state of the file that it began with. */
+  /** The state of the file that it began with, and its text then. */
   revision: string;
+  began?: string;
 }
 
 /** What was typed into the files of one folder, in case the app does not live until it is saved. */
@@ -26,8 +27,9 @@ export class UnsavedTexts {
   }
 
   find(path: string): UnsavedText | undefined {
-    const { text, revision } = parseRecord(this.#kept.get(this.#prefix + path) ?? '') ?? {};
-    return typeof text === 'string' && typeof revision === 'string' ? { text, revision } : undefined;
+    const { text, revision, began } = parseRecord(this.#kept.get(this.#prefix + path) ?? '') ?? {};
+    if (typeof text !== 'string' || typeof revision !== 'string') return undefined;
+    return { text, revision, ...(typeof began === 'string' && { began }) };
   }
 
   keep(path: string, read: () => UnsavedText): void {
