@@ -40,8 +40,23 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     await closed;
 
     const chooser = await nextDialog(app, openFolder);
+    const focused = chooser.locator(':focus');
+    const up = chooser.getByRole('option', { name: 'One folder up' }).and(focused);
+    await up.waitFor();
     await chooser.getByRole('option', { name: 'work' }).dblclick();
     await chooser.getByRole('option', { name: 'ledger-api' }).click();
+    // The keyboard goes along into each folder, and Open takes what the arrows reach.
+    for (const key of ['Home', 'Enter']) await chooser.keyboard.press(key);
+    await chooser.getByRole('option', { name: 'work' }).waitFor();
+    await up.waitFor();
+    for (const key of ['End', 'Enter']) await chooser.keyboard.press(key);
+    await chooser.getByRole('option', { name: 'ledger-api' }).waitFor();
+    await up.waitFor();
+    for (const key of ['ArrowDown', 'Tab', 'Tab']) await chooser.keyboard.press(key);
+    await chooser
+      .getByRole('button', { name: 'Open', description: /ledger-api$/ })
+      .and(focused)
+      .waitFor();
     expect(await chooser.getByRole('option').allTextContents()).toEqual(['One folder up', 'ledger-api']);
     const place = chooser.getByRole('textbox', { name: 'Folder' });
     await place.fill(`${await place.inputValue()}/ledger-api`);

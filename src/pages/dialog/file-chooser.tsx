@@ -1,5 +1,5 @@
 import { File, Folder } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useCallback, useEffect, useState } from 'react';
+import { type FocusEvent, type FormEvent, type KeyboardEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { keyOf } from '../../lib/key-chords.ts';
 import { sentenceOf } from '../state/notices.ts';
 import type { FileQuestion, FolderEntry, FolderListing } from '../../lib/windows/shell-dialog.ts';
@@ -14,6 +14,9 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const [name, setName] = useState(question.name);
   const [hidden, setHidden] = useState(false);
+  /** The entry that had the keyboard last. */
+  const [at, setAt] = useState('');
+  const list = useRef<HTMLDivElement>(null);
 
   const go = useCallback(
     (path: string) =>
@@ -29,6 +32,11 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     [],
   );
   useEffect(() => go(question.folder), [go, question.folder]);
+  // The entry that led to another folder is gone.
+  useEffect(() => {
+    if (document.activeElement === document.body)
+      list.current?.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+  }, [listing]);
 
   const answer =
     kind === 'save'
@@ -45,6 +53,13 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     }
     const others = more && multiple ? chosen.filter((path) => path !== entry.path) : [];
     setChosen(more && chosen.includes(entry.path) ? others : [...others, entry.path]);
+  };
+  /** Where one thing is asked for, the arrows choose it. */
+  const reach = (entry: FolderEntry | null, { relatedTarget }: FocusEvent) => {
+    setAt(entry?.path ?? '');
+    if (multiple || kind === 'save' || !list.current?.contains(relatedTarget)) return;
+    if (entry) choose(entry, false);
+    else setChosen([]);
   };
   const open = (entry: FolderEntry) => {
     if (entry.folder) go(entry.path);
@@ -65,6 +80,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     listing?.entries.filter(
       (entry) => (hidden || !entry.name.startsWith('.')) && (kind !== 'folder' || entry.folder),
     ) ?? [];
+  const stop = entries.find(({ path }) => path === at) ?? (listing?.parent ? undefined : entries[0]);
   return (
     <form className="file-chooser" onSubmit={submit} onKeyDown={onKeyDown}>
       <label className="at">
@@ -87,6 +103,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
         </p>
       )}
       <div
+        ref={list}
         className="scroll"
         role="listbox"
         aria-label="Folders and files"
@@ -97,7 +114,14 @@ export function FileChooser({ question }: { question: FileQuestion }) {
         }}
       >
         {listing?.parent && (
-          <button type="button" className="item" role="option" onClick={() => listing.parent && go(listing.parent)}>
+          <button
+            type="button"
+            className="item"
+            role="option"
+            tabIndex={stop ? -1 : 0}
+            onFocus={(event) => reach(null, event)}
+            onClick={() => listing.parent && go(listing.parent)}
+          >
             <Folder className="i" />
             <span className="name">One folder up</span>
           </button>
@@ -108,7 +132,9 @@ export function FileChooser({ question }: { question: FileQuestion }) {
             type="button"
             className="item"
             role="option"
+            tabIndex={entry === stop ? 0 : -1}
             aria-selected={chosen.includes(entry.path) || undefined}
+            onFocus={(event) => reach(entry, event)}
             onClick={(event) => choose(entry, event.ctrlKey)}
             onDoubleClick={() => open(entry)}
             onKeyDown={(event) => {
@@ -140,13 +166,13 @@ export function FileChooser({ question }: { question: FileQuestion }) {
         </label>
       )}
       <div className="answers">
-        <span className="where">
+        <span id="where" className="where">
           {kind === 'folder' ? answer[0] : chosen.length > 1 ? `${chosen.length} files` : ''}
         </span>
         <button type="button" className="plain" onClick={() => dialog.answer(null)}>
           Cancel
         </button>
-        <button type="submit" className="primary" disabled={!answer.length}>
+        <button type="submit" className="primary" aria-describedby="where" disabled={!answer.length}>
           {buttonLabel}
         </button>
       </div>
