@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -10,6 +12,7 @@ import {
   statSync,
   symlinkSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -140,6 +143,21 @@ test('no old version of a whole turn comes over what a program of the user goes 
   const one = { paths: ['train.log'], anyway: true };
   expect(await manager.undoTurn('p', 't', turn, 'before', one)).toEqual({ paths: ['train.log'], left: [] });
   expect(['train.py', 'train.log'].map(read)).toEqual(['epochs = 1', 'step 1']);
+});
+
+test('what a running program goes on writing stays the file that it has opened', async () => {
+  write({ 'metrics.csv': 'step 1\n' });
+  const turn = await work('message', { 'metrics.csv': 'step 1\n# a longer note\n', 'train.log': 'began\n' });
+  const [metrics = 0, log = 0] = ['metrics.csv', 'train.log'].map((path) => openSync(at(path), 'a'));
+  const done = { paths: ['metrics.csv'], left: [{ path: 'train.log', reason: 'a program is writing to it' }] };
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject(done);
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);
+  for (const file of [metrics, log]) {
+    writeSync(file, 'step 2\n');
+    closeSync(file);
+  }
+  expect(['metrics.csv', 'train.log'].map(read)).toEqual(['step 1\nstep 2\n', 'began\nstep 2\n']);
+  expect(readdirSync(at('.')).toSorted()).toEqual(['metrics.csv', 'train.log']);
 });
 
 test('a version that an undo replaced outlives the late work of its turn, and a clean-up right before', async () => {

@@ -2,6 +2,7 @@ import {
   chmod,
   mkdir,
   mkdtemp,
+  open,
   readdir,
   readFile,
   realpath,
@@ -113,7 +114,12 @@ test('a save replaces exactly what was read and keeps the mode', async () => {
   );
   expect(await readFile(join(root, 'docs/guide.md'), 'utf8')).toBe('one');
   expect((await stat(join(root, 'docs/guide.md'))).mode & 0o777).toBe(0o755);
-  const { revision } = await files.readText('p', 'docs/guide.md');
+  // A program that writes on does so in the file that it has opened.
+  await using program = await open(join(root, 'docs/guide.md'), 'a');
+  await files.writeText('p', 'docs/guide.md', 'a', (await files.readText('p', 'docs/guide.md')).revision);
+  await program.write('b');
+  const { content, revision } = await files.readText('p', 'docs/guide.md');
+  expect(content).toBe('ab');
   await expect(files.writeText('p', 'docs/guide.md', 'x'.repeat(2 * 1024 * 1024 + 1), revision)).rejects.toThrow(
     'larger than 2 MiB',
   );

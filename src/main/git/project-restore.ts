@@ -4,6 +4,7 @@ import {
   constants,
   lstatSync,
   mkdirSync,
+  readFileSync,
   renameSync,
   symlinkSync,
   unlinkSync,
@@ -17,6 +18,7 @@ import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
 import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
+import { openForWriting, overwrite } from '../base/open-for-writing.ts';
 import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
@@ -76,6 +78,8 @@ export class ProjectRestore {
   /** By its place, what goes. */
   #removals: ReadonlyMap<string, PlacedStep> = new Map();
   readonly #staged = new Map<string, string>();
+  /** Places of files in which a running program goes on writing. */
+  #written: ReadonlySet<string> = new Set();
   /** Folders on the way that are no links. */
   readonly #folders = new Set<string>();
   /** Folders in which something may be written. */
@@ -128,6 +132,7 @@ export class ProjectRestore {
   /** Leaves only steps that can be taken. Without one of them, others may become impossible. */
   async #settle(steps: readonly RestoreStep[], refused: RestoreProgress['refused']): Promise<void> {
     this.#steps = steps.map((step) => ({ ...step, target: resolveTrackedPath(this.#root, step.path) }));
+    this.#written = await openForWriting(new Set(this.#steps.map(({ target }) => target)));
     for (let isSettled = false; !isSettled;) {
       this.#removals = new Map(this.#steps.filter(({ wanted }) => !wanted).map((step) => [step.target, step]));
       const possible: PlacedStep[] = [];
@@ -157,6 +162,10 @@ export class ProjectRestore {
     if ((entry || wanted) && !this.#open.has(folder)) {
       accessSync(folder, constants.W_OK);
       this.#open.add(folder);
+    }
+    if (this.#written.has(target)) {
+      if (!wanted || wanted.link || wanted.unkept || present?.unkept) throw new Error('a program is writing to it');
+      accessSync(target, constants.W_OK);
     }
     if (!wanted || isFolderPath(path)) return;
     if (!wanted.unkept) await this.#contents.assertKept(wanted);
@@ -246,7 +255,10 @@ export class ProjectRestore {
     if (above !== dirname(target)) mkdirSync(dirname(target), { recursive: true });
     const staged = this.#staged.get(target);
     if (present?.unkept && entry) await this.#remove(target, present);
-    if (staged !== undefined) {
+    if (staged !== undefined && this.#written.has(target)) {
+      await overwrite(target, readFileSync(staged));
+      if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
+    } else if (staged !== undefined) {
       await place(staged, target);
       this.#staged.delete(target);
     } else if (wanted.unkept) {

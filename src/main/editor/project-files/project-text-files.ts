@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { open, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
+import { openForWriting, overwrite } from '../../base/open-for-writing.ts';
 import { temporaryBeside } from '../../base/stored-files.ts';
 import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf } from './project-files-paths.ts';
 
@@ -45,11 +46,12 @@ export async function writeResolvedText(
     } finally {
       await handle.close();
     }
+    const { size: isWritten } = await openForWriting(new Set([target]));
     if ((await readResolvedText(target, displayPath)).revision !== expectedRevision) throw new Error(CHANGED);
-    await rename(temporary, target);
-  } catch (error) {
+    if (isWritten) await overwrite(target, bytes);
+    else await rename(temporary, target);
+  } finally {
     await rm(temporary, { force: true }).catch(() => {});
-    throw error;
   }
   return readResolvedText(target, displayPath);
 }
