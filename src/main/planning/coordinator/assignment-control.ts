@@ -65,7 +65,8 @@ export class AssignmentControl {
       const { owner, status, report, threadId } = task;
       if (owner !== 'worker' || status !== 'attention' || report?.status !== 'failed' || !threadId) continue;
       const worker = await threadManager.getThread(projectId, threadId);
-      if (isOutOfTries(task) || !worker || !(await mayGoOn(worker))) continue;
+      // What a worker itself reports as failed is for the coordinator to review.
+      if (isOutOfTries(task) || worker?.status !== 'failed' || !(await mayGoOn(worker))) continue;
       await units['assignment-workers']
         ?.retryAssignmentWorkerInternal(projectId, coordinatorThreadId, threadId)
         .catch((error: unknown) => {

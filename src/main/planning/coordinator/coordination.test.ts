@@ -320,8 +320,10 @@ test('after a restart failed workers are tried again, and the coordinator is wok
   for (const [task, worker] of [
     ['a', a],
     ['b', b],
-  ] as const)
+  ] as const) {
     await unit.reportTask(id, task, worker!, fail, `fail-${task}`);
+    await threads.setStatus(TEST_PROJECT, worker!, 'failed');
+  }
 
   // A workflow that cannot go on holds up nothing that comes after it.
   reconcileUnavailableAssignmentWorkers.mockRejectedValueOnce(new Error('No'));
@@ -341,7 +343,7 @@ test('after a restart failed workers are tried again, and the coordinator is wok
 
   // All that is left are workers at work.
   await assignments.tasks.markWorkerSteered(id, a!);
-  await threads.setStatus(TEST_PROJECT, a!, 'executing');
+  for (const worker of [a, b]) await threads.setStatus(TEST_PROJECT, worker!, 'executing');
   await unit.resumeAssignmentAttentionInternal(...HERE);
   expect(driver.prompts).toHaveLength(1);
   expect(driver.steers).toHaveLength(0);

@@ -144,6 +144,34 @@ test('what has failed is tried again after a start, but no more often than witho
   expect(driver.prompts).toHaveLength(3);
 });
 
+test('what a worker says of its failure stays, and its coordinator has it after a start', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  let finish = () => {};
+  driver.play((turn) => {
+    turn.accept();
+    finish = () => {
+      turn.complete(turn.say('I cannot repair it.'));
+      turn.idle();
+    };
+  });
+  const worker = await work.assign('a');
+  const report = {
+    status: 'failed' as const,
+    summary: 'The search has no index',
+    evidence: [],
+    reportedAt: Date.now(),
+  };
+  await work.assignments.tasks.reportTask(work.id, 'a', worker, report, '1');
+  finish();
+  await soon(async () => expect(await work.status(worker)).toBe('completed'));
+
+  driver.play((turn) => turn.accept());
+  await resumePendingWork(work.host);
+  expect(work.task('a')).toMatchObject({ status: 'attention', report });
+  expect(driver.prompts.slice(1)).toMatchObject([{ text: expect.stringContaining('The search has no index') }]);
+});
+
 test('a worker that the user stopped waits, and the resume lets its task be handed out again', async () => {
   const driver = new ScriptedDriver();
   await using work = await atWork(driver, testTask('a'));
