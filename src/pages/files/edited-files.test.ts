@@ -88,7 +88,7 @@ test('what is written while a file is being saved stays, and is saved by the nex
 });
 
 test('a text outlives its file, and is never written over another one', async () => {
-  const { files, write, state, read, put } = openFile();
+  const { files, notices, write, state, read, put } = openFile();
   await files.show('a.txt');
   write('mine');
   put('theirs');
@@ -116,6 +116,7 @@ test('a text outlives its file, and is never written over another one', async ()
   put();
   expect(await files.save('a.txt', 'mine')).toBe(true);
   expect([read(), state()?.dirty]).toEqual(['mine', false]);
+  expect(notices.list.get()).toMatchObject([{ kind: 'info', message: expect.stringContaining('moved or deleted') }]);
 });
 
 test('what others write in other passages joins the text; of a passage that both wrote, one version is chosen', async () => {

@@ -42,6 +42,9 @@ export type FileMap = ReadonlyMap<string, EditedFile>;
 /** Of the notice that a file was not saved. */
 const idOf = (path: string): string => `save ${path}`;
 
+/** Whoever moved it has another copy now. */
+const wasGone = (path: string): string => `${path} had been moved or deleted. It is there again, with your text.`;
+
 /** The files that somebody looked at or changed here. What is not saved stays until it is, or until it is given up. */
 export class EditedFiles {
   readonly all = new Store<FileMap>(new Map());
@@ -221,7 +224,8 @@ export class EditedFiles {
           }
           // Out of reach, it would be asked for in vain again and again before anybody hears of it.
           const anew = now === null ? await this.#writeAnew(path, sent) : undefined;
-          if (!anew) this.#notices.fail(error, idOf(path));
+          if (anew) this.#notices.add({ kind: 'info', message: wasGone(path) });
+          else this.#notices.fail(error, idOf(path));
           return anew;
         });
       const waits = `${path} is not saved yet: its machine has not answered.`;
