@@ -21,6 +21,9 @@ describe('changes', () => {
       .click();
     const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
     await question.getByText('client.ts changed after this turn and stays as it is.').waitFor();
+    await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'A server has ended.' }));
+    await page.getByRole('alert').waitFor();
+    await question.getByText('stays as it is.').click({ trial: true });
     // Neither what another thread has written, too, nor what no tool named.
     await question.getByRole('button', { name: 'Undo only the other 6' }).waitFor();
     await question.getByRole('button', { name: 'Undo all 8 files' }).click();
@@ -479,10 +482,13 @@ test('a plan becomes a checklist, whose points say how they stand', async () => 
 
 test('sticky notes are at hand everywhere, in the order somebody gives them', async () => {
   const page = await host.open({ scenario: 'busy' });
-  for (const title of ['Deploy windows', 'Phone numbers']) {
+  for (const [title, key] of [
+    ['Deploy windows', 'Enter'],
+    ['Phone numbers', 'Tab'],
+  ] as const) {
     await page.getByRole('button', { name: 'New sticky note' }).click();
     await page.getByRole('textbox', { name: 'Title' }).fill(title);
-    await page.keyboard.press('Enter');
+    await page.keyboard.press(key);
     await page.keyboard.type(`${title}: ask Ada`);
     await page.keyboard.press('Escape');
   }
@@ -498,6 +504,8 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   await page.getByRole('button', { name: 'Delete this note' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await soon(() => strip.count()).toBe(1);
+  await strip.click();
+  await soon(() => page.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Phone numbers: ask Ada');
 });
 
 test('a new caption is written at once, also of a film that nobody has cut and in a narrow window', async () => {

@@ -122,7 +122,8 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           onChange={(event) => typed.change(event.target.value)}
           onBlur={() => rename()}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter') return;
+            // Whoever has just named a note writes it next, and not its buttons.
+            if (event.key !== 'Enter' && (isNamed || event.shiftKey || event.key !== 'Tab')) return;
             // The text takes the keyboard at once, and would take this key for its first line.
             event.preventDefault();
             setNamed(true);
