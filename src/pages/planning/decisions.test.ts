@@ -41,3 +41,30 @@ test('who went back to the specification decides on that first, and then on the 
     'Sign off',
   ]);
 });
+
+test('an Assignment whose lead has stopped says what is done, what is stuck and why', () => {
+  const report = { status: 'failed', summary: 'It has no index.\nNobody made one.', evidence: [], reportedAt: 1 };
+  const tasks = [
+    { title: 'Show prices', status: 'completed', report: { ...report, summary: 'Done', reportedAt: 2 } },
+    { title: 'Repair the search', status: 'attention', report },
+    { title: 'Suggest while typing', status: 'blocked' },
+  ];
+  const assignment = { status: 'attention', content: { title: 'Autumn', summary: '', phases: [], tasks } };
+  const decision = decisionNow({
+    thread: { status: 'interrupted', assignmentRole: 'coordinator' } as Thread,
+    planned: {
+      lifecycle: null,
+      brainstorm: null,
+      prd: null,
+      spec: null,
+      audit: null,
+      assignment,
+      crew: 'none',
+    } as never,
+    work: {} as PlanWork,
+  });
+  expect(decision).toMatchObject({
+    question: 'The Sr. Engineer stopped before the tasks were done.',
+    note: '1 of 3 tasks done. Stuck: “Repair the search”. Last reported: It has no index.',
+  });
+});

@@ -1,6 +1,7 @@
 import { isGivenUp, triesInWords } from '../../lib/assignment/assignment-status.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { validateEngineeringSpec } from '../../lib/planning/spec-validation.ts';
+import type { AssignmentTask } from '../../lib/types/planning/assignment.ts';
 import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -20,6 +21,7 @@ import {
   STAGES,
   type PlanTab,
 } from './stages.ts';
+import { isStuck } from './tasks.ts';
 
 export interface PlanAnswer {
   label: string;
@@ -274,10 +276,23 @@ function assignmentDecision(input: Input): Decision | undefined {
       question: givenUp.length
         ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), ...givenUp.map(triesInWords)].join(' ')
         : `The ${stopped === 'lead' ? 'Sr. Engineer stopped' : workers} before the tasks were done.`,
-      ...(givenUp[0]?.report && { note: `Last reported: ${cutText(firstLine(givenUp[0].report.summary), 240, '…')}` }),
+      note: howFar(content.tasks),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };
   return undefined;
+}
+
+/** What is done and what is in the way of the rest. Tasks that were given up are named beside it. */
+function howFar(tasks: readonly AssignmentTask[]): string {
+  const done = tasks.filter(({ status }) => status === 'completed').length;
+  const stuck = tasks.filter((task) => task.report && isStuck(task, undefined));
+  const named = stuck.filter((task) => !isGivenUp(task)).map(({ title }) => `“${title}”`);
+  const last = stuck.flatMap(({ report }) => report ?? []).toSorted((a, b) => b.reportedAt - a.reportedAt)[0];
+  return [
+    `${done} of ${count(tasks.length, 'task')} done.`,
+    ...(named.length ? [`Stuck: ${named.join(', ')}.`] : []),
+    ...(last ? [`Last reported: ${cutText(firstLine(last.summary), 240, '…')}`] : []),
+  ].join(' ');
 }
 
 function auditDecision(input: Input): Decision | undefined {
