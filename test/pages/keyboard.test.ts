@@ -108,9 +108,14 @@ test('the threads are reached while none is open, and the focus stays among them
   await project.getByRole('button', { name: 'main' }).focus();
   await page.keyboard.press('Tab');
   await hasFocus(project.locator('.item').first());
+  const first = () => project.locator('.item').first().getAttribute('data-line');
+  const archived = await first();
   await page.keyboard.press('Delete');
   await page.getByText('is archived').waitFor();
   await hasFocus(project.locator('.item').first());
+  // Before the notice goes, it can't be reached by Tab.
+  await command(page, 'bring it back');
+  await soon(first).toBe(archived);
 });
 
 test('of many projects those near the view are drawn, and keyboard and search reach the rest', async () => {
@@ -184,7 +189,13 @@ test('a notification leads to the card that waits', async () => {
   const page = await host.open({ scenario: 'busy' });
   await threads(page).waitFor();
   await page.evaluate(() => standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'drop' }));
-  await hasFocus(page.getByRole('region', { name: 'Permission request' }));
+  const card = page.getByRole('region', { name: 'Permission request' });
+  await hasFocus(card);
+  // A field that closes gives the keyboard back to the card, whose keys answer again.
+  await card.getByRole('button', { name: 'Say what to do instead' }).press('Enter');
+  await hasFocus(card.getByRole('textbox'));
+  await page.keyboard.press('Escape');
+  await hasFocus(card);
 });
 
 test('whoever answers by keys hears each question, and never finds what stops the agent below them', async () => {

@@ -10,6 +10,17 @@ export const notifications: Feature = {
     workspace.api.on('thread:deleted', (thread) => inboxOf(workspace).forget(thread));
     workspace.api.on('notification:threadClicked', (news) => void workspace.openNews(news));
   },
+  // A notice goes after a while, and lies many stops of Tab away.
+  commandsNow: ({ notices }) =>
+    notices.list.get().flatMap(({ id, message, action, also }) =>
+      [action, also].flatMap((way) => {
+        const run = () => {
+          way?.run();
+          notices.dismiss(id);
+        };
+        return way ? [{ title: way.label, where: message, also: 'notice undo', run }] : [];
+      }),
+    ),
   RailSection: later(async () => (await import('./unread.tsx')).Unread, { ahead: true }),
   settingsPages: [
     {

@@ -2,6 +2,8 @@ const STOPS =
   ':is(button, input, textarea, select):enabled:not([tabindex="-1"]), a[href], [tabindex="0"], [contenteditable="true"]';
 /** Whoever answered one card by a key must not find the next one under it. */
 const CARD = '.card';
+/** Those that may go with what they were for. */
+const FIELDS = 'input, textarea:not(.composer *)';
 const REGIONS = '[role=dialog], main, aside, nav, header, .notices';
 
 let last: EventTarget | null = null;
@@ -12,7 +14,8 @@ export const keyboardPlace = (): EventTarget | null =>
 
 /**
  * A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. One that
- * was pressed by a key and goes leaves it to what stands next to it; whoever clicked it types for the agent.
+ * was pressed by a key and goes, or a field that Enter or Escape closes, leaves it to what stands next to it; whoever clicked
+ * types for the agent.
  */
 export function returnFocusAfterWork(): void {
   let pressed: Element | undefined;
@@ -47,20 +50,25 @@ export function returnFocusAfterWork(): void {
   };
   addEventListener('focusin', remember);
   addEventListener('pointerdown', remember);
+  const follow = ({ target }: Event): void => {
+    if (!(target instanceof Element) || target !== document.activeElement) return;
+    pressed = target;
+    card = target.closest<HTMLElement>(CARD);
+    // Next to a card that is answered stands what stops the agent.
+    region = card ? null : target.closest(REGIONS);
+    const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter((each) => !each.closest(CARD));
+    const isAfter = (each: Element): boolean =>
+      Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);
+    heirs = [...stops.filter(isAfter), ...stops.filter((each) => !isAfter(each) && each !== target).reverse()];
+    removals.observe(document, { childList: true, subtree: true });
+  };
   // Keys make clicks without a count.
+  addEventListener('click', (event) => event.detail === 0 && follow(event), true);
   addEventListener(
-    'click',
-    ({ target, detail }) => {
-      if (detail > 0 || !(target instanceof Element) || target !== document.activeElement) return;
-      pressed = target;
-      card = target.closest<HTMLElement>(CARD);
-      // Next to a card that is answered stands what stops the agent.
-      region = card ? null : target.closest(REGIONS);
-      const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter((each) => !each.closest(CARD));
-      const isAfter = (each: Element): boolean =>
-        Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);
-      heirs = [...stops.filter(isAfter), ...stops.filter((each) => !isAfter(each) && each !== target).reverse()];
-      removals.observe(document, { childList: true, subtree: true });
+    'keydown',
+    (event) => {
+      const closes = event.key === 'Escape' || event.key === 'Enter';
+      if (closes && event.target instanceof Element && event.target.matches(FIELDS)) follow(event);
     },
     true,
   );
