@@ -488,6 +488,7 @@ describe('messages', () => {
     await message(page).fill('And then the linter');
     await actions.nth(1).click();
     await page.getByRole('menuitem', { name: 'Write it anew' }).click();
+    await page.getByRole('textbox', { name: 'Message', description: /^Takes the place/ }).waitFor();
     await message(page).fill('Fix it with a test');
     await page.keyboard.press('Enter');
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
@@ -550,6 +551,7 @@ describe('messages', () => {
     await soon(() => below('Line 20')).toBeLessThan(60);
     await page.keyboard.press('Alt+PageDown');
     await soon(() => below('Line 22')).toBeLessThan(60);
+    await page.locator('body > .spoken', { hasText: 'Line 22 Line 23' }).waitFor({ state: 'attached' });
     await page.getByRole('button', { name: 'Go to the newest' }).click();
     await page.getByRole('main').getByText('Line 299', { exact: true }).last().waitFor();
   });

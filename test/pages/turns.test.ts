@@ -112,7 +112,7 @@ test('who hears the window is told once that the agent asks, was stopped or has 
     ['awaiting_approval', 'The agent asks you something.'],
     ['executing', ''],
     ['interrupted', 'The turn was stopped.'],
-    ['completed', 'The agent has finished with 1 changed file.'],
+    ['completed', 'The agent has finished with 1 changed file. Done. Nothing else used the old name.'],
   ] as const) {
     await becomes(status);
     await soon(() => spoken.textContent()).toBe(words);

@@ -143,6 +143,7 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
           onSend={send}
           onPaste={onPaste}
           placeholder={placeholderOf(thread, spoken)}
+          describedBy={draft.replaces && ABOUT_DRAFT}
         />
         {draft.comments && <AttachedComments thread={thread} comments={draft.comments} />}
         <AttachedFiles
@@ -197,6 +198,9 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
   );
 });
 
+/** Whoever hears the window must know it, too: what followed the earlier message goes. */
+const ABOUT_DRAFT = 'about-draft';
+
 /** What becomes of the message beside being sent: it answers one, or takes the place of one. */
 function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
   const { drafts, open: opened } = useWorkspace();
@@ -205,7 +209,9 @@ function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
     <>
       {draft.replaces && (
         <p className="fact replaces">
-          <span className="cut">Takes the place of an earlier message and what followed it.</span>
+          <span id={ABOUT_DRAFT} className="cut">
+            Takes the place of an earlier message and what followed it.
+          </span>
           <button
             type="button"
             className="quiet"

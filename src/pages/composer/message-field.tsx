@@ -11,6 +11,8 @@ interface Props {
   label?: string;
   disabled?: boolean;
   autoFocus?: boolean;
+  /** The id of what says more about the message. */
+  describedBy?: string | undefined;
   onChange: (text: string, reference?: DraftReference) => void;
   onSend: () => void;
   onPaste?: (event: ClipboardEvent) => void;
@@ -38,6 +40,7 @@ export function MessageField({
   onChange,
   onSend,
   onPaste,
+  describedBy,
 }: Props) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [called, setCalled] = useState<CalledWord | null>(null);
@@ -114,6 +117,7 @@ export function MessageField({
         autoFocus={autoFocus}
         rows={1}
         aria-label={label}
+        aria-describedby={describedBy}
         disabled={disabled}
         placeholder={placeholder}
         onPaste={onPaste}

@@ -7,6 +7,7 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { count } from '../ui/count.ts';
 import { useLate } from '../ui/state-line.tsx';
+import { heardAnswer } from './heard-words.ts';
 import type { Turn } from './turns.ts';
 
 /** For those who hear the window: one line when the agent asks or comes to rest. The line in view changes all the time. */
@@ -17,7 +18,7 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
     (turns) => turns?.find(({ sourceMessageId }) => sourceMessageId === messageId)?.changes.length ?? 0,
   );
   const { threads, notices } = useWorkspace();
-  const words = wordsFor(threads.withTurn(thread), files);
+  const words = wordsFor(threads.withTurn(thread), files, turn);
   // The message below has the keyboard in every thread.
   const [title] = useState(thread.title);
   useEffect(() => notices.say(title, 'open thread'), [notices, title]);
@@ -33,7 +34,7 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
 /** The files of a turn are known a moment after its end. */
 const Settled = ({ children }: { children: string }) => useLate() && children;
 
-function wordsFor(thread: Thread, files: number): string {
+function wordsFor(thread: Thread, files: number, turn: Turn | undefined): string {
   switch (thread.status) {
     case 'awaiting_approval':
       return 'The agent asks you something.';
@@ -42,7 +43,7 @@ function wordsFor(thread: Thread, files: number): string {
     case 'completed':
       return thread.waitsFor && thread.waitsFor !== 'user'
         ? ''
-        : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}.`;
+        : `The agent has finished${files > 0 ? ` with ${count(files, 'changed file')}` : ''}. ${turn ? heardAnswer(turn) : ''}`.trim();
     case 'working-paused':
       return 'The turn is paused.';
     case 'interrupted':

@@ -191,7 +191,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
   const [isWhole, setWhole] = useState(false);
   const [words, whole] = [wordsOf(ask), withoutApiAccess(ask.text)];
   return (
-    <div className="ask">
+    <div className="ask" role="group" aria-label="What was asked">
       <div className="col">
         {ask.quote && (
           <span className="quote fact cut" title={ask.quote.excerpt}>

@@ -5,6 +5,7 @@ import type { Conversation } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { showFound } from './found-words.ts';
+import { heardTurn } from './heard-words.ts';
 import type { Row } from './turn-list.tsx';
 
 /** Where much is drawn anew, a busy window needs this long until all lines have their true heights. */
@@ -26,7 +27,8 @@ export function useJumps(
   rows: readonly Row[],
   { scroller, list, touchedAt, follow }: Reader,
 ): void {
-  const { sought } = useWorkspace().navigation;
+  const { navigation, notices } = useWorkspace();
+  const { sought } = navigation;
   const jump = useStore(conversation.jump);
   const aim = useRef<{ id: string; since: number } | null>(null);
   const go = useEffectEvent((wanted: NonNullable<typeof jump>) => {
@@ -59,6 +61,7 @@ export function useJumps(
     const isInQuestion = foundPlaces(turn?.ask?.text ?? '', query).length > 0;
     const index = holding < 0 || isInQuestion ? found.index : holding;
     view.scrollToIndex(index, { align: 'start' });
+    if (turn) notices.say(heardTurn(turn), 'shown message');
     const since = Date.now();
     aim.current = { id: rows[index]?.stretch.id ?? '', since };
     if (!query) return;

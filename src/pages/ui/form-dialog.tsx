@@ -67,7 +67,8 @@ export function FormDialog({
               if (!harmful) submit();
             }}
           >
-            {children}
+            {/* Its first stop is the way out: what it would do has to be heard before. */}
+            {harmful ? <Dialog.Description render={<div className="told" />}>{children}</Dialog.Description> : children}
             {failure.line}
             <div className="answers">
               {harmful && (
