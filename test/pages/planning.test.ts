@@ -112,6 +112,12 @@ test('an Assignment whose workers all rest says so wherever it is shown, and who
   await soon(() => tasks.getByRole('img', { name: 'Running' }).count()).toBe(0);
 });
 
+test('the cost above the conversation of a lead is that of all who work for it', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await open(page, 'Rotate certificates');
+  await page.getByRole('main').getByText('$2.15').waitFor();
+});
+
 test('a plan tells which model its workers get, and who waits for a limit', async () => {
   const page = await plan('Rotate certificates');
   const tasks = page.getByRole('group', { name: 'Tasks' });

@@ -1,16 +1,15 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
-import type { HarnessUsage } from '../../lib/types/providers/usage-report.ts';
 import type { ReceiptCheck, RunReceipt } from '../../lib/types/run-receipt.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { crewOf } from '../state/crew.ts';
 import type { Threads } from '../state/threads.ts';
+import { readUsedByCrew, type UsedByWorker } from '../usage/used-by-crew.ts';
 
 interface CrewRecord {
   /** What was done in each checkout that is not the lead's own. */
   elsewhere: { worker: Thread; receipt: RunReceipt }[];
-  /** Of each thread that has used a model. */
-  used: { worker: Thread; usage: HarnessUsage[] }[];
+  used: UsedByWorker[];
 }
 
 /** What those who work for a thread add to its own record. */
@@ -25,14 +24,9 @@ export async function readCrewRecord(
   places.delete(scopeOf(lead));
   const [elsewhere, used] = await Promise.all([
     Promise.all([...places.values()].map((workers) => readPlace(api, workers))),
-    Promise.all(
-      crew.map(async (worker) => ({
-        worker,
-        usage: await api.invoke('thread:harnessUsage', worker.projectId, worker.id),
-      })),
-    ),
+    readUsedByCrew(api, threads, lead),
   ]);
-  return { elsewhere: elsewhere.flat(), used: used.filter(({ usage }) => usage.length > 0) };
+  return { elsewhere: elsewhere.flat(), used };
 }
 
 const scopeOf = ({ scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Thread): string => scopeBucketId;

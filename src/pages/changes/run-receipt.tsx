@@ -9,7 +9,7 @@ import type {
 } from '../../lib/types/run-receipt.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { StepRow } from '../conversation/steps/step-row.tsx';
-import { crewOf } from '../state/crew.ts';
+import { crewStatuses } from '../state/crew.ts';
 import { placeOfThread, reach, type FilePlace } from '../state/file-place.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -75,11 +75,7 @@ export function RunReceiptView({ thread }: { thread: Thread }) {
 
 function useCrewRecord(thread: Thread) {
   const { api, threads } = useWorkspace();
-  const statuses = useSelected(threads.all, (all) =>
-    crewOf(all, thread.id)
-      .map(({ id, status }) => `${id} ${status}`)
-      .join(),
-  );
+  const statuses = useSelected(threads.all, (all) => crewStatuses(all, thread.id));
   return useAnswer(thread.id, () => readCrewRecord(api, threads, thread), `${thread.status} ${statuses}`);
 }
 

@@ -1,13 +1,16 @@
 import type { UsageFigures } from '../../lib/types/agent-event.ts';
 import type { AgentMessage } from '../../lib/types/agent-message.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isWorkflowCoordinatorThread } from '../../lib/workspace/thread-roles.ts';
 import { findModel } from '../state/catalogs.ts';
 import type { Conversation } from '../state/conversation.ts';
+import { crewStatuses } from '../state/crew.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { percent, tokens } from '../ui/amounts.ts';
 import { useAnswer } from '../ui/use-answer.ts';
 import { costText, threadCost } from '../usage/sums.ts';
+import { readUsedByCrew } from '../usage/used-by-crew.ts';
 
 interface Props {
   thread: Thread;
@@ -54,13 +57,21 @@ export function RestingFigures({ thread, conversation }: Props) {
   );
 }
 
-/** Of the turns that have ended. */
+/** Of the turns that have ended. What a lead has done cost what its workers used, too. */
 function useCost(thread: Thread): string | undefined {
-  const { api } = useWorkspace();
+  const { api, threads } = useWorkspace();
+  const isLead = isWorkflowCoordinatorThread(thread);
+  const crew = useSelected(threads.all, (all) => (isLead ? crewStatuses(all, thread.id) : ''));
   const used = useAnswer(
     thread.id,
-    () => api.invoke('thread:harnessUsage', thread.projectId, thread.id),
-    `${thread.status} ${thread.lastActivity}`,
+    async () => {
+      const [own, others] = await Promise.all([
+        api.invoke('thread:harnessUsage', thread.projectId, thread.id),
+        isLead ? readUsedByCrew(api, threads, thread) : [],
+      ]);
+      return [...own, ...others.flatMap(({ usage }) => usage)];
+    },
+    `${thread.status} ${thread.lastActivity} ${crew}`,
   )?.value;
   const cost = used && threadCost(used);
   return cost?.costUsd ? costText(cost) : undefined;

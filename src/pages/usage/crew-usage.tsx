@@ -1,9 +1,9 @@
 import type { HarnessUsage } from '../../lib/types/providers/usage-report.ts';
-import type { Thread } from '../../lib/types/thread.ts';
 import { costText, threadCost, tokensText } from './sums.ts';
+import type { UsedByWorker } from './used-by-crew.ts';
 
 interface Props {
-  crew: readonly { worker: Thread; usage: readonly HarnessUsage[] }[];
+  crew: readonly UsedByWorker[];
 }
 
 /** What each of those who work for a thread has used. */
