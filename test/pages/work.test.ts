@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { VideoStudioState } from '../../src/lib/types/video.ts';
 import { PageHost } from './open-pages.ts';
@@ -23,7 +24,8 @@ describe('changes', () => {
     await question.getByText('client.ts changed after this turn and stays as it is.').waitFor();
     await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'A server has ended.' }));
     await page.getByRole('alert').waitFor();
-    await question.getByText('stays as it is.').click({ trial: true });
+    const top = async (of: Locator) => (await of.boundingBox())?.y ?? 0;
+    await soon(async () => (await top(page.getByRole('alert'))) + 40 < (await top(question))).toBe(true);
     // Neither what another thread has written, too, nor what no tool named.
     await question.getByRole('button', { name: 'Undo only the other 6' }).waitFor();
     await question.getByRole('button', { name: 'Undo all 8 files' }).click();

@@ -329,6 +329,7 @@ describe.each([
     expect(changesOf(done)).toEqual(['modified grows.bin']);
     expect(done.notKept).toEqual([{ path: 'shrinks.bin', kind: 'modified', reason: 'large', size: large.length }]);
     expect(done.after?.skippedFiles).toEqual(['grows.bin', 'stays.bin']);
+    expect(await manager.getFileDiff('p', 't', done.id, 'grows.bin')).toMatchObject({ binary: false, truncated: true });
     await rollBack('t', done.id);
     expect([read('grows.bin'), read('shrinks.bin')]).toEqual(['small', 'small']);
     await manager.redoPaths('p', 't', done.id, ['grows.bin']);

@@ -293,6 +293,7 @@ export async function getFileDiff(
   const change = record.changes.find((entry) => entry.path === path);
   if (!change) return getLiveFileDiff(store, projectId, threadId, turnId, path);
   const { kind, before, after } = change;
+  if ([before, after].some((file) => file?.unkept === 'large')) return { path, kind, binary: false, truncated: true };
   if ((before ?? after)?.binary) return { path, kind, binary: true, truncated: false };
   const tracker = store.tracker(projectId);
   const [earlier, later] = await Promise.all([before, after].map(async (file) => file && tracker.readBlob(file.hash)));

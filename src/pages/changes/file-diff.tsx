@@ -56,10 +56,19 @@ export function FileDiff({
   );
 }
 
-function insteadOfText({ path, binary, contentUnavailable, before, after, further }: CheckpointFileDiff): string {
+function insteadOfText({
+  path,
+  binary,
+  truncated,
+  contentUnavailable,
+  before,
+  after,
+  further,
+}: CheckpointFileDiff): string {
   if (path.endsWith('/')) return 'This folder is empty.';
   if (binary) return 'This file is no text.';
   if (contentUnavailable) return 'The text of this file is not kept.';
+  if (truncated && !before && !after) return 'This file is too large to be shown.';
   if (!before && !after) return 'The file is empty.';
   return before === after && !further ? 'Only the rights of this file changed.' : '';
 }
