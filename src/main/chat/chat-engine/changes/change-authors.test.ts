@@ -339,9 +339,20 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
     '',
   ],
   [
-    'in the app, after the agent has written it',
+    'in the app, after the agent has written it, which may also write unseen',
     async (scene) => {
+      scene.turn.tool('mcp__files__sync')('started');
       scene.edit('chapter.md');
+      await scene.pause();
+      await scene.saveInApp('chapter.md', 'by the agent and the user');
+    },
+    'one',
+    MAY_BE_OTHERS,
+  ],
+  [
+    'in the app, after a command has changed it without naming it',
+    async (scene) => {
+      await scene.run('make', () => scene.save('chapter.md', 'by the agent'));
       await scene.pause();
       await scene.saveInApp('chapter.md', 'by the agent and the user');
     },

@@ -140,19 +140,20 @@ async function attributionOf(
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
   const authorship = await authorsOf(host, record, family);
-  // Where an undo can't go back to what the user saved in the app, the turn has only what its tools wrote, too.
-  const touched = [...(watch?.userTouchedPaths.keys() ?? [])].filter((path) => !authorship.saved?.has(path));
+  // What the user saved in the app where an undo can't go back to that, and which of it the turn had changed, too.
+  const touched = new Set(watch?.userTouchedPaths.keys()).difference(authorship.saved ?? new Set());
+  const shared = touched.intersection(changeSources ?? new Set());
   return {
     changeSources,
-    evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? [])]),
+    evidencedPaths: new Set([...(evidence?.keys() ?? []), ...(namedPaths ?? []), ...shared]),
     precisePaths: new Set(preciseChangedPaths?.keys()),
     foreignPrecisePaths: foreign.claimed,
     foreignWindowPaths: foreign.window,
     foreignClaimants: foreign.claimants,
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
-    laterPaths: new Set(touched),
-    excludedPaths: new Set(touched.filter((path) => !changeSources?.has(path))),
+    laterPaths: shared,
+    excludedPaths: touched.difference(shared),
     ...authorship,
   };
 }
