@@ -16,7 +16,7 @@ export const PAWN_DEEDS = {
 
 /** Whether anything goes on in a thread, or will. Nothing does with the answer to what is asked between two turns. */
 export function isAtWork({ services: { database } }: World, { id, status, waitsFor }: Thread): boolean {
-  if (waitsFor || status !== 'awaiting_approval') return !isWorkDone({ status, waitsFor });
+  if (status !== 'awaiting_approval' || (waitsFor && waitsFor !== 'user')) return !isWorkDone({ status, waitsFor });
   return database.get('SELECT turn_id FROM active_turns WHERE thread_id = ?', id) !== undefined;
 }
 

@@ -59,9 +59,9 @@ export function undoneBy(thread: Thread): string | undefined {
   return isUndone ? lastError : undefined;
 }
 
-/** Nothing is left that would begin its next turn. */
+/** Nothing is left that would begin its next turn. What an agent asks between two turns is no part of the work. */
 export const isWorkDone = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
-  !isUnderWay(status) && waitsFor === undefined;
+  status === 'awaiting_approval' ? waitsFor === 'user' : !isUnderWay(status) && waitsFor === undefined;
 
 /** Its last turn ended well, and its work is not done: nothing is to be told yet. A document may be read meanwhile. */
 export const worksOn = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>

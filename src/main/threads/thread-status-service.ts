@@ -79,8 +79,7 @@ export class ThreadStatusService {
           lastActivity: options.touchActivity === false ? stored.lastActivity : now,
           statusAt: now,
           ...(options.turn && { turnModel: turnModelOf(options.turn) }),
-          ...(isThreadBusyStatus(status) && { waitsFor: undefined }),
-          ...('waitsFor' in options && { waitsFor: options.waitsFor }),
+          waitsFor: 'waitsFor' in options ? options.waitsFor : workLeftIn(stored, status),
           ...(hasEndedWell(status) ? NO_TRIES : options.tries),
           updatedAt: now,
         };
@@ -163,6 +162,14 @@ export class ThreadStatusService {
   #noteWritten({ id, settings }: Thread): void {
     if (this.#stops.get(id) === settings?.stoppedByUserAt) this.#stops.delete(id);
   }
+}
+
+/** What an agent asks between two turns holds up nobody but the user, until it is settled. */
+function workLeftIn({ status: before, waitsFor }: Thread, status: ThreadStatus): WorkLeft | undefined {
+  if (isThreadBusyStatus(status)) return undefined;
+  if (status === 'awaiting_approval')
+    return before === 'created' || isUnderWay(before) ? waitsFor : (waitsFor ?? 'user');
+  return before === 'awaiting_approval' && waitsFor === 'user' ? undefined : waitsFor;
 }
 
 /**

@@ -129,7 +129,8 @@ export class OwedReports {
       reports.map(async ({ runThreadId }) => {
         if (threadIds && !threadIds.includes(runThreadId)) return;
         const run = this.#host.threadManager.findThread(runThreadId);
-        if (!run || isWorkDone(run)) await this.settle(runThreadId, run?.status);
+        if (run && !isWorkDone(run)) return;
+        await this.settle(runThreadId, run?.status === 'awaiting_approval' ? 'completed' : run?.status);
       }),
     );
   }

@@ -89,8 +89,14 @@ test('a pawn works beside its spawner, which hears of its end once and may give 
   await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
   const spawner = threads.findThread(COORDINATOR)!;
   expect(await restOptions(host, spawner, 'completed'), 'there, too').toEqual({ waitsFor: 'agents' });
+  // What it asks after its end keeps no report back.
+  const { sessionId = '' } = threads.findThread(id)!;
+  driver.emit({ type: 'question.asked', sessionId, requestId: 'late', questions: [{ prompt: 'And now?' }] });
+  await soon(() => expect(threads.findThread(id)?.status).toBe('awaiting_approval'));
   isElsewhere = false;
   await soon(() => expect(driver.steers).toHaveLength(3));
+
+  await host.units['questions-ask'].dismissQuestion(TEST_PROJECT, id, 'late');
 
   // One whose own helper is still at work has not finished.
   driver.play((turn) => turn.accept());

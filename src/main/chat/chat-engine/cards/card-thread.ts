@@ -117,7 +117,9 @@ export async function returnToCards(host: ChatEngine, owner: Pick<CardOwner, 'pr
       leaveWithoutCards(host, thread);
     }
     // The cards may have been settled meanwhile.
-    if (restingThread()) await host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+    if (!restingThread()) return;
+    const asking = { read: false, ...(hasMovedCards(host, { id: threadId }) && { waitsFor: undefined }) };
+    await host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', asking);
   } catch (error) {
     host.log.error('A card that was left could not be shown again:', { threadId }, error);
   }

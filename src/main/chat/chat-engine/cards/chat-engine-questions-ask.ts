@@ -417,7 +417,9 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     const { driverId, projectPath } = await this.#runtimeOf(thread, sessionId);
     const timeoutMs = await cards.pendingQuestionTimeoutMs();
     await keepForCards(this.host, thread);
-    await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+    // The next turn begins with the answer.
+    const asking = { read: false, waitsFor: undefined };
+    await this.host.threadManager.setStatus(projectId, threadId, 'awaiting_approval', asking);
     for (const request of own) {
       const card = cards.registerPendingQuestion(
         driverId,

@@ -62,7 +62,8 @@ export async function stopTurn(
     await note(() => threadManager.markStoppedByUser(projectId, threadId));
     // The work of an instance that is gone is written down, and does not go on.
     await units['turns-send-prompt'].takenOver(threadId);
-    if (!isWorkDone(thread) && !units['turns-send-prompt'].isKeptBack(threadId))
+    const isAtRest = thread.status !== 'awaiting_approval' && isWorkDone(thread);
+    if (!isAtRest && !units['turns-send-prompt'].isKeptBack(threadId))
       await note(() => threadManager.setStatus(projectId, threadId, 'interrupted', { read: true }));
     await host.threadStopped.run(projectId, threadId);
   }

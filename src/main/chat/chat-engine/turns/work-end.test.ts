@@ -70,6 +70,8 @@ test('work is done once nobody works for the thread any more, also when the app 
   const { sessionId = '' } = threadManager.findThread('helper')!;
   driver.emit({ type: 'question.asked', sessionId, requestId: 'late', questions: [{ prompt: 'And now?' }] });
   await expect.poll(() => threadManager.findThread('helper')?.status).toBe('awaiting_approval');
+  // Another instance has run none of its turns.
+  engine.handledIdleSessions.clear();
   await reviewWork(engine, 'lead');
   expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
   await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 'helper', 'late');

@@ -2,7 +2,7 @@ import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-stat
 import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, WorkLeft } from '../../../../lib/types/thread.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
-import { brokeOff, worksOn } from '../../../../lib/workspace/thread-needs.ts';
+import { brokeOff, isWorkDone, worksOn } from '../../../../lib/workspace/thread-needs.ts';
 import { isCoordinatorThread, isKeptSideChat, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { hasEndedWell, isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
@@ -59,8 +59,7 @@ function helpersOf({ database, threadManager }: ChatEngine, { projectId, id }: T
 function hasHelperAtWork(host: ChatEngine, thread: Thread, wasDone: boolean): boolean {
   return helpersOf(host, thread).some(
     (helper) =>
-      (isUnderWay(helper.status) && !asksAtRest(host, helper)) ||
-      helper.waitsFor !== undefined ||
+      !isWorkDone(helper) ||
       // A stop is seen before the turn has ended: work that was done with it does not begin anew.
       (!wasDone && host.state.endsBeingTold.has(helper.id)) ||
       (helper.status === 'interrupted'
@@ -68,15 +67,6 @@ function hasHelperAtWork(host: ChatEngine, thread: Thread, wasDone: boolean): bo
         : !hasUsedUpTries(thread) && hasReportDue(host, helper)),
   );
 }
-
-/** What an agent asks after the end of its turn is no work: nothing goes on with the answer. */
-const asksAtRest = (
-  { handledIdleSessions, sessionRegistry }: ChatEngine,
-  { status, sessionId = '' }: Thread,
-): boolean =>
-  status === 'awaiting_approval' &&
-  handledIdleSessions.has(sessionId) &&
-  sessionRegistry.get(sessionId)?.activeTurnId === undefined;
 
 /** Those that wait for each other would do so for ever, and count for neither. */
 async function hasHandedOnWork(host: ChatEngine, threadId: string): Promise<boolean> {
