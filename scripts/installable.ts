@@ -22,6 +22,7 @@ import { APP_NAME, APP_SLUG } from '../src/lib/brand.ts';
 import { INSTALL_MARKER } from '../src/main/base/config-layout.ts';
 import { TRUSTS_SYSTEM } from '../src/main/base/proxy-settings.ts';
 import { LEAN_START } from '../src/main/bootstrap/allocator.ts';
+import { PLAIN_MESSAGE } from '../src/shell/plain-message.ts';
 
 /** Loaded by names that the bundler does not see. */
 const REQUIRED = ['x11', '@lydell/node-pty', '@earendil-works/pi-coding-agent', 'sherpa-onnx-node'];
@@ -104,26 +105,42 @@ show() {
   case $program in
     zenity) zenity --error --no-markup --width=420 --title=${APP_NAME} --text="$1" ;;
     kdialog) kdialog --title ${APP_NAME} --error "$1" ;;
-    *) xmessage "$1" ;;
+    *) ${PLAIN_MESSAGE} ;;
   esac
 }
 fail() {
   tell "$1" show
   exit 1
 }
+unpack() {
+  part=$(mktemp -d "$store/.part-XXXXXX") || return
+  trouble=$(tail -n +@ "$file" | tar -xz -C "$part" 2>&1) || { rm -rf "$part"; return 1; }
+  # After a loss of power a folder of empty files would look whole, too.
+  sync -f "$part" 2>/dev/null
+  mv -T "$part" "$home"
+}
+# An update on a small disk has no room beside the version that it replaced.
+remove_idle() {
+  part="$store/.part-idle"
+  for node in "$store"/*/bin/node; do
+    for running in /proc/[0-9]*/exe; do [ "$running" -ef "$node" ] && continue 2; done
+    mv -T "\${node%/bin/node}" "$part" 2>/dev/null && rm -rf "$part"
+  done
+}
 if [ ! -d "$home" ]; then
   tell "${APP_NAME} ${version} is being unpacked, which it needs once. That takes a few seconds."
   part=
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM
-  # What a start left that was killed may take the room that this one needs.
-  find "$store" -maxdepth 1 -name '.part-*' -mmin +60 -exec rm -rf {} + 2>/dev/null
-  if ! { mkdir -p "$store" && part=$(mktemp -d "$store/.part-XXXXXX") && tail -n +@ "$file" | tar -xz -C "$part"; }; then
+  mkdir -p "$store" && {
+    # Who sees no window yet starts it again. Whatever is half unpacked now was left by a start that was killed.
+    flock 9 && rm -rf "$store"/.part-*
+    [ -d "$home" ] || unpack || { remove_idle; unpack; }
+  } 9<"$store"
+  if [ ! -d "$home" ]; then
+    echo "$trouble" | tail -n 2 >&2
     fail "${APP_NAME} could not be unpacked into $store. Make sure that you may write there and that the disk has room, or download it again."
   fi
-  # After a loss of power a folder of empty files would look whole, too.
-  sync -f "$part" 2>/dev/null
-  mv -T "$part" "$home" 2>/dev/null || [ -d "$home" ] || fail "${APP_NAME} could not be put into $store. Make sure that you may write there."
   rm -rf "$part"
   trap - EXIT HUP INT TERM
 fi

@@ -1,8 +1,9 @@
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PageApi } from '../src/lib/ipc/page-api.ts';
@@ -152,6 +153,26 @@ test('a file that came only in part says so, and leaves nothing half unpacked', 
   const { status, stderr } = startAndFail(machine);
   expect(stderr).toMatch(/could not be unpacked into .*download it again/);
   expect([status, machine.unpacked]).toEqual([1, []]);
+});
+
+test('on a disk without room for two, a version takes the place of the one before, even when it is started twice', async () => {
+  using machine = new InstalledMachine(program);
+  const store = join(machine.folder, '.local/share/reroruv/unpacked');
+  const programs = machine.makeFolder('small-disk');
+  for (const left of ['0.0.9-old', '.part-killed']) mkdirSync(join(store, left, 'bin'), { recursive: true });
+  writeFileSync(join(store, '0.0.9-old/bin/node'), '');
+  writeFileSync(
+    join(programs, 'tar'),
+    `#!/bin/sh
+[ $(ls -A ${store} | wc -l) = 1 ] || { echo 'No space left on device' >&2; exit 2; }
+sleep 0.5
+mkdir "$3/bin" && printf '#!/bin/sh\necho started' > "$3/bin/node" && chmod +x "$3/bin/node"`,
+    { mode: 0o755 },
+  );
+  const env = { HOME: machine.folder, PATH: `${programs}:${process.env['PATH']}` };
+  const starts = await Promise.all([1, 2].map(() => promisify(execFile)(machine.file, { env })));
+  expect(starts.map(({ stdout }) => stdout)).toEqual(['started\n', 'started\n']);
+  expect(machine.unpacked).toEqual([OLD]);
 });
 
 test('a disk from which no program may be started is named', () => {
