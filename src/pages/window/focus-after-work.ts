@@ -2,8 +2,7 @@ const STOPS =
   ':is(button, input, textarea, select):enabled:not([tabindex="-1"]), a[href], [tabindex="0"], [contenteditable="true"]';
 /** Whoever answered one card by a key must not find the next one under it. */
 const CARD = '.card';
-/** Those that may go with what they were for. */
-const FIELDS = 'input, textarea:not(.composer *)';
+const CARD_FIELDS = '.card :is(input, textarea)';
 const REGIONS = '[role=dialog], main, aside, nav, header, .notices';
 
 let last: EventTarget | null = null;
@@ -14,8 +13,8 @@ export const keyboardPlace = (): EventTarget | null =>
 
 /**
  * A button that is disabled while it works loses the keyboard. It gets it back then, unless the person has gone on. One that
- * was pressed by a key and goes, or a field that Enter or Escape closes, leaves it to what stands next to it; whoever clicked
- * types for the agent.
+ * was pressed by a key and goes leaves it to what stands next to it, as does a card's field that a key closes; whoever
+ * clicked types for the agent.
  */
 export function returnFocusAfterWork(): void {
   let pressed: Element | undefined;
@@ -68,7 +67,7 @@ export function returnFocusAfterWork(): void {
     'keydown',
     (event) => {
       const closes = event.key === 'Escape' || event.key === 'Enter';
-      if (closes && event.target instanceof Element && event.target.matches(FIELDS)) follow(event);
+      if (closes && event.target instanceof Element && event.target.matches(CARD_FIELDS)) follow(event);
     },
     true,
   );
