@@ -281,6 +281,13 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
   await soon(async () => (await callsOf(page, 'projectFiles:paste')).map((args) => args.slice(0, 5))).toEqual([
     ['ledger-api', 'ABOUT.md', 'ledger-api', 'docs', 'copy'],
   ]);
+  // The desktop hands back the file that was copied here, without its text.
+  await page.evaluate(() => {
+    const data = new DataTransfer();
+    data.items.add(new File(['1'], 'ABOUT.md'));
+    document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data }));
+  });
+  await soon(() => callsOf(page, 'projectFiles:paste')).toHaveLength(2);
   // What another program copied, or somebody drags out of it.
   await page.evaluate(() => {
     const data = new DataTransfer();

@@ -133,7 +133,7 @@ export class FileTree {
 
   async move(path: string, folder: string): Promise<void> {
     const from = parentOf(path);
-    if (from === folder || folder === path || folder.startsWith(`${path}/`)) return;
+    if (folder === path || folder.startsWith(`${path}/`)) return;
     const moved = await this.paste({ place: this.#place, path, mode: 'move' }, folder);
     if (!moved) return;
     await this.#read(from);
@@ -146,6 +146,7 @@ export class FileTree {
 
   /** Brings an entry of this folder, or of another that threads work in. */
   async paste({ place, path, mode }: CopiedEntry, folder: string): Promise<ProjectFileEntry | undefined> {
+    if (mode === 'move' && place === this.#place && parentOf(path) === folder) return undefined;
     const { projectId, scopeBucketId, threadId } = this.#place;
     // Either end may lie on another machine.
     const api = parseRemoteScopeKey(scopeBucketId) ? this.#api : reach(this.#api, place).api;

@@ -68,8 +68,10 @@ export function useEntryActions(
   /** What was copied last: here, or by another program. */
   const paste = async (entry: ProjectFileEntry | undefined, clipboard?: DataTransfer | null) => {
     const theirs = [...(clipboard?.files ?? [])];
-    if (theirs.length && clipboard?.getData('text/plain') !== copied?.path)
-      return tree.import(theirs, folderFor(entry));
+    // Beside files the browser hides the text that was copied with them.
+    const isOurs =
+      copied && theirs.length === 1 && theirs.every((file) => api.getPathForFile(file).endsWith(`/${copied.path}`));
+    if (theirs.length && !isOurs) return tree.import(theirs, folderFor(entry));
     if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
   const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
