@@ -1,5 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit';
-import { Terminal, type ILink } from '@xterm/xterm';
+import { Terminal, type ILink, type IMarker } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { addressAlone } from '../../lib/browser/address-alone.ts';
 import { keyOf } from '../../lib/key-chords.ts';
@@ -13,6 +13,10 @@ const HUES = ['Black', 'Red', 'Green', 'Yellow', 'Blue', 'Magenta', 'Cyan', 'Whi
 const NERD_FONT_ICONS = "'JetBrainsMono Nerd Font Mono', 'Symbols Nerd Font Mono'";
 const ADDRESS = /https?:\/\/[^\s"'<>]+[^\s"'<>.,;:!?)\]]/g;
 
+/** A program that printed nothing for so long rests. */
+const REST_MS = 400;
+const MOST_HEARD_LINES = 20;
+
 /** A terminal of the main process on the page. */
 export class XtermScreen implements TerminalScreen {
   readonly element = document.createElement('div');
@@ -25,6 +29,10 @@ export class XtermScreen implements TerminalScreen {
   });
   readonly #fit = new FitAddon();
   readonly #stops: (() => void)[];
+  readonly #heard = document.createElement('div');
+  #resting: ReturnType<typeof setTimeout> | undefined;
+  /** The line up to which was heard what programs printed. */
+  #heardTo: IMarker | undefined;
 
   constructor(
     api: PageApi,
@@ -38,6 +46,14 @@ export class XtermScreen implements TerminalScreen {
     this.element.className = 'screen';
     terminal.loadAddon(this.#fit);
     terminal.open(this.element);
+    this.element.querySelector('.xterm-rows')?.removeAttribute('aria-hidden');
+    this.#heard.className = 'spoken';
+    this.#heard.ariaLive = 'polite';
+    this.element.append(this.#heard);
+    terminal.onWriteParsed(() => {
+      clearTimeout(this.#resting);
+      this.#resting = setTimeout(() => this.#tell(), REST_MS);
+    });
     terminal.registerLinkProvider({ provideLinks: (line, answer) => answer(linksOf(terminal, line, opens)) });
     terminal.attachCustomKeyEventHandler((event) => {
       if (!isCopyChord(event)) return !isForWindow(event);
@@ -85,7 +101,28 @@ export class XtermScreen implements TerminalScreen {
     this.#terminal.focus();
   }
 
+  /** For those who hear the window and are in the terminal: what was printed since the last time. */
+  #tell(): void {
+    const terminal = this.#terminal;
+    const buffer = terminal.buffer.active;
+    const { type, baseY, cursorY } = buffer;
+    let from = this.#heardTo?.line ?? -1;
+    this.#heardTo?.dispose();
+    this.#heardTo = type === 'normal' ? terminal.registerMarker() : undefined;
+    const end = baseY + cursorY;
+    // A long command was typed, not printed.
+    while (from >= 0 && buffer.getLine(from + 1)?.isWrapped) from += 1;
+    if (from < 0 || from >= end || !this.element.contains(document.activeElement)) return;
+    const lines = Array.from({ length: end - from }, (_, index) => buffer.getLine(from + 1 + index));
+    this.#heard.textContent = lines
+      .slice(-MOST_HEARD_LINES)
+      .map((line) => line?.translateToString(true))
+      .join('\n')
+      .trim();
+  }
+
   dispose(): void {
+    clearTimeout(this.#resting);
     for (const stop of this.#stops) stop();
     this.#terminal.dispose();
     this.element.remove();
