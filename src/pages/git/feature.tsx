@@ -1,6 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
-import { enterDock } from '../dock/dock-focus.ts';
+import { callPanel, enterDock } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -29,7 +29,7 @@ export const git: Feature = {
     },
   ],
   commands: [
-    { ...acting('Show Git', 'status source control', () => enterDock()), id: 'show-git', keys: 'Mod Shift G' },
+    { ...acting('Show Git', 'status source control'), id: 'show-git', keys: 'Mod Shift G' },
     acting('Stage and commit', 'status amend', (checkout) => checkout.writeMessage() || enterDock('.commit textarea')),
     showing('Show the history', 'log commits reset', 'history'),
     showing('Show the branches', 'switch checkout merge rebase', 'branches'),
@@ -74,15 +74,18 @@ function showing(title: string, also: string, view: GitView): Command {
   return command(title, also, (workspace, place) => openGit(workspace, place, view));
 }
 
-function acting(title: string, also: string, act: (checkout: Checkout) => unknown): Command {
+/** Where there is nothing to do, the panel is what is wanted. */
+function acting(title: string, also: string, act?: (checkout: Checkout) => unknown): Command {
   return command(title, also, (workspace, place) => {
     const { sheet } = workspace.navigation.place.get();
-    if (sheet?.kind !== 'project') workspace.navigation.openDock('git');
-    else if (sheet.tab !== 'git') openGit(workspace, place);
+    if (sheet?.kind !== 'project') {
+      if (act) workspace.navigation.openDock('git');
+      else callPanel(workspace, 'git');
+    } else if (sheet.tab !== 'git') openGit(workspace, place);
     void workspace.notices.attempt(async () => {
       const checkout = (await import('./checkout.ts')).checkoutOf(workspace, place);
       await checkout.refresh();
-      act(checkout);
+      act?.(checkout);
     });
   });
 }
