@@ -36,7 +36,7 @@ import { partKept, writtenUnseen } from './not-kept.ts';
 import { evidenceOfChanges, hasWritten, MAX_SOURCES_PER_PATH, transcriptWriteEvidence } from './transcript-evidence.ts';
 import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 import { withSaved } from './saved-meanwhile.ts';
-import { changedFolders, isOlderFolder } from './turn-folders.ts';
+import { changedFolders, isOlderFolder, withoutSubmodules } from './turn-folders.ts';
 import { LAST_WORK_MS } from './turn-pulse.ts';
 import { withMoved } from './user-restores.ts';
 
@@ -107,16 +107,19 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const blobs = store.blobs(projectId);
   const { found, lost } = await withSaved(blobs, running, opening, after, request.options);
   const differenceFrom = (before: CheckpointSnapshot) =>
-    tracker
-      .calculateChanges(before, after)
-      .filter((change) => !isExcludedRelativePath(change.path) && !isOlderFolder(before, change));
-  const changed = differenceFrom(found);
+    withoutSubmodules(
+      running.before,
+      tracker
+        .calculateChanges(before, after)
+        .filter((change) => !isExcludedRelativePath(change.path) && !isOlderFolder(before, change)),
+    );
+  const changed = await differenceFrom(found);
   const options = request.options ?? (await storedAttribution(store, running, changed));
   const evidence = new TurnEvidence(running, options);
   const attribution = await attributionOf(store, running, options);
   const last = store.settled.of(running.threadId, running.id);
   const before = last?.unproven ? await withEarlierAttempt(store, running, found, last.unproven, evidence) : found;
-  const difference = before === found ? changed : differenceFrom(before);
+  const difference = before === found ? changed : await differenceFrom(before);
   const doubtful = last?.doubtfulPaths;
   const others = await othersPaths(running, after, difference, options);
   const kept: CheckpointChange[] = [];

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import { folderAround, foldersOf, isFolderPath } from '../database/checkpoint-summary.ts';
 import { FOLDER, kindAt, readStatuses } from '../git/file-status.ts';
+import { submodulesAmong } from '../git/project-listing.ts';
 
 /** The file system's clock lags behind. */
 const CLOCK_STEP_MS = 20;
@@ -35,4 +36,14 @@ export function isOlderFolder(
   const bornAt = lstatSync(join(projectRoot, path), { throwIfNoEntry: false })?.birthtimeMs;
   // Some disks don't know.
   return Boolean(bornAt) && Number(bornAt) < createdAt - CLOCK_STEP_MS;
+}
+
+/** Without the empty folders of submodules, which come and go with the branch: to remove one would take it out of the next commit. */
+export async function withoutSubmodules(
+  { projectRoot, git }: CheckpointSnapshot,
+  changes: CheckpointChange[],
+): Promise<CheckpointChange[]> {
+  const folders = changes.filter(({ path }) => isFolderPath(path)).map(({ path }) => path);
+  const submodules = git ? await submodulesAmong(projectRoot, folders, git.head) : new Set();
+  return submodules.size > 0 ? changes.filter(({ path }) => !submodules.has(path)) : changes;
 }

@@ -319,6 +319,24 @@ test('a folder that only held what a program made is not new because that went',
   expect((await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} })).changes).toEqual([]);
 });
 
+test('a branch that is switched during a turn brings and takes its submodules, and an undo leaves them', async () => {
+  const place = new Place(join(folder, 'submodule'));
+  place.git('init', '-qb', 'main');
+  place.write('a');
+  place.commit();
+  place.git('checkout', '-qb', 'vendored');
+  place.git('update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},vendor/lib`);
+  place.git('commit', '-qm', 'The library');
+  place.git('checkout', '-qf', 'main');
+  const at = { projectId: 'submodule', threadId: 't', projectPath: place.path };
+  for (const branch of ['vendored', 'main']) {
+    const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+    place.git('checkout', '-q', branch);
+    expect((await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} })).changes).toEqual([]);
+    expect(fs.existsSync(place.at('vendor/lib'))).toBe(branch === 'vendored');
+  }
+});
+
 const toldOf = ({ notKept = [] }: TurnCheckpoint): string[] =>
   notKept.map(({ kind, path, reason }) => `${kind} ${path}: ${reason}`);
 

@@ -66,3 +66,7 @@ async function inCheckoutOf(path: string, read: (own: string) => Promise<string>
   const above = dirname(folder);
   return found || (above === folder ? undefined : inCheckoutOf(above, read));
 }
+
+/** The submodules in what git lists of an index (`ls-files --stage -z`) or a commit (`ls-tree -z`). */
+export const submodulesIn = (entries: string): string[] =>
+  [...entries.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, path = '']) => path);

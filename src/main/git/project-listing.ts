@@ -8,7 +8,7 @@ import { BuildOutput, hasMakersMark, type FolderFiles } from './build-output.ts'
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { readEntry, startOf } from './file-capture.ts';
 import { isRefusal } from './file-status.ts';
-import { gitFolderAround } from './git-folder.ts';
+import { gitFolderAround, submodulesIn } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
 
 /** What a project holds, each by its path in it with `/`. */
@@ -228,6 +228,20 @@ export async function filesAt(
     else files.add(path.slice(prefix.length));
   }
   return files;
+}
+
+/** Those of a project's folders, each ending in `/`, in which git has a submodule now or had one at a commit. */
+export async function submodulesAmong(
+  projectRoot: string,
+  folders: readonly string[],
+  head: string | null = null,
+): Promise<ReadonlySet<string>> {
+  if (folders.length === 0) return new Set();
+  const paths = folders.map((folder) => folder.slice(0, -1));
+  const list = (...command: string[]) =>
+    runGit(projectRoot, ['--literal-pathspecs', ...command, '--', ...paths], STATUS_BYTES).catch(() => '');
+  const entries = [await list('ls-files', '--stage', '-z'), head && (await list('ls-tree', '-z', head))].join('\0');
+  return new Set(submodulesIn(entries).map((path) => `${path}/`));
 }
 
 /** Where the project lies in its repository: empty, or ending in `/`. */

@@ -6,7 +6,7 @@ import { succeeds } from '../../lib/async/succeeds.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
-import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex } from './git-folder.ts';
+import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex, submodulesIn } from './git-folder.ts';
 import { FILTER_KEY, gitText, type GitSetting, INCLUDE_KEY, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
 
 export interface RepositoryProgram extends ProjectProgram {
@@ -191,7 +191,7 @@ async function hooksIn(folder: string): Promise<string[]> {
 
 async function submodulesOf(top: string): Promise<string[]> {
   const index = await gitText(top, ['ls-files', '--stage', '-z'], { maxBytes: MAX_INDEX_BYTES }).catch(() => '');
-  const paths = [...index.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, path = '']) => join(top, path));
+  const paths = submodulesIn(index).map((path) => join(top, path));
   return keep(paths, (path) => pathIsAccessible(join(path, '.git')));
 }
 
