@@ -4,6 +4,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
+import { brokeOff } from '../../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
@@ -37,13 +38,13 @@ export class AssignmentControl {
     await this.allowFurtherTries(projectId, coordinatorThreadId);
     // A worker that the user had stopped can be handed its task again.
     await this.#host.units['assignment-workers']?.reconcileUnavailableAssignmentWorkers(assignment);
-    return this.#goOn(projectId, coordinatorThreadId, async () => true);
+    return this.#goOn(projectId, coordinatorThreadId, async () => true, true);
   }
 
   /** The same after a start. Nobody asked for it, so what failed has only so many tries, however often the app starts. */
   resumeAttentionInternal(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
     const mayGoOn = async (thread: Thread) => thread.status !== 'failed' || takeTry(this.#host, thread);
-    return this.#goOn(projectId, coordinatorThreadId, mayGoOn);
+    return this.#goOn(projectId, coordinatorThreadId, mayGoOn, false);
   }
 
   /** What failed too often for agents to try it once more. */
@@ -58,6 +59,7 @@ export class AssignmentControl {
     projectId: string,
     coordinatorThreadId: string,
     mayGoOn: (thread: Thread) => Promise<boolean>,
+    isAsked: boolean,
   ): Promise<AssignmentPlan> {
     const { threadManager, units, log } = this.#host;
     const before = this.#require(projectId, coordinatorThreadId);
@@ -91,12 +93,14 @@ export class AssignmentControl {
       (await assignmentNeedsCoordinatorTurn(assignment, readThread)) &&
       (await mayGoOn(coordinator))
     ) {
+      // One that came to rest with all this in view would do so again. Only news wakes it, or the user.
+      const rests = coordinator.status === 'interrupted' && !brokeOff(coordinator);
       await this.#turns.send(
         assignment,
         coordinator.settings,
         await this.#turns.resume(assignment),
         { action: 'Resume Assignment coordination' },
-        true,
+        isAsked || !rests,
       );
     } else await restIfGivenUp(this.#host, assignment);
     return read() ?? assignment;

@@ -349,6 +349,29 @@ test('after a restart failed workers are tried again, and the coordinator is wok
   expect(driver.steers).toHaveLength(0);
 });
 
+test('a coordinator that stopped although something waits for it is woken by news or by the user, not by each start', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, threads, assignments } = started;
+  await started.draft(testTask('a'), testTask('b'));
+  const { id } = await assignments.activate(...HERE);
+  const report: AssignmentTaskReport = { status: 'failed', summary: 'No index', evidence: [], reportedAt: 1 };
+  const fail = async (task: string) => {
+    const { thread } = await assignments.tasks.assignTask(id, task, task);
+    await unit.reportTask(id, task, thread!.id, report, `fail-${task}`);
+  };
+  await fail('a');
+  await assignments.claimCoordinatorSnapshot(id);
+  await threads.setStatus(...HERE, 'interrupted');
+  await resumePendingWork(host);
+  expect(driver.prompts).toHaveLength(0);
+
+  driver.play((turn) => turn.accept());
+  await fail('b');
+  await resumePendingWork(host);
+  expect(driver.prompts).toHaveLength(1);
+});
+
 test('where nothing goes on by itself after a restart, the user is offered to wake a coordinator that a report waits for', async () => {
   await using started = await testCoordinator(new ScriptedDriver());
   const { unit, host, threads, assignments, status } = started;
