@@ -187,10 +187,10 @@ test.each(['Claude Code', 'Codex CLI'] as const)(
 
     // Codex ends whatever its commands leave running.
     if (agent === 'Codex CLI') return;
-    writeFileSync(join(folder, 'train.sh'), 'sleep 4; echo trained > model.bin');
+    writeFileSync(join(folder, 'train.sh'), 'sleep 4; echo trained > "$1"');
     await work.ask(
       'Train the model',
-      { run: 'nohup sh train.sh > /dev/null 2>&1 &' },
+      { run: 'nohup sh train.sh model.bin > /dev/null 2>&1 &' },
       { delayMs: 8_000, text: 'It is trained.' },
     );
     await work.answered('It is trained.');

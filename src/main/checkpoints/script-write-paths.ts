@@ -1,6 +1,9 @@
 /** A text without placeholders, or a name that may stand for one. */
 const STATIC = String.raw`(?:[rb]?"(?:[^"\\\n]|\\.)*"|[rb]?'(?:[^'\\\n]|\\.)*'|${'`'}[^${'`'}$\\]*${'`'}|[A-Za-z_$][\w$]*)`;
 const WRITING_MODE = String.raw`\s*,\s*(?:mode\s*=\s*)?[rbu]?(["'])[^"'\n]*[awx+][^"'\n]*\2`;
+/** As libraries for data, plots and pictures name the methods that write a file. */
+const SAVING_METHODS =
+  '(?:savefig|imsave|imwrite|save|savetxt|savez(?:_compressed)?|write_(?:csv|html|image|json|parquet)|to_(?:csv|excel|feather|html|json|latex|markdown|parquet|pickle))';
 const PATH_WRITERS = '(?:touch|unlink|write_bytes|write_text)';
 
 /** Calls that write the file named by their first argument. */
@@ -11,6 +14,9 @@ const WRITING_CALLS = [
   String.raw`(?<![\w$])open\(\s*(${STATIC})${WRITING_MODE}`,
   String.raw`(?<![\w$])open\(\s*(${STATIC})\s*\)\.(?:write|writelines|truncate)\(`,
   String.raw`(?<![\w$])Path\(\s*(${STATIC})\s*\)\.${PATH_WRITERS}\(`,
+  String.raw`\.${SAVING_METHODS}\(\s*(${STATIC})\s*[,)]`,
+  // What is kept comes before its place.
+  String.raw`(?<![\w$.])(?:joblib\.dump|torch\.save)\([^,\n]+,\s*(${STATIC})\s*[,)]`,
 ].map((source) => new RegExp(source, 'g'));
 const ASSIGNMENT = new RegExp(
   String.raw`(?:^|[\n;])[ \t]*(?:(?:const|let|var)[ \t]+)?([A-Za-z_$][\w$]*)[ \t]*=[ \t]*(${STATIC})[ \t]*(?=[;\n]|$)`,

@@ -1,3 +1,4 @@
+import { readFileSync, statSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { patchPaths } from './patch-paths.ts';
 import { scriptWritePaths } from './script-write-paths.ts';
@@ -112,6 +113,10 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     return written;
   }
   const code = [...inlineCode(name, args), ...bodies];
+  if (code.length === 0 && (SHELLS.test(name) || SCRIPT_HOSTS.test(name))) {
+    const called = args.slice(args.findIndex((arg) => !arg.startsWith('-')));
+    code.push(...scriptInFile(called.map((arg) => locate([arg])[0])));
+  }
   if (SHELLS.test(name)) return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, depth + 1))];
   if (SCRIPT_HOSTS.test(name))
     return [...written, ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path))];
@@ -128,6 +133,19 @@ function inlineCode(name: string, args: readonly string[]): string[] {
   const at = args.findIndex((arg) => option.test(arg));
   const code = at === -1 ? undefined : args[at + 1];
   return code === undefined ? [] : [plainText(code)];
+}
+
+/** What a script's file says, with the words that it was called with in their places. */
+function scriptInFile([path = '', ...operands]: readonly (string | undefined)[]): string[] {
+  try {
+    const entry = statSync(path, { throwIfNoEntry: false });
+    // To read from a pipe would take until somebody writes.
+    if (!entry?.isFile() || entry.size > MAX_COMMAND_LENGTH) return [];
+    const text = readFileSync(path, 'utf8');
+    return [text.replace(/\bsys\.argv\[(\d+)\]/g, (word, at) => JSON.stringify(operands[Number(at) - 1]) ?? word)];
+  } catch {
+    return [];
+  }
 }
 
 function writtenOperands(name: string, args: readonly string[]): string[] {

@@ -95,6 +95,33 @@ describe('a command is read as shells and interpreters run it', () => {
   });
 });
 
+test('a script writes what its file says, and what it was called with', () => {
+  const project = mkdtempSync(join(tmpdir(), 'scripts-'));
+  try {
+    writeFileSync(join(project, 'clean.sh'), 'sed -i s/1/yes/ data.csv\n');
+    writeFileSync(
+      join(project, 'analysis.py'),
+      [
+        'import sys, pandas as pd, matplotlib.pyplot as plt, joblib',
+        'frame = pd.read_csv("data.csv")',
+        'summary = "out/summary.csv"',
+        'frame.describe().to_csv(summary)',
+        'plt.savefig(sys.argv[2], dpi=200)',
+        'joblib.dump(frame, "out/frame.joblib")',
+      ].join('\n'),
+    );
+    const targets = (command: string) => toolWriteTargets(project, part('Bash', { command })).toSorted();
+    expect(targets('sh clean.sh && python3 -u analysis.py --fast out/plot.png notes.txt')).toEqual([
+      'data.csv',
+      'out/frame.joblib',
+      'out/plot.png',
+      'out/summary.csv',
+    ]);
+  } finally {
+    rmSync(project, { recursive: true, force: true });
+  }
+});
+
 test('what can not be read names no file', () => {
   for (const command of [
     'touch "x',
