@@ -4,6 +4,7 @@ import { errorText } from '../../src/lib/error-text.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnSendOptions } from '../../src/lib/types/driver.ts';
 import type { PermissionAnswer } from '../../src/lib/types/permission.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import { ScriptedDriver, type ScriptedTurn } from '../../src/main/chat/chat-engine/scripted-driver.ts';
 import { chance, oneByWeight } from '../support/plays.ts';
 import { readText, wordsIn } from './journal.ts';
@@ -194,8 +195,12 @@ export class PlayedAgent extends ScriptedDriver {
     // One that was sent again is heard anew.
     const isHeard = (word: string) =>
       heard.slice(sent.find((each) => each.word === word)?.from).some((each) => each.word === word);
+    // So it does with the task of a worker that had done nothing yet.
+    const isMissed = (word: string) =>
+      again.includes(word) ||
+      (said.startsWith('# Assignment task') && heard.every((each) => each.word !== word || !processExists(each.by)));
     for (const word of wordsIn(said))
-      if (!(isReminder(prompt) || again.includes(word)) || !isHeard(word))
+      if (!(isReminder(prompt) || isMissed(word)) || !isHeard(word))
         heard.push({ word, message: text, by: computer.pid });
   }
 }
