@@ -73,6 +73,24 @@ test('a new scope says what it needs for a branch of its own', async () => {
   }
 });
 
+test('a scope that is made while a new thread is on its way is for that one, which leaves the form its keyboard', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Round invoice');
+  await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
+  await page.keyboard.press('Control+n');
+  await page.getByRole('banner').getByRole('button', { name: 'main' }).click();
+  await page.getByRole('menuitem', { name: 'New scope…' }).click();
+  await page.getByRole('dialog', { name: 'New scope' }).getByRole('textbox', { name: 'Name' }).fill('Drive');
+  await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
+  await page.getByText('New Thread').first().waitFor();
+  await page.keyboard.type('rs');
+  await page.keyboard.press('Enter');
+  await soon(() => callsOf(page, 'thread:moveScope')).toMatchObject([
+    [expect.anything(), expect.stringMatching(/^new-/), expect.anything()],
+  ]);
+  expect(await callsOf(page, 'scope:create')).toMatchObject([[expect.anything(), { name: 'Drivers' }]]);
+});
+
 test('a new thread gets files of its own as it begins, and its message waits where they can’t be made', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Round invoice');

@@ -133,9 +133,10 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         <MessageField
           key={thread.id}
           thread={thread}
-          // Just after the start, somebody may be in the palette already, and in a list below when a new thread comes.
+          // Just after the start, somebody may be in the palette already, and in a list or a dialog when a new thread comes.
           autoFocus={
-            !workspace.navigation.place.get().palette && !document.querySelector('.composer [data-popup-open]')
+            !workspace.navigation.place.get().palette &&
+            !document.querySelector(':is(.composer, header) [data-popup-open], .dialog[data-open]')
           }
           disabled={locked}
           value={draft.text}

@@ -15,11 +15,13 @@ const PROJECT_FOLDER = 'The project’s folder';
 
 /** Where the thread works, and the way to let it work elsewhere. */
 export function ScopeOfThread({ thread }: { thread: Thread }) {
-  const { projects, scopes, threads, navigation, composer } = useWorkspace();
+  const workspace = useWorkspace();
+  const { projects, scopes, threads, navigation, composer } = workspace;
   const { projectId, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID } = thread;
   const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
   const checkedOut = useSelected(projects.branches, (branches) => branches.get(projectId));
-  const [making, setMaking] = useState(false);
+  /** For whom a new scope is being made, which may be a thread that is not there yet. */
+  const [making, setMaking] = useState<Promise<Thread> | null>(null);
   useEffect(() => {
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
   }, [scopes, projectId]);
@@ -28,6 +30,10 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
   const isElsewhere = isRemoteVantleId(thread.settings?.vantleId);
   const here = own && isManagedScopeRoot(own.root) ? own.root.branch : checkedOut;
   const branch = isElsewhere ? thread.branch : (here ?? thread.branch);
+  const moveTo = async (bucketId: string, whom: Promise<Thread>) => {
+    const meant = await whom;
+    if (bucketId !== (meant.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID)) await threads.moveToScope(meant, bucketId);
+  };
   const entries: MenuEntry[] = [
     ...(board?.buckets ?? [])
       .filter((bucket) => bucket.archivedAt === undefined)
@@ -36,11 +42,9 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
         checked: bucket.id === scopeBucketId,
         disabled: scopeSwapRefusal({ thread, targetBucketId: bucket.id, buckets: board?.buckets ?? [] }) !== undefined,
         keys: isManagedScopeRoot(bucket.root) ? bucket.root.branch : (checkedOut ?? PROJECT_FOLDER),
-        run: () => {
-          if (bucket.id !== scopeBucketId) void threads.moveToScope(thread, bucket.id);
-        },
+        run: () => void moveTo(bucket.id, workspace.meant(thread)),
       })),
-    { label: 'New scope…', apart: true, run: () => setMaking(true) },
+    { label: 'New scope…', apart: true, run: () => setMaking(workspace.meant(thread)) },
     { label: 'All scopes', run: () => navigation.openProject(projectId, 'scopes') },
   ];
   return (
@@ -63,8 +67,8 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
       {making && (
         <NewScope
           projectId={projectId}
-          onClose={() => setMaking(false)}
-          onMade={(bucket) => void threads.moveToScope(thread, bucket.id).then(() => composer.current?.focus())}
+          onClose={() => setMaking(null)}
+          onMade={(bucket) => void moveTo(bucket.id, making).then(() => composer.current?.focus())}
         />
       )}
     </>

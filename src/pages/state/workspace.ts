@@ -342,16 +342,21 @@ export class Workspace {
   }
 
   /** What is chosen from the moment a new thread is asked for until it is there is for that one. */
-  async chooseSettings(thread: Thread, next: ThreadSettings): Promise<void> {
+  async meant(thread: Thread): Promise<Thread> {
     const [begun] = await Promise.all(this.#beginning.values());
-    if (!begun) return this.threads.changeSettings(thread, next);
+    return begun ? (this.threads.get(begun.id) ?? begun) : thread;
+  }
+
+  async chooseSettings(thread: Thread, next: ThreadSettings): Promise<void> {
+    const meant = await this.meant(thread);
+    if (meant === thread) return this.threads.changeSettings(thread, next);
     const { settings: before = {} } = thread;
-    const { settings } = this.threads.get(begun.id) ?? begun;
+    const { settings } = meant;
     const chosen = Object.keys({ ...before, ...next }).flatMap((name) => {
       const key = name as keyof ThreadSettings;
       return saysTheSame(before[key], next[key]) ? [] : [[key, next[key]]];
     });
-    await this.threads.changeSettings(begun, withoutAbsent({ ...settings, ...Object.fromEntries(chosen) }));
+    await this.threads.changeSettings(meant, withoutAbsent({ ...settings, ...Object.fromEntries(chosen) }));
   }
 
   async #beginThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
