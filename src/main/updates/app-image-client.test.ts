@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -103,9 +104,19 @@ test('what was prepared goes in with any quit, and starts nothing', async () => 
   expect([readFileSync(program, 'utf8'), relaunched()]).toEqual(['new', false]);
 });
 
+test('a program file that was moved or deleted meanwhile does not come back, and an install says so', async () => {
+  const { client } = start();
+  await client.check();
+  await client.installOnQuit();
+  renameSync(program, join(folder, 'Moved.AppImage'));
+  expect(await install().outcome).toMatch(/Reroruv\.AppImage is no longer there/);
+  await client.finishInstall();
+  expect(readdirSync(folder).toSorted()).toEqual(['Moved.AppImage', 'pending']);
+});
+
 test('bytes that changed on the disk, and a folder that takes no file, leave the old version and say why', async () => {
   expect(await start().client.findObstacle()).toBeUndefined();
-  const { client, outcome } = install('/proc/self/Reroruv.AppImage');
+  const { client, outcome } = install('/proc/self/status');
   expect(await client.findObstacle()).toMatch(/^\/proc\/self can't be written/);
   expect(await outcome).toMatch(/^\/proc\/self can't be written/);
   writeFileSync(join(folder, 'pending', file.url), 'bad');

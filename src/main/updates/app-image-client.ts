@@ -1,6 +1,8 @@
 import { constants } from 'node:fs';
 import { chmod, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { APP_NAME } from '../../lib/brand.ts';
+import { whenMissing } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
@@ -109,11 +111,21 @@ export class AppImageClient implements UpdateClient {
     const { file, relaunch } = this.#options;
     if (!this.#staged || file === undefined) return;
     try {
+      await this.#modeOfFile();
       await rename(this.#staged.path, file);
     } catch (error) {
       Logger.error('Updater: the new version could not take its place', error);
+      await rm(this.#staged.path, { force: true }).catch(() => undefined);
     }
     if (this.#staged.relaunch) relaunch();
+  }
+
+  /** Who moved or deleted the program meanwhile does not want it back. */
+  async #modeOfFile(): Promise<number> {
+    const { file = '' } = this.#options;
+    const found = await stat(file).catch(whenMissing(undefined));
+    if (found) return found.mode & 0o7777;
+    throw new Error(`${file} is no longer there. Start ${APP_NAME} where its file lies now, and install it there.`);
   }
 
   get #stagedPath(): string {
@@ -152,12 +164,13 @@ export class AppImageClient implements UpdateClient {
   async #stage(): Promise<string> {
     const { file = '' } = this.#options;
     const { artifact, path } = await this.#payload();
+    const mode = await this.#modeOfFile();
     const staged = this.#stagedPath;
     if ((await hashExistingFile(staged, CHECKSUM)) === artifact.sha512) return staged;
     try {
       await rm(staged, { force: true });
       await copyFile(path, staged, constants.COPYFILE_FICLONE);
-      await chmod(staged, (await stat(file)).mode & 0o7777);
+      await chmod(staged, mode);
       await using copy = await open(staged, 'r');
       await copy.sync();
     } catch (error) {
