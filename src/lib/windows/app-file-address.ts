@@ -36,8 +36,11 @@ export function treeFileAddress({ projectId, path, scopeBucketId, threadId, vers
 /** The same for a file outside every project that the person opened or chose. */
 export const standaloneFileAddress = (path: string): string => `${SCHEME}standalone/?path=${encodeURIComponent(path)}`;
 
-/** The address for a moment: a page draws a picture that it knows by its address again without asking whether the file has changed. */
-export const addressAt = (url: string, moment: string | number): string =>
+/**
+ * The address for a moment: a page draws a picture that it knows by its address again without asking whether the file has changed.
+ * With a time, what an agent has changed since is left out.
+ */
+export const addressAt = (url: string, moment: string | number, time?: number): string =>
   url.startsWith(SCHEME) && !/[?&]v=/.test(url)
-    ? `${url}${url.includes('?') ? '&' : '?'}v=${encodeURIComponent(moment)}`
+    ? `${url}${url.includes('?') ? '&' : '?'}v=${encodeURIComponent(moment)}${time === undefined ? '' : `&at=${time}`}`
     : url;

@@ -238,6 +238,7 @@ export function createServices({
     },
   });
   const checkpointManager = new CheckpointManager(database);
+  projectFilesService.contentAt = (...place) => checkpointManager.contentAt(...place);
   pipeline.add('services', 'changes of turns', () => checkpointManager.dispose());
   hooks.projectDeleted.add((projectId) => checkpointManager.forgetProject(projectId));
   const agentProcesses = createAgentProcesses(shell, root);

@@ -204,6 +204,10 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('getLiveFileDiff', projectId, threadId, turnId, path);
   }
 
+  contentAt(projectId: string, root: string, path: string, time: number): Promise<Uint8Array | undefined> {
+    return this.#run('contentAt', projectId, root, path, time);
+  }
+
   listSummaries(
     projectId: string,
     threadId: string,

@@ -1,4 +1,5 @@
 import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import { contentAt } from './content-at.ts';
 import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { cutToChanges } from './checkpoint-record.ts';
 import { finishRestores, getFileDiff, getLiveFileDiff, redoPaths, rollbackPaths } from './checkpoint-rollback.ts';
@@ -51,6 +52,7 @@ export const CHECKPOINT_OPERATIONS = {
   finishRestores,
   getFileDiff,
   getLiveFileDiff,
+  contentAt,
   /** Before its thread ends. */
   flush: (store: CheckpointStore) => store.flush(),
   runningTurnEvidence,

@@ -145,6 +145,20 @@ test('no old version of a whole turn comes over what a program of the user goes 
   expect(['train.py', 'train.log'].map(read)).toEqual(['epochs = 1', 'step 1']);
 });
 
+test('what a file held at a time is known from the turn that has changed it since', async () => {
+  const contents: [time: number, text: string | undefined][] = [];
+  for (const text of ['first', 'second', 'third']) {
+    await work(text, { 'plot.svg': text, [`${text}.txt`]: text });
+    contents.push([Date.now(), text === 'third' ? undefined : text]);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  const at = async (time: number) => {
+    const content = await manager.contentAt('p', join(root, 'project'), 'plot.svg', time);
+    return content && Buffer.from(content).toString();
+  };
+  for (const [time, text] of contents) expect(await at(time)).toBe(text);
+});
+
 test('what a running program goes on writing stays the file that it has opened', async () => {
   write({ 'metrics.csv': 'step 1\n' });
   const turn = await work('message', { 'metrics.csv': 'step 1\n# a longer note\n', 'train.log': 'began\n' });

@@ -110,6 +110,14 @@ test('a picture is served in the part that is asked for', async () => {
   expect((await ask('project/p/a%20b.png')).status).toBe(404);
 });
 
+test('a picture beside an older answer is the one that it showed', async () => {
+  const then = Date.now() - 60_000;
+  files.contentAt = async (...asked) => (asked[3] === then ? Buffer.from(asked.slice(0, 3).join()) : undefined);
+  expect(await (await ask(`project/p/a%20b.png?v=x&at=${then}`)).text()).toBe(`p,${join(home, 'app')},a b.png`);
+  for (const time of [then - 1, Date.now() + 1])
+    expect(await (await ask(`project/p/a%20b.png?at=${time}`)).text()).toBe('0123456789');
+});
+
 test('a file outside every project is served once the system handed it over', async () => {
   const path = join(home, 'secret.png');
   expect((await ask(`standalone/?path=${encodeURIComponent(path)}`)).status).toBe(404);

@@ -6,21 +6,21 @@ import { SAFE_ENTITY_ID } from '../../lib/validation.ts';
 import type { Protocol } from '../../shell/index.ts';
 import { Logger } from '../base/logger.ts';
 import { MediaServer } from './media-server.ts';
-import type { ProjectFilesService } from './project-files-service.ts';
 import { notFound, serveLocalFile, serveRemoteFile } from './serve-preview.ts';
+import { findShownFile, type ShownFile } from './shown-file.ts';
 
 export interface FilePreviewOptions {
   protocol: Protocol;
   configRoot: string;
   /** Waits until the app has opened its stores; fails when it gave up. */
-  projectFiles(): Promise<Pick<ProjectFilesService, 'resolveForExternalEditor' | 'remoteFileReader'>>;
+  projectFiles(): Promise<Parameters<typeof findShownFile>[0]>;
   /** The canonical paths that the operating system has handed to the app. */
   openedPaths(): readonly { path: string }[];
   /** The canonical path of a file that pages may see; fails for any other. */
   resolveScopedPath(path: string): Promise<string>;
 }
 
-type Found = { type: PreviewType; path: string } | { type: PreviewType; remote: Parameters<typeof serveRemoteFile>[0] };
+type Found = { type: PreviewType } & ShownFile;
 
 /**
  * Answers the `appfile:` addresses through which pages show pictures, documents, sound and film. An address names the project,
@@ -65,9 +65,8 @@ async function find(options: FilePreviewOptions, url: URL): Promise<Found | unde
   if (!segments) return undefined;
   switch (url.host) {
     case 'project':
-      return findInTree(options, url, segments);
     case 'thread':
-      return findInTree(options, url, [segments[0] ?? '', ...segments.slice(2)], segments[1] ?? '');
+      return findInTree(options, url, segments);
     case 'standalone':
       return findStandalone(options, url);
     case 'attachment':
@@ -77,22 +76,11 @@ async function find(options: FilePreviewOptions, url: URL): Promise<Found | unde
   }
 }
 
-async function findInTree(
-  options: FilePreviewOptions,
-  { searchParams }: URL,
-  [projectId = '', ...rest]: string[],
-  threadId?: string,
-): Promise<Found | undefined> {
-  const path = rest.join('/');
-  const scope = searchParams.get('scope') ?? undefined;
-  const type = previewTypeForPath(path, searchParams.get('mime'));
-  if (!type || path === '' || [projectId, threadId, scope].some((id) => id !== undefined && !SAFE_ENTITY_ID.test(id)))
-    return undefined;
-  const files = await options.projectFiles();
-  const remote = threadId === undefined ? undefined : await files.remoteFileReader?.(projectId, threadId, path);
-  return remote
-    ? { type, remote }
-    : { type, path: await files.resolveForExternalEditor(projectId, path, scope, threadId) };
+async function findInTree(options: FilePreviewOptions, url: URL, names: string[]): Promise<Found | undefined> {
+  const type = previewTypeForPath(names.at(-1) ?? '', url.searchParams.get('mime'));
+  if (!type) return undefined;
+  const found = await findShownFile(await options.projectFiles(), url, names);
+  return found && { type, ...found };
 }
 
 async function findStandalone(

@@ -67,6 +67,8 @@ export class ProjectFilesService {
   readonly #roots: ProjectFilesRootResolver;
   /** Answers nothing when the thread's files are local. */
   remoteFileReader?: (projectId: string, threadId: string, relativePath: string) => Promise<RemoteFile | undefined>;
+  /** What a file below a root held at a time, where a turn has changed it since. */
+  contentAt?: (projectId: string, root: string, path: string, time: number) => Promise<Uint8Array | undefined>;
   readonly pasteEntry: ProjectFilesTransfer['pasteEntry'];
   readonly importPaths: ProjectFilesTransfer['importPaths'];
   readonly dropPaths: ProjectFilesTransfer['dropPaths'];

@@ -6,13 +6,14 @@ import { errorCode } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { AttachmentScope } from '../../lib/ipc/page-api.ts';
 import { mimeTypeForPath } from '../../lib/formats/mime-types.ts';
-import { requireString, SAFE_ENTITY_ID } from '../../lib/validation.ts';
+import { requireString } from '../../lib/validation.ts';
 import type { Shell } from '../../shell/index.ts';
 import { replaceFileWith } from '../base/replace-file.ts';
 import { atomicWrite } from '../base/stored-files.ts';
 import { whyNotShown } from './why-not-shown.ts';
 import { documentMimeForExtension } from '../drivers/document-attachment-meta.ts';
 import { dialogParent } from '../editor/dialog-parent.ts';
+import { findShownFile, type ShownFile } from '../editor/shown-file.ts';
 import type { ProjectFilesService, RemoteFile } from '../editor/project-files-service.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { Logger } from '../base/logger.ts';
@@ -39,8 +40,6 @@ export interface FileHandlerContext {
   revealInFileManager: (path: string) => void | Promise<void>;
   localDownloads: LocalDownloadNames;
 }
-
-type SaveCopySource = { path: string } | { remote: RemoteFile };
 
 const PASTED_TEXT_NAME = /^pasted-[0-9a-f-]+\.txt$/;
 const REVISION = /^[0-9a-f]{64}$/;
@@ -205,22 +204,11 @@ async function resolveSaveCopySource(
   files: ProjectFilesService,
   privilegedIpc: FileHandlerContext['privilegedIpc'],
   address: string,
-): Promise<SaveCopySource | undefined> {
+): Promise<ShownFile | undefined> {
   const url = URL.parse(address);
   if (url?.host === 'standalone') return { path: await privilegedIpc.resolveScopedPath(url.searchParams.get('path')) };
-  const segments = url && decodeSegments(url.pathname);
-  if (!segments) return undefined;
-  const [projectId = '', ...rest] = segments;
-  if (!SAFE_ENTITY_ID.test(projectId)) return undefined;
-  if (url.host === 'project') {
-    return rest.length > 0 ? { path: await files.resolveForExternalEditor(projectId, rest.join('/')) } : undefined;
-  }
-  const [threadId = '', ...path] = rest;
-  if (url.host !== 'thread' || !SAFE_ENTITY_ID.test(threadId) || path.length === 0) return undefined;
-  const remote = await files.remoteFileReader?.(projectId, threadId, path.join('/'));
-  return remote
-    ? { remote }
-    : { path: await files.resolveForExternalEditor(projectId, path.join('/'), undefined, threadId) };
+  const names = url && decodeSegments(url.pathname);
+  return names && (url.host === 'project' || url.host === 'thread') ? findShownFile(files, url, names) : undefined;
 }
 
 async function writeRemoteCopy(remote: RemoteFile, destination: string): Promise<void> {

@@ -105,7 +105,7 @@ export const StretchView = memo(function StretchView({
               You left here {inWords(leftAt, now)}
             </p>
           ),
-          <ShownWith key={item.id} value={item.id}>
+          <ShownWith key={item.id} value={item}>
             <Item
               item={item}
               folder={folder}
@@ -208,7 +208,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
         </span>
         {ask.files.length > 0 && (
           <div className="files">
-            <ShownWith value={ask.message.id}>
+            <ShownWith value={{ id: ask.message.id, time: ask.message.createdAt }}>
               {ask.files.map((file) => (
                 <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />
               ))}
