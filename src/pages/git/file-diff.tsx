@@ -51,13 +51,8 @@ export function FileBar({ path, note, children }: { path: string; note?: string 
   );
 }
 
-function Differences({
-  diff: { path, content, binary, truncated, before, after },
-  layout,
-}: {
-  diff: GitFileDiff;
-  layout: DiffLayout;
-}) {
+function Differences({ diff, layout }: { diff: GitFileDiff; layout: DiffLayout }) {
+  const { path, content, binary, truncated, before, after } = diff;
   const sides = useMemo(() => ({ before: before ?? '', after: after ?? '' }), [before, after]);
   const isVisible = useMemo(() => linesOf(sides.before).join('\n') !== linesOf(sides.after).join('\n'), [sides]);
   if (!binary && !truncated && isVisible) return <DiffView sides={sides} language={languageOf(path)} layout={layout} />;
@@ -69,9 +64,7 @@ function Differences({
         <Patch text={content} />
       ) : (
         <div className="diff-state">
-          <StateLine mark="todo">
-            {binary ? 'This file is no text.' : insteadOfLines(content, truncated, !before && !after)}
-          </StateLine>
+          <StateLine mark="todo">{insteadOfLines(diff)}</StateLine>
         </div>
       )}
       {truncated && hasLines && (
@@ -81,10 +74,13 @@ function Differences({
   );
 }
 
-function insteadOfLines(patch: string, truncated: boolean, isEmpty: boolean): string {
-  if (/^old mode /m.test(patch)) return 'Only the file’s permissions changed.';
+function insteadOfLines({ path, content, binary, truncated, before, after }: GitFileDiff): string {
+  // Git looks into no other folder.
+  if (path.endsWith('/')) return 'This folder is a repository of its own.';
+  if (binary) return 'This file is no text.';
+  if (/^old mode /m.test(content)) return 'Only the file’s permissions changed.';
   if (truncated) return 'This file is too large to be shown.';
-  return isEmpty ? 'The file is empty.' : 'No line of this file changed.';
+  return !before && !after ? 'The file is empty.' : 'No line of this file changed.';
 }
 
 function Patch({ text }: { text: string }) {
