@@ -21,6 +21,8 @@ export interface World {
   projects: Project[];
   /** Projects whose folder is not there. */
   missing: string[];
+  /** Files in which an open merge has conflicts. */
+  conflicted?: string[];
   threads: Thread[];
   openThread?: ThreadAddress | null;
   keptTexts?: Record<string, string | null>;

@@ -1,6 +1,6 @@
 import type { GitCommit, GitFileChange, GitFileDiff, GitStatus } from '../../src/lib/types/source-control/git.ts';
 import { diffOf, runningFiles } from './changes-fixtures.ts';
-import type { Handlers } from './stand-in.ts';
+import type { Handlers, StandIn } from './stand-in.ts';
 
 const HOUR = 3_600_000;
 const STATUSES = { created: 'added', modified: 'modified', deleted: 'deleted' } as const;
@@ -18,7 +18,7 @@ const commit = (message: string, index: number, unpushed = false): GitCommit => 
 });
 
 /** One repository, whatever project or scope is asked about. */
-export function gitAnswers(): Handlers {
+export function gitAnswers(standIn: StandIn): Handlers {
   let changes = runningFiles.map(({ path, kind }): GitFileChange => ({
     path,
     status: STATUSES[kind as keyof typeof STATUSES],
@@ -32,13 +32,13 @@ export function gitAnswers(): Handlers {
     branch: 'main',
     detached: false,
     upstream: 'origin/main',
-    conflictState: 'none',
+    conflictState: standIn.world.conflicted ? 'merge' : 'none',
     clean: changes.length === 0,
     changes,
     stagedChanges: changes.filter(({ staged }) => staged).length,
     unstagedChanges: changes.filter(({ staged }) => !staged).length,
     untrackedChanges: 0,
-    conflicted: [],
+    conflicted: standIn.world.conflicted ?? [],
     ahead: commits.filter(({ unpushed }) => unpushed).length,
     behind: 0,
     prResolveSession: null,

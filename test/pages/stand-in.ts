@@ -60,7 +60,7 @@ export class StandIn {
       ...this.#makeHandlers(),
       ...scopeAnswers(this),
       ...fileAnswers(this),
-      ...gitAnswers(),
+      ...gitAnswers(this),
       ...conversationAnswers(this),
       ...careAnswers(this),
       ...runningAnswers(this),

@@ -52,6 +52,17 @@ describe('changes', () => {
     await page.keyboard.press('Enter');
     await question.getByText('stays as it is').waitFor();
   });
+
+  test('a notice hides no answer to an open merge, nor the message of a commit', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.evaluate(() => (standIn.world.conflicted = ['src/webhooks/sender.ts']));
+    await page.getByRole('tab', { name: 'Git' }).click();
+    await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'A server has ended.' }));
+    await page.getByRole('alert').waitFor();
+    await page.getByRole('button', { name: 'Abort the merge' }).click({ trial: true });
+    await page.getByRole('textbox', { name: 'Commit message' }).click({ trial: true });
+  });
 });
 
 describe('files', () => {
