@@ -267,7 +267,13 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Control+k');
   await keyboard.type('show the browser');
   await keyboard.press('Enter');
-  await hasFocus(panel('Browser').getByRole('textbox', { name: 'Address' }));
+  const address = panel('Browser').getByRole('textbox', { name: 'Address' });
+  await hasFocus(address);
+  // Its keys are the browser's, also while it is empty.
+  await panel('Browser').getByText('Enter an address above').waitFor();
+  await panel('Browser').getByRole('button', { name: 'New tab' }).focus();
+  await keyboard.press('Control+l');
+  await hasFocus(address);
 
   // An editor has chords of its own with these keys, which delete a line or select words.
   await keyboard.press('Control+Shift+Y');
@@ -321,7 +327,7 @@ test('a morning without a mouse: no step takes more than five keys, and none los
 
   const changes = page.getByRole('tabpanel', { name: 'Changes' });
   await step('Control+k', () => hasFocus(search), '… fastify', 'Enter');
-  await changes.getByRole('button', { name: 'sender.ts' }).waitFor();
+  await changes.getByRole('button', { name: /^Changed sender\.ts src/ }).waitFor();
   await hasFocus(message(page));
   await step('Control+Shift+L', inside(changes), 'Shift+F10', 'ArrowDown', 'Enter');
   await changes.getByRole('button', { name: 'undone' }).waitFor();

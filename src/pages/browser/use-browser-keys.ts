@@ -51,7 +51,14 @@ export function useBrowserKeys({ tabs, rowId, tabId, area, onSwitch }: BrowserKe
   const openField = useEffectEvent((event: KeyboardEvent) => {
     const { target: element } = event;
     const action = keymap && matchBrowserShortcut(keyInputOf(event), keymap.shortcuts);
-    if (!action || !BROWSER_FIELD_ACTIONS.includes(action) || !rowId || !tabId) return;
+    if (!action || !BROWSER_FIELD_ACTIONS.includes(action)) return;
+    if (!rowId || !tabId) {
+      // An address that is typed into an empty browser opens its first tab.
+      if (!isAtIt || action === 'find') return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return tabs.wantAddress();
+    }
     if (element instanceof Element && element.matches('.view-layer *')) {
       const page = [...document.querySelectorAll('.tab-page .view-place')].find((place) => place.matches(area));
       if (!page || !layersOf(workspace).hasKeyboard(page) || (action === 'find' && keymap?.allowSiteOverride)) return;
