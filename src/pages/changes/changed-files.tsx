@@ -92,7 +92,7 @@ function FileName({
   const { letter, label } = KIND_LETTERS[kind];
   return (
     <>
-      <span className="kind" title={label}>
+      <span className="kind" role="img" aria-label={label} title={label}>
         {letter}
       </span>
       <span className="name">

@@ -51,7 +51,7 @@ export const TurnChanges = memo(function TurnChanges({
       {isOpen &&
         turn.changes.slice(0, MOST_FILES).map(({ path, kind, additions = 0, deletions = 0 }) => (
           <button key={path} type="button" className="file-line" title={path} onClick={() => show(path)}>
-            <span className="kind" title={KIND_LETTERS[kind].label}>
+            <span className="kind" role="img" aria-label={KIND_LETTERS[kind].label} title={KIND_LETTERS[kind].label}>
               {KIND_LETTERS[kind].letter}
             </span>
             <span className="cut">

@@ -79,6 +79,7 @@ function Gap({ gap, onOpen }: { gap: DiffItem & { kind: 'gap' }; onOpen: () => v
 }
 
 const SIGNS = { add: '+', del: '−', ctx: '' } as const;
+const SPOKEN = { add: 'Added', del: 'Removed', ctx: undefined } as const;
 
 export function Line({
   line,
@@ -95,7 +96,9 @@ export function Line({
   return (
     <div className={kind}>
       <i>{line.number}</i>
-      <s>{SIGNS[kind]}</s>
+      <s role={SPOKEN[kind] && 'img'} aria-label={SPOKEN[kind]}>
+        {SIGNS[kind]}
+      </s>
       <code style={style}>{draw(line, indent, colours[line.at])}</code>
     </div>
   );

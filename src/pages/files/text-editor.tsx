@@ -15,6 +15,7 @@ import type { EditedFile, EditedFiles } from './edited-files.ts';
 import { editorLook } from './editor-look.ts';
 import type { AddedText } from './file-body.tsx';
 import { findBar } from './find-bar.tsx';
+import { nameOf } from './path-names.ts';
 import type { WorkFolder } from './work-folder.ts';
 
 const language = new Compartment();
@@ -46,8 +47,12 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     if (at?.closest('[role=tree]')) return false;
     return workspace.navigation.place.get().dockCalled || !at?.closest('.composer, .palette');
   });
-  const onSave = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc()));
-  const onSaveMine = useEffectEvent((view: EditorView) => void files.save(path, view.state.sliceDoc(), theirs));
+  const save = (view: EditorView, over?: typeof theirs) =>
+    void files
+      .save(path, view.state.sliceDoc(), over)
+      .then((isSaved) => isSaved && workspace.notices.say(`${nameOf(path)} is saved.`));
+  const onSave = useEffectEvent((view: EditorView) => save(view));
+  const onSaveMine = useEffectEvent((view: EditorView) => save(view, theirs));
 
   useEffect(() => {
     if (!host.current) return;

@@ -204,7 +204,7 @@ export function FileName({ change: { path, status } }: { change: GitFileChange }
       {status === 'conflicted' ? (
         <Mark name="fail" label={label} />
       ) : (
-        <span className="kind" title={label}>
+        <span className="kind" role="img" aria-label={label} title={label}>
           {letter}
         </span>
       )}

@@ -18,9 +18,11 @@ export function KeyboardSettings() {
   );
 }
 
+const sameAs = (title: string): string => `The same keys as “${title}”.`;
+
 /** One line for each of some commands that work in the same place. */
 export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 'id' | 'title' | 'keys'>[] }) {
-  const { settings, api } = useWorkspace();
+  const { settings, api, notices } = useWorkspace();
   const { platform } = api.windowInfo;
   const bindings = useSelected(settings.config, (config) => config?.keybindings) ?? {};
   const [listening, setListening] = useState<string | null>(null);
@@ -34,6 +36,8 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
     const { [id]: _, ...others } = bindings;
     setListening(null);
     void settings.change({ keybindings: keys === null ? others : { ...others, [id]: keys } });
+    const twin = keys && shortcuts.find((other) => other.id !== id && keysOf(other, bindings) === keys);
+    if (twin) notices.say(sameAs(twin.title));
   };
   const listen = (event: KeyboardEvent, id: string) => {
     if (listening !== id || event.key === 'Tab') return;
@@ -56,7 +60,7 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
           <div key={id} className="setting">
             <div>
               <b>{title}</b>
-              {twin && <p className="fact">The same keys as “{twin.title}”.</p>}
+              {twin && <p className="fact">{sameAs(twin.title)}</p>}
             </div>
             <span className="do">
               {bindings[id] !== undefined && (
@@ -67,7 +71,7 @@ export function KeyBindings({ shortcuts }: { shortcuts: readonly Pick<Shortcut, 
               <button
                 type="button"
                 className="plain"
-                aria-label={`Keys for “${title}”: ${keys ? showKeys(keys, platform) : 'none'}`}
+                aria-label={`Keys for “${title}”: ${listening === id ? request : keys ? showKeys(keys, platform) : 'none'}`}
                 data-shortcut-capture={listening === id || undefined}
                 onClick={() => listenFor(id)}
                 onBlur={() => setListening(null)}
