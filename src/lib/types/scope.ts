@@ -45,6 +45,10 @@ export interface ProjectScopeRoot {
 /** Begins the name of the branch on which a pull request is looked at. */
 export const REVIEW_BRANCH = 'tdl-pr-review-';
 
+/** The number of the pull request that a branch was made to review. */
+export const reviewedPull = (branch: string): string | undefined =>
+  new RegExp(`^${REVIEW_BRANCH}(\\d+)`).exec(branch)?.[1];
+
 /** A git worktree the app created or adopted for one scope. */
 export interface WorktreeScopeRoot {
   kind: 'worktree';

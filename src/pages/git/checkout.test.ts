@@ -145,3 +145,25 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   expect(await commit(done!, half!)).toBe(true);
   expect(index.size).toBe(2);
 });
+
+test('the copy of a pull request’s branch is published only once its reader knows that the request gets nothing of it', async () => {
+  const pushed: unknown[] = [];
+  const answers: Record<string, unknown> = {
+    'git:status': { branch: 'tdl-pr-review-12', upstream: null, changes: [], conflicted: [] },
+    'git:remotes': [{ name: 'origin' }],
+    'git:push': { ok: true },
+  };
+  const invoke = async (channel: string, _projectId: string, options: unknown) => {
+    if (channel === 'git:push') pushed.push(options);
+    return answers[channel] ?? [];
+  };
+  const asked = new Store<{ text: string; run: () => unknown } | null>(null);
+  const notices = { in: () => ({ dismiss() {}, add() {} }) };
+  const workspace = { api: { invoke }, asked, notices, projects: { readBranches() {} } } as unknown as Workspace;
+  const checkout = new Checkout(workspace, { projectId: 'p' });
+  await checkout.remote.push();
+  expect(pushed).toEqual([]);
+  expect(asked.get()?.text).toContain('#12 does not get these commits');
+  await asked.get()?.run();
+  expect(pushed).toMatchObject([{ remote: 'origin', branch: 'tdl-pr-review-12' }]);
+});

@@ -1,4 +1,5 @@
 import type { GitInvocation, GitSyncOptions, GitSyncResult, PullStrategy } from '../../lib/types/source-control/git.ts';
+import { reviewedPull } from '../../lib/types/scope.ts';
 import { count } from '../ui/count.ts';
 import type { Checkout } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
@@ -83,16 +84,28 @@ export class RemoteWork {
     return true;
   }
 
-  /** A branch that is on no remote under its own name is published there, and tracks it from then on. */
-  push(): Promise<boolean> {
-    const { api, projectId, scope, dialog } = this.#checkout;
-    return this.#checkout.act('Pushing', async () => {
+  /**
+   * A branch that is on no remote under its own name is published there, and tracks it from then on. It asks before that of one
+   * whose commits its reader may believe to be in a pull request then.
+   */
+  push(asks = true): Promise<boolean> {
+    const checkout = this.#checkout;
+    const { api, projectId, scope, dialog } = checkout;
+    return checkout.act('Pushing', async () => {
       const { branch, upstream, detached } = await api.invoke('git:status', projectId, scope);
       if (!branch || detached) throw new Error('Switch to a branch, or make one here, before pushing.');
       const remotes = (await api.invoke('git:remotes', projectId, scope)).map(({ name }) => name);
       const remote = remotes.includes('origin') ? 'origin' : remotes[0];
       if (!remote) return dialog.set({ kind: 'remotes' });
       const isPublished = remotes.some((name) => upstream === `${name}/${branch}`);
+      const reviewed = asks && !isPublished && reviewedPull(branch);
+      if (reviewed)
+        return checkout.askThen(
+          `Publish ${branch}?`,
+          `Pull request #${reviewed} does not get these commits. They go to a new branch; to add some to the pull request, switch to its own branch here first.`,
+          'Publish it',
+          () => this.push(false),
+        );
       const options = isPublished ? { setUpstream: false } : { setUpstream: true, remote, branch };
       valueOf(await api.invoke('git:push', projectId, options, scope));
     });

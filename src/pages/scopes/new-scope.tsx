@@ -114,7 +114,7 @@ export function NewScope({
               label: 'A branch of its own',
               note: 'Its threads work in a separate work tree and disturb nobody.',
             },
-            { value: 'pull-request', label: 'A pull request', note: 'To review it or to go on with it.' },
+            { value: 'pull-request', label: 'A pull request', note: 'To review it and to try it.' },
             { value: 'existing', label: 'A work tree that exists', note: 'It moves to the app’s own folder.' },
             ...(existing
               ? []

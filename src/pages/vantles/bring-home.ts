@@ -71,7 +71,7 @@ export async function bringHome(workspace: Workspace, thread: Thread, message: s
   const here = checkoutOf(workspace, placeOfThread(backHome(thread)));
   if (!there.snapshot?.status.clean && !(await there.act('Committing', () => commitAll(there, here, message))))
     return false;
-  if (!(await there.remote.push())) return false;
+  if (!(await there.remote.push(false))) return false;
   const branch = there.snapshot?.status.branch;
   if (!branch || !(await vantlesOf(workspace).moveThread(thread, LOCAL_VANTLE_ID))) return false;
   await here.refresh();

@@ -1,6 +1,6 @@
 import type { GitStatus } from '../../../lib/types/source-control/git.ts';
 import type { Project } from '../../../lib/types/project.ts';
-import { REVIEW_BRANCH } from '../../../lib/types/scope.ts';
+import { reviewedPull } from '../../../lib/types/scope.ts';
 import type { FilePlace } from '../../state/file-place.ts';
 import { useWorkspace } from '../../state/workspace.ts';
 import { Mark } from '../../ui/mark.tsx';
@@ -51,7 +51,7 @@ function PullOfBranch({
   pushed,
 }: RepositoryProps & { place: FilePlace; branch: string; pushed: boolean }) {
   const { workspace, api, args, changes } = repository;
-  const reviewed = new RegExp(`^${REVIEW_BRANCH}(\\d+)`).exec(branch)?.[1];
+  const reviewed = reviewedPull(branch);
   const find = async () => {
     if (reviewed) return api.invoke('pr:detail', ...args, Number(reviewed));
     const pulls = (await api.invoke('pr:search', ...args, 'all', `head:${branch}`)).filter(
