@@ -146,7 +146,7 @@ const ChangedFile = memo(function ChangedFile({
     },
     { label: 'Copy the path', run: () => void navigator.clipboard.writeText(path) },
   ];
-  const facts = [folder && folderOf(path), unnamed && PERHAPS_NOT_ITS_WORK, undone && 'undone'];
+  const facts = [folder && folderOf(path), undone && 'undone', unnamed && PERHAPS_NOT_ITS_WORK];
   return (
     <ContextMenu entries={entries}>
       <button
