@@ -172,7 +172,11 @@ export class Journal {
     for (const { before } of this.replacing.splice(0).toReversed()) {
       const added = this.sent.filter(({ word, at }) => !before.some((each) => each.word === word && each.at === at));
       if (added.some((each) => this.isRead(each))) return;
-      this.sent = [...before, ...this.sent.filter(({ word }) => before.every((each) => each.word !== word))];
+      // What the person sent again after a stop may go on: the app can have taken it before it ended.
+      const earlier = before.map((each) =>
+        added.some(({ word }) => word === each.word) ? { ...each, stop: undefined } : each,
+      );
+      this.sent = [...earlier, ...this.sent.filter(({ word }) => before.every((each) => each.word !== word))];
     }
   }
 }
