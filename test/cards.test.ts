@@ -145,6 +145,26 @@ test('a question that was open when the app was killed stays in the conversation
   await app.screenshot('question-after-kill');
 });
 
+test('who was asked as the app was quit sees after the next start which thread waits, and why', async () => {
+  using home = new TestHome();
+  {
+    await using app = await startWithProject(home);
+    model.script(askWhich);
+    await say(app.page, 'Archive the reports');
+    await questionIn(app.page).waitFor();
+    await app.page.keyboard.press('Control+n');
+    await questionIn(app.page).waitFor({ state: 'detached' });
+    await app.stop();
+  }
+  await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
+  const { page } = app;
+  const threads = page.getByRole('navigation', { name: 'Threads' });
+  await threads.getByText('Broke off').waitFor({ timeout: 15_000 });
+  await page.getByTitle('What needs you, rests or is at work').click();
+  const rail = page.getByRole('complementary', { name: 'Needs you' });
+  await rail.getByText('Reroruv was closed while this turn waited for your answer.').waitFor();
+});
+
 test('a card waits for whoever is there, and nobody says yes for somebody who is away', async () => {
   using home = new TestHome();
   const time = join(import.meta.dirname, 'support/passing-time.ts');

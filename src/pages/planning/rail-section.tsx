@@ -2,6 +2,7 @@ import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { type ThreadMap, threadsInNeed } from '../state/threads.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { hasPlanning } from './planned.ts';
 import { ReviewCard } from './review-card.tsx';
 
 const atRest = (all: ThreadMap): string =>
@@ -33,7 +34,13 @@ function Review({ threadId, open }: { threadId: string; open: boolean }) {
           <span className="name">{thread.title}</span>
           <span className="fact">{needOf(thread) === 'review' ? 'Review' : 'Stopped'}</span>
         </button>
-        {open && !floats ? <p className="fact">Open at the left</p> : <ReviewCard thread={thread} />}
+        {open && !floats ? (
+          <p className="fact">Open at the left</p>
+        ) : hasPlanning(thread) ? (
+          <ReviewCard thread={thread} />
+        ) : (
+          thread.lastError && <p className="fact">{thread.lastError}</p>
+        )}
       </section>
     )
   );

@@ -53,6 +53,8 @@ export const ThreadItem = memo(function ThreadItem({
 }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
+  // After a start the app tells later how a turn ended that the last run left.
+  useSelected(workspace.threads.known, (known) => known.has(thread.id));
   const shown = workspace.threads.shown(thread);
   const counts = isAtWork(shown);
   const pause = usePause(thread);
