@@ -4,7 +4,7 @@ import { Choices } from '../ui/choices.tsx';
 import { FormDialog } from '../ui/form-dialog.tsx';
 import { Pick } from '../ui/pick.tsx';
 import { Segments } from '../ui/segments.tsx';
-import { StateLine } from '../ui/state-line.tsx';
+import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useKept } from '../ui/use-kept.ts';
@@ -127,6 +127,7 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
       onSubmit={submit}
       onClose={onClose}
     >
+      {!answer && <WorkingLine>Reading the scopes and branches</WorkingLine>}
       {answer && !other && (
         <StateLine mark={answer.value ? 'todo' : 'fail'}>
           {answer.failure ?? 'There is no other scope or branch yet.'}

@@ -51,6 +51,27 @@ test('a changed file that changes again is seen at the next look, which leaves o
   leave();
 });
 
+test('what was read before an agent worked there is not shown for what is there now', async () => {
+  const status = { branch: 'main', clean: true, changes: [], conflicted: [] };
+  const invoke = async (channel: string) => (channel === 'git:status' ? status : []);
+  const worked = (lastActivity: number) => new Map([['t', { id: 't', projectId: 'p', lastActivity }]]);
+  const known = new Store(worked(0));
+  const workspace = { api: { invoke }, threads: { known }, projects: { readBranches() {} } } as unknown as Workspace;
+  const checkout = new Checkout(workspace, { projectId: 'p' });
+  const lookIn = async () => {
+    const leave = checkout.follow();
+    const isShown = checkout.state.get() !== null;
+    await vi.advanceTimersByTimeAsync(1);
+    expect(checkout.snapshot?.status).toEqual(status);
+    leave();
+    await vi.advanceTimersByTimeAsync(60_000);
+    return isShown;
+  };
+  expect([await lookIn(), await lookIn()]).toEqual([false, true]);
+  known.set(worked(Date.now()));
+  expect([await lookIn(), await lookIn()]).toEqual([false, true]);
+});
+
 test('a machine that does not answer is asked less and less often', async () => {
   let asked = 0;
   const invoke = async (channel: string) => {

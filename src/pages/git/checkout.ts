@@ -11,7 +11,7 @@ import type {
 import { isRefusal } from '../../lib/vantles/connection-refusals.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
-import { type FilePlace, keyOfPlace, reach } from '../state/file-place.ts';
+import { type FilePlace, keyOfPlace, placeOfThread, reach } from '../state/file-place.ts';
 import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
@@ -69,6 +69,7 @@ export class Checkout {
   readonly #queue = new KeyedQueue();
   readonly #patience = new Patience();
   #followers = 0;
+  #lookedAt = 0;
   #quietLooks = 0;
 
   constructor(workspace: Workspace, place: FilePlace) {
@@ -163,6 +164,7 @@ export class Checkout {
     const lookAll = (): void => void (isFree() && this.refresh());
     const look = (): void =>
       void (isFree() && this.#patience.isDue() && this.#queue.run('look', () => this.#lookForChanges()));
+    if (this.#followers === 0 && this.#isOutdated()) this.state.set(null);
     void this.refresh().then(() => this.remote.fetchQuietly());
     this.#followers += 1;
     const timer = setInterval(look, LOOK_AGAIN_MS);
@@ -182,6 +184,19 @@ export class Checkout {
     };
   }
 
+  /** Whether an agent has worked here since the last look: “Nothing to commit” would be wrong until the next one ends. */
+  #isOutdated(): boolean {
+    if (Date.now() - this.#lookedAt < LOOK_AGAIN_MS) return false;
+    return this.workspace.threads.known
+      .get()
+      .values()
+      .some(
+        (thread) =>
+          (thread.lastActivity > this.#lookedAt || isThreadBusyStatus(thread.status)) &&
+          keyOfPlace(placeOfThread(thread)) === keyOfPlace(this.place),
+      );
+  }
+
   #threadsAtWork(): Set<string> {
     const threads = this.workspace.threads.known.get().values();
     return new Set(
@@ -193,15 +208,18 @@ export class Checkout {
 
   async #lookForChanges(): Promise<void> {
     const { api, projectId, scope, snapshot } = this;
+    const began = Date.now();
     const status = snapshot && (await api.invoke('git:status', projectId, scope).catch(() => undefined));
     const isQuiet = status && saysTheSame(status, snapshot.status) && ++this.#quietLooks < WHOLE_LOOK_EVERY;
-    if (!isQuiet) await this.#look(status);
+    if (!isQuiet) return this.#look(status);
+    this.#lookedAt = began;
     // A changed file may have changed again.
-    else if (!status.clean) await this.#lookIntoFiles(status);
+    if (!status.clean) await this.#lookIntoFiles(status);
   }
 
   async #look(known?: GitStatus): Promise<void> {
     this.#quietLooks = 0;
+    const began = Date.now();
     const { api, projectId, scope, snapshot: before } = this;
     try {
       const [status, recent, branches, defaultBranch] = await Promise.all([
@@ -211,6 +229,7 @@ export class Checkout {
         api.invoke('git:defaultBranch', projectId, scope),
       ]);
       this.#patience.succeeded();
+      this.#lookedAt = began;
       const snapshot = { status, recent, branches, defaultBranch };
       if (!saysTheSame(snapshot, before)) this.state.set(snapshot);
       this.conflicts.keepOnly(status.conflicted);
