@@ -63,6 +63,8 @@ test('an installed version loads the next over a broken line, waits for an agent
   const old = machine.start();
   const page = await machine.window();
   expect(await statusIn(page)).toMatchObject({ canAutoUpdate: true, currentVersion: OLD });
+  machine.start({}, join(folder, NEW, `reroruv-${NEW}.AppImage`));
+  await page.getByText(`Version ${OLD} is already running. Quit it first to use ${NEW}.`).waitFor(PATIENT);
 
   const answer = Promise.withResolvers<void>();
   model.decide = async ({ tools }) => {

@@ -15,6 +15,8 @@ export interface Launch {
   readonly cwd: string;
   /** Whether its user can see windows. */
   readonly hasDisplay?: boolean;
+  /** Of the program that was started. */
+  readonly version?: string;
 }
 
 export interface BrowserLoss {

@@ -33,8 +33,8 @@ export class InstalledMachine extends TestHome {
     return readdirSync(join(this.folder, '.local/share/reroruv/unpacked')).map((name) => name.split('-')[0] ?? '');
   }
 
-  start(environment: Record<string, string> = {}): ChildProcess {
-    return spawn(this.file, [this.project], {
+  start(environment: Record<string, string> = {}, file = this.file): ChildProcess {
+    return spawn(file, [this.project], {
       cwd: this.folder,
       env: {
         HOME: this.folder,

@@ -241,7 +241,14 @@ export function createDesktopLife({
     setImmediate(() => quit.quitWithoutAsking());
     return true;
   });
-  app.onSecondInstance(({ argv }) => argv.includes(WITHOUT_WINDOW) || void mainWindow.reveal());
+  app.onSecondInstance(({ argv, version = app.version }) => {
+    if (argv.includes(WITHOUT_WINDOW)) return;
+    if (version === app.version) void mainWindow.reveal();
+    else {
+      const message = `Version ${app.version} is already running. Quit it first to use ${version}.`;
+      void mainWindow.revealAndSend('app:toast', { type: 'info', message });
+    }
+  });
   openWith.onPaths(() => flushOpenedPathsToRenderer({ state, openWith, reveal: () => void mainWindow.reveal() }));
   app.onBrowserLost(({ reason, recovered }) => {
     if (recovered) Logger.error('The browser was lost and has been started again', { reason });

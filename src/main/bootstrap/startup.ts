@@ -33,7 +33,8 @@ export async function startApplication(): Promise<void> {
     Logger.error('The browser in the settings could not be used', error);
   });
   const openWith = installOpenWithHandling(shell.app);
-  const launch = { argv: process.argv, cwd: process.cwd(), hasDisplay: hasDisplay() };
+  const { version } = shell.app;
+  const launch = { argv: process.argv, cwd: process.cwd(), hasDisplay: hasDisplay(), version };
   for (const path of parseOpenedPathArguments(launch.argv, launch.cwd))
     if (!existsSync(path)) process.stderr.write(`There is no ${path}.\n`);
   try {
