@@ -55,6 +55,11 @@ test('keys find, zoom, save and switch tabs in a page and around it, and a site 
   await browser.go(site.origin);
   await browser.shows('Start');
   await inPage(page);
+  // Whoever hears the window hears the page, and what the keys reach in it.
+  const hears = (text: RegExp) => page.locator('body > .spoken p', { hasText: text }).waitFor({ state: 'attached' });
+  await hears(/^Start\. Fruit/);
+  await keyboard.press('Tab');
+  await hears(/^Fruit, link$/);
 
   await keyboard.press('Control+f');
   await keyboard.type('apple');

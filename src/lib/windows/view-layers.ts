@@ -120,6 +120,7 @@ export type ToLayers =
   /** The whole picture that was fetched does not come. */
   | { readonly kind: 'unfetched'; readonly layer: number }
   | { readonly kind: 'hover'; readonly layer: number; readonly cursor: string; readonly title: string }
+  | { readonly kind: 'say'; readonly words: string }
   | { readonly kind: 'copy'; readonly content: ClipboardContent }
   | { readonly kind: 'ask'; readonly id: number; readonly question: LayerQuestion }
   | { readonly kind: 'withdraw'; readonly id: number };

@@ -110,6 +110,8 @@ export class Layers {
         return this.#layers.get(message.layer)?.picture.endFetching();
       case 'hover':
         return this.#layers.get(message.layer)?.hover(message.cursor, message.title);
+      case 'say':
+        return this.#workspace.notices.say(message.words, 'web page');
       case 'copy':
         return void this.#workspace.notices.attempt(() => writeClipboard(message.content));
       case 'ask':

@@ -23,6 +23,8 @@ export type Typed = readonly [at: number, name: string, value: string | boolean]
 
 export type ObserverReport =
   | { readonly kind: 'hover'; readonly cursor: string; readonly title: string; readonly link: string }
+  /** The page that has the keyboard now, or what a key led to there, in words. */
+  | { readonly kind: 'reached'; readonly words: string }
   | { readonly kind: 'menu'; readonly facts: Omit<ContextMenuFacts, 'frameUrl'> }
   | ({ readonly kind: 'list'; readonly options: readonly ListOption[] } & Opened)
   | ({ readonly kind: 'picker'; readonly picker: FieldPicker } & Opened)
@@ -78,6 +80,37 @@ export const OBSERVER_SCRIPT = `(() => {
   on('pointerout', ({ relatedTarget }) => {
     if (!relatedTarget || relatedTarget.matches?.('iframe, frame')) told = '';
   });
+
+  const wordsOf = text => (text ?? '').replace(/\\s+/g, ' ').trim().slice(0, 600);
+  /** What a screen reader would say of it. A field's own words may be a secret. */
+  function heardOf(element) {
+    const { type, checked, labels, ariaExpanded } = element;
+    const named = element.getAttribute('aria-labelledby')?.split(' ').map(id => document.getElementById(id)?.innerText).join(' ');
+    const isField = element.matches('input:not([type=submit], [type=button], [type=reset]), textarea, select') || element.isContentEditable;
+    const name = named || element.ariaLabel || [...labels ?? []].map(each => each.innerText).join(' ')
+      || (isField ? '' : element.innerText || element.querySelector?.('[alt]')?.alt || element.value) || element.title || element.placeholder || element.name;
+    const kind = element.role || (element.matches(':any-link') ? 'link' : isField ? (/^(checkbox|radio)$/.test(type) ? type : 'field') : element.matches('button, input, summary') ? 'button' : '');
+    const isOn = /^(checkbox|radio)$/.test(type) ? checked : element.ariaChecked ?? element.ariaPressed;
+    const state = [isOn == null ? '' : String(isOn) === 'true' ? 'on' : 'off', ariaExpanded && (ariaExpanded === 'true' ? 'open' : 'closed')];
+    return [wordsOf(name), kind, ...state].filter(Boolean).join(', ');
+  }
+  let keyAt = -Infinity;
+  on('keydown', ({ timeStamp }) => { keyAt = timeStamp; });
+  on('focusin', event => {
+    const [element] = elementsOf(event);
+    if (event.timeStamp - keyAt < 1000 && element && !element.matches('iframe')) report({ kind: 'reached', words: heardOf(element) });
+  });
+  /** How the page begins. The text of a long one as a whole takes a while. */
+  function read() {
+    const texts = document.createTreeWalker(document.body ?? document, NodeFilter.SHOW_TEXT);
+    let words = document.title + '.';
+    while (words.length < 600 && texts.nextNode()) {
+      const { data, parentElement } = texts.currentNode;
+      if (data.trim() && parentElement?.checkVisibility({ visibilityProperty: true })) words += ' ' + data.trim();
+    }
+    report({ kind: 'reached', words: wordsOf(words) });
+  }
+  if (window === top) on('load', ({ target }) => { if (target === document) read(); });
 
   let writing;
   /** The page's own scripts may give up the checks, and the words of other languages are not known. */
@@ -217,6 +250,7 @@ export const OBSERVER_SCRIPT = `(() => {
 
   globalThis.shell = {
     enter,
+    read,
     choose(choice) {
       const property = field.localName === 'select' ? 'selectedIndex' : 'value';
       const chosen = field.list ? suggestions[choice].value : choice;

@@ -32,6 +32,9 @@ export class PageRequests {
       session.tell('Page.setInterceptFileChooserDialog', { enabled: true });
       session.on('Page.fileChooserOpened', (event) => void this.#chooseFiles(session, event).catch(() => {}));
     });
+    surface.entered.subscribe(
+      () => void view.mainFrame.evaluate('shell.read()', { world: SHELL_WORLD }).catch(() => {}),
+    );
     surface.moved.subscribe(() => surface.layers ?? this.#choosing?.abort());
     navigation.onCommitted(() => {
       this.#choosing?.abort();
@@ -46,6 +49,7 @@ export class PageRequests {
       view.surface.showHover(report.cursor, report.title);
       view.targetUrl.emit(report.link);
     }
+    if (report.kind === 'reached') view.surface.tell(report.words);
     if (report.kind === 'full' && !report.isFull) view.surface.setFull(false);
     if (!view.input.followsPerson) return;
     // What a program sends to full screen fills its own view alone.

@@ -49,6 +49,8 @@ export class Surface implements ViewSurface {
   /** Shown, taken off the screen, or its window's page has come or gone. */
   readonly moved = new Signal();
   readonly input = new Signal<LayerInput>();
+  /** It has the keyboard now. */
+  readonly entered = new Signal();
   readonly #id: number;
   readonly #link: ViewLink;
   readonly #jar: Jar;
@@ -60,6 +62,7 @@ export class Surface implements ViewSurface {
     focusMoved: (focused) => {
       this.#isFocused = focused;
       this.#tellPage();
+      if (focused) this.entered.emit();
     },
     fetchPicture: () =>
       void this.#fetchPicture().catch(() => this.layers?.send({ kind: 'unfetched', layer: this.#id })),
@@ -173,6 +176,11 @@ export class Surface implements ViewSurface {
 
   showHover(cursor: string, title: string): void {
     this.layers?.send({ kind: 'hover', layer: this.#id, cursor, title });
+  }
+
+  /** For those who hear the window: a picture says nothing. */
+  tell(words: string): void {
+    if (this.#isFocused) this.layers?.send({ kind: 'say', words });
   }
 
   dock(surface: Surface | undefined): void {
