@@ -6,7 +6,7 @@ import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { TestPanel, TestSessionBus } from '../src/shell/test-session-bus.ts';
 import { endProcess, openWindow, processesWith, RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
-import { choose, confirmClosing, say } from './support/person.ts';
+import { choose, confirmClosing, conversationIn, say } from './support/person.ts';
 
 declare const api: PageApi;
 
@@ -54,21 +54,21 @@ test('closing the window quits at once when nothing is at work, and asks when an
   await using app = await startWithProject(home);
   const { page } = app;
   const question = page.getByRole('alertdialog');
-  const closing = async (answer: string): Promise<void> => {
+  const closing = async (answer: string, agent: string): Promise<void> => {
     await closeWindow(page);
-    await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
+    await question.getByText(`1 agent ${agent} in ledger-api. Quitting stops that.`).waitFor();
     if (answer === 'Stay') await app.screenshot('close-question');
     await question.getByRole('button', { name: answer }).click();
     await question.waitFor({ state: 'detached' }).catch(() => {});
   };
   await keepAgentBusy(page);
-  await closing('Stay');
+  await closing('Stay', 'is at work');
   expect(app.process.exitCode).toBeNull();
   await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).click();
   model.script({ run: 'rm -r old' });
   await say(page, 'Remove the old ones');
   await page.getByRole('button', { name: /^Allow once/ }).waitFor();
-  await closing('Quit');
+  await closing('Quit', 'waits for your answer');
   await expectCleanEnd(home, app);
 
   await using idle = await RunningApp.start(home);
@@ -171,7 +171,7 @@ test('a server that an agent left running and an installation go on behind a clo
   await choose(page, 'Permissions', 'Full Access');
   model.script({ run: 'nohup sleep 3611 > /dev/null 2>&1 &' }, { text: 'The server runs.' });
   await say(page, 'Start the server');
-  await page.getByText('The server runs.').waitFor();
+  await conversationIn(page).getByText('The server runs.').waitFor();
   await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' });
   await page.evaluate(() => api.invoke('pty:createCommand', 'install', 'sh', ['-c', 'exec sleep 3612'], 80, 24));
   await expect.poll(() => panel.icons.length, PATIENT).toBe(1);

@@ -141,6 +141,9 @@ test('several of a kind, and several kinds, are one sentence', () => {
   expect(quitWords(all)).toBe(
     '3 agents are at work in ledger, atlas, and 1 download is not finished, and “vim a”, “top” and 1 more still run in a terminal, and “npm run dev” still runs in the background. Quitting stops that.',
   );
+  expect(quitWords(all.slice(0, 3), ['c'])).toBe(
+    '2 agents are at work in ledger, and 1 agent waits for your answer in atlas. Quitting stops that.',
+  );
   expect(closeWords(all, ['c'])).toBe(
     'One agent waits for you. The others go on with their work, and so do “npm run dev” and 1 download. The browser, previews and terminals of this window end. “vim a”, “top” and 1 more still run in a terminal: that is stopped.',
   );

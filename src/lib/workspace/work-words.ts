@@ -42,15 +42,19 @@ export function otherWork(work: readonly Work[], terminals = 'a terminal'): stri
   ];
 }
 
-/** The question before the app quits; empty where nothing would be lost. */
-export function quitWords(work: readonly Work[]): string {
+/** The question before the app quits; empty where nothing would be lost. Some threads may wait for the user. */
+export function quitWords(work: readonly Work[], waiting: readonly string[] = []): string {
   const ending = work.filter(endsWithApp);
-  const projects = agentsByProject(ending);
-  const agents = projects.flatMap(([, each]) => each).length;
+  const [asking = [], working = []] = [true, false].map((waits) =>
+    agentsByProject(ending.filter(({ threadId = '' }) => waiting.includes(threadId) === waits)),
+  );
+  const agentsIn = (projects: typeof asking, say: (agents: number) => string): string[] =>
+    projects.length > 0
+      ? [`${say(projects.flatMap(([, agents]) => agents).length)} in ${projects.map(([name]) => name).join(', ')}`]
+      : [];
   const stopped = [
-    ...(agents > 0
-      ? [`${count(agents, 'agent is', 'agents are')} at work in ${projects.map(([name]) => name).join(', ')}`]
-      : []),
+    ...agentsIn(working, (agents) => `${count(agents, 'agent is', 'agents are')} at work`),
+    ...agentsIn(asking, (agents) => `${count(agents, 'agent waits', 'agents wait')} for your answer`),
     ...otherWork(ending),
   ].join(', and ');
   const answers = namesOf(ending, 'answer').length;

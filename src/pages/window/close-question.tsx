@@ -79,7 +79,7 @@ export function CloseQuestion() {
       cancel="Stay"
       onAnswer={answer}
     >
-      {request.park ? closeWords(request.work, request.waiting) : quitWords(request.work)}
+      {request.park ? closeWords(request.work, request.waiting) : quitWords(request.work, request.waiting)}
       {request.park && request.held > 0 && ' What waits for room stays in its thread, unsent.'}
       {unsaved > 0 && request.hasTried && ` ${unsaved === 1 ? 'It' : 'They'} could not be saved. Stay to see why.`}
       {unsaved > 0 && (
