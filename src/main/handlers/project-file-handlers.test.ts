@@ -45,7 +45,11 @@ beforeEach(async () => {
     }),
     moveToTrash: (path) => moveToTrash(path, { env: { HOME: home }, platform: 'linux' }),
     openInEditor: async (_editor, path) => void opened.push(path),
-    recordUserFileSave: async (_projectId, folder, path) => void saves.push(join(folder, path)),
+    recordUserFileSave: async (_projectId, folder, path, save) => {
+      const saved = await save();
+      saves.push(join(folder, path));
+      return saved;
+    },
     checkpointManager: { activeTurnThreadIds: async () => new Set() } as unknown as HandChangeRecorder,
     directoryPreviewService: { open: async (directory) => ({ url: `http://127.0.0.1:1${directory}/` }) },
   });

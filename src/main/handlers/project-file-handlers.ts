@@ -25,7 +25,7 @@ export interface ProjectFileHandlerContext {
   /** Opens a file in the editor of this id, or with the desktop's own choice. */
   openInEditor(editorId: string, path: string): Promise<void>;
   /** A person's own save is never counted as a change of an agent that works in the same folder. */
-  recordUserFileSave(projectId: string, folder: string, relativePath: string): Promise<void>;
+  recordUserFileSave<T>(projectId: string, folder: string, relativePath: string, save: () => Promise<T>): Promise<T>;
   checkpointManager: HandChangeRecorder;
   /** Without it no files are put on the clipboard. */
   writeFilePathsToClipboard?: (paths: readonly string[], text: string) => Promise<void>;
@@ -101,15 +101,10 @@ function registerEditing(context: ProjectFileHandlerContext): void {
       throw new TypeError('Project file revision must be a SHA-256 digest');
     const [projectId, ...tree] = treeOf(project, ...where);
     const relativePath = filePath(path);
-    const saved = await files.writeText(
-      projectId,
-      relativePath,
-      requireString(content, 'Project file content', true),
-      String(revision),
-      ...tree,
+    const text = requireString(content, 'Project file content', true);
+    return recordUserFileSave(projectId, await files.resolveMountRoot(projectId, ...tree), relativePath, () =>
+      files.writeText(projectId, relativePath, text, String(revision), ...tree),
     );
-    await recordUserFileSave(projectId, await files.resolveMountRoot(projectId, ...tree), relativePath);
-    return saved;
   });
   ipc.handle('projectFiles:saveAs', async (_event, project, path, ...where) => {
     const [projectId, ...tree] = treeOf(project, ...where);

@@ -60,10 +60,10 @@ class Scene {
   /** The user or a program of theirs, outside of the app. */
   save = (path: string, text = 'by the user'): void => writeFileSync(join(this.turns.project, path), text);
 
-  saveInApp = (path: string, text: string, folder = this.turns.project): Promise<void> => {
-    writeFileSync(join(folder, path), text);
-    return this.turns.engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, folder, path);
-  };
+  saveInApp = (path: string, text: string, folder = this.turns.project): Promise<void> =>
+    this.turns.engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, folder, path, async () =>
+      writeFileSync(join(folder, path), text),
+    );
 
   remove = (path: string): void => rmSync(join(this.turns.project, path), { recursive: true });
 
@@ -353,6 +353,40 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
     'in the app, after a command has changed it without naming it',
     async (scene) => {
       await scene.run('make', () => scene.save('chapter.md', 'by the agent'));
+      await scene.pause();
+      await scene.saveInApp('chapter.md', 'by the agent and the user');
+    },
+    'one',
+    MAY_BE_OTHERS,
+  ],
+  [
+    'in the app, during the command that had changed it before',
+    (scene) =>
+      scene.run('make', async () => {
+        scene.save('chapter.md', 'by the agent');
+        await scene.pause();
+        await scene.saveInApp('chapter.md', 'by the agent and the user');
+      }),
+    'one',
+    MAY_BE_OTHERS,
+  ],
+  [
+    'in the app, before a command changes it and once more after',
+    async (scene) => {
+      await scene.saveInApp('chapter.md', 'an hour');
+      await scene.pause();
+      await scene.run('make', () => scene.save('chapter.md', 'a day'));
+      await scene.pause();
+      await scene.saveInApp('chapter.md', 'a day and a night');
+    },
+    'an hour',
+    MAY_BE_OTHERS,
+  ],
+  [
+    'in the app, after a tool has changed it unseen',
+    async (scene) => {
+      scene.turn.tool('mcp__files__sync')('started');
+      scene.save('chapter.md', 'by the agent');
       await scene.pause();
       await scene.saveInApp('chapter.md', 'by the agent and the user');
     },

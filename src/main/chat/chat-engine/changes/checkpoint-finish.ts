@@ -140,8 +140,10 @@ async function attributionOf(
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
   const authorship = await authorsOf(host, record, family);
-  // What the user saved in the app where an undo can't go back to that, and which of it the turn had changed, too.
-  const touched = new Set(watch?.userTouchedPaths.keys()).difference(authorship.saved ?? new Set());
+  // What the user saved in the app where an undo can't go back to the last save, and which of it the turn had changed, too.
+  const touched = new Set(watch?.userTouchedPaths.keys()).difference(
+    new Set(authorship.saved?.keys()).difference(watch?.unsaved ?? new Set()),
+  );
   const shared = touched.intersection(changeSources ?? new Set());
   return {
     changeSources,
@@ -153,7 +155,7 @@ async function attributionOf(
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
     laterPaths: shared,
-    excludedPaths: touched.difference(shared),
+    excludedPaths: touched.difference(shared).difference(watch?.own ?? new Set()),
     ...authorship,
   };
 }

@@ -89,8 +89,12 @@ test("a command keeps only the files that it did write, and none of the user's",
   await pause(50);
   const end = await command(turn, 'echo a > made.txt; false && echo b > old.txt; echo c > saved.txt');
   write('made.txt', 'a');
-  write('saved.txt', 'mine');
-  await running.engine.units['messages-write'].recordUserFileSave(TEST_PROJECT, running.project, 'saved.txt');
+  await running.engine.units['messages-write'].recordUserFileSave(
+    TEST_PROJECT,
+    running.project,
+    'saved.txt',
+    async () => write('saved.txt', 'mine'),
+  );
   end('', 'error');
   await settle(turn);
   expect([...(record.changeSources?.keys() ?? [])]).toEqual(['made.txt']);

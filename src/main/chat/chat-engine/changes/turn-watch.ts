@@ -95,14 +95,22 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
   }
 }
 
-/** The user has saved a file in the app. */
-export function noteUserSave({ watch, projectPath }: SessionRecord, path: string): void {
-  const at = timeOfFile(join(projectPath, path));
-  if (!watch || at === undefined) return;
-  // Who looked at the files right before took it for the turn's work.
-  if (watch.own.get(path) === at) watch.own.delete(path);
-  watch.userTouchedPaths.set(path, at);
-  keepSaved(watch, projectPath, path, true);
+/** The user is about to save a file in the app. Answers what to do once it is saved. */
+export function followUserSave({ watch, projectPath }: SessionRecord, path: string): () => void {
+  const place = join(projectPath, path);
+  const before = timeOfFile(place);
+  const own = watch?.own.get(path);
+  return () => {
+    const at = timeOfFile(place);
+    if (!watch || at === undefined) return;
+    // Who looked at the files meanwhile took the save for the turn's work.
+    if (own === undefined) watch.own.delete(path);
+    else watch.own.set(path, own);
+    // What a command that still runs had written there was saved with it.
+    if (before !== undefined && before >= watch.since) sortChange(watch, path, before);
+    watch.userTouchedPaths.set(path, at);
+    keepSaved(watch, projectPath, path, true);
+  };
 }
 
 /** `isTheirs`: nothing of it is what a tool of the turn writes now. */
@@ -175,16 +183,19 @@ async function sortChanges(
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
     await mapInBatches(changed, BATCH, async (path) => {
-      const at = timeOfChange(now.projectRoot, path, watch.since);
-      if (at !== undefined && at === watch.userTouchedPaths.get(path)) return;
-      if (watch.isBlind || at === undefined || mayHaveChanged(watch.runs.values(), path, at))
-        watch.own.set(path, at ?? watch.since);
-      else watch.others.add(path);
+      sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since));
     });
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
   }
   return now;
+}
+
+function sortChange(watch: TurnWatch, path: string, at: number | undefined): void {
+  if (at !== undefined && at === watch.userTouchedPaths.get(path)) return;
+  if (watch.isBlind || at === undefined || mayHaveChanged(watch.runs.values(), path, at))
+    watch.own.set(path, at ?? watch.since);
+  else watch.others.add(path);
 }
 
 /**

@@ -9,7 +9,7 @@ import type { TurnStreamEvent } from '../../../../lib/types/turn-stream.ts';
 import { canonicalPath } from '../../../base/contained-path.ts';
 import { timeInThread } from '../../../database/thread-time.ts';
 import { turnStreamPath } from '../../../threads/turn-stream-log.ts';
-import { noteUserSave } from '../changes/turn-watch.ts';
+import { followUserSave } from '../changes/turn-watch.ts';
 import { EngineUnit } from '../engine-unit.ts';
 
 export type DispatchOrigin = 'user' | 'internal';
@@ -118,14 +118,23 @@ export class ChatEngineMessagesWrite extends EngineUnit {
   }
 
   /** The turns that run in the folder tell their own work from this. */
-  async recordUserFileSave(projectId: string, folder: string, relativePath: string): Promise<void> {
+  async recordUserFileSave<T>(
+    projectId: string,
+    folder: string,
+    relativePath: string,
+    save: () => Promise<T>,
+  ): Promise<T> {
     const path = relativePath.trim().replaceAll('\\', '/');
-    if (path === '' || path === '..' || path.startsWith('../')) return;
+    const turns: SessionRecord[] = [];
     for (const record of this.host.sessionRegistry.values()) {
       if (record.projectId !== projectId || record.activeTurnId === undefined) continue;
       const workedIn = await canonicalPath(record.projectPath).catch(() => record.projectPath);
-      if (workedIn === folder) noteUserSave(record, path);
+      if (workedIn === folder) turns.push(record);
     }
+    const notes = turns.map((record) => followUserSave(record, path));
+    const saved = await save();
+    for (const note of notes) note();
+    return saved;
   }
 }
 
