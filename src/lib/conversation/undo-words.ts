@@ -8,7 +8,7 @@ const WHY: Record<NotKept['reason'], string> = {
   large: 'too large to keep',
   ignored: 'ignored by git',
   made: 'made by a build',
-  link: 'a link',
+  link: 'behind a link',
   repository: 'a repository of its own',
   unreadable: 'not readable',
   limit: 'one too many to keep',

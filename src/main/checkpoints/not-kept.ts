@@ -1,6 +1,7 @@
-import { lstatSync } from 'node:fs';
-import { join } from 'node:path';
+import { lstatSync, realpathSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept } from '../../lib/types/checkpoint.ts';
+import { isInside } from '../base/contained-path.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 
 /** The file system's clock lags behind. */
@@ -23,24 +24,40 @@ export function lostWithoutUndo({ unkept = [] }: CheckpointSnapshot, path: strin
   );
 }
 
-/** Files that the turn's tools wrote in folders of which nothing is kept, such as one with installed packages. */
+/**
+ * Files that the turn wrote where nothing is kept: behind a link that leads out of the project or, by one of its tools, in a folder
+ * such as that of the installed packages.
+ */
 export function writtenUnseen(
   { projectRoot, createdAt, unkept = [] }: CheckpointSnapshot,
   paths: Iterable<string>,
+  isByTool: (path: string) => boolean,
 ): NotKept[] {
   const folders = unkept.filter(({ path }) => isFolderPath(path));
   return [...paths].flatMap((path): NotKept[] => {
-    const folder = folders.find((each) => path.startsWith(each.path));
-    if (!folder) return [];
     try {
-      const status = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
-      const isChanged = !status || Math.max(status.mtimeMs, status.ctimeMs) >= createdAt - CLOCK_STEP_MS;
-      return isChanged ? [{ path, reason: folder.reason, kind: status ? 'modified' : 'deleted' }] : [];
+      const place = realPlace(join(projectRoot, path));
+      const reason = isInside(projectRoot, place)
+        ? isByTool(path) && folders.find((each) => path.startsWith(each.path))?.reason
+        : 'link';
+      if (!reason) return [];
+      const status = lstatSync(place, { throwIfNoEntry: false });
+      // A folder tells when it lost something. What was not there need not have been, either.
+      const { mtimeMs, ctimeMs } = status ?? lstatSync(dirname(place));
+      const isChanged = Math.max(mtimeMs, ctimeMs) >= createdAt - CLOCK_STEP_MS;
+      return isChanged ? [{ path, reason, kind: status ? 'modified' : 'deleted' }] : [];
     } catch {
       // Nobody may look, or nothing can have such a name.
       return [];
     }
   });
+}
+
+/** Where a file lies, or lay. */
+function realPlace(path: string): string {
+  return lstatSync(path, { throwIfNoEntry: false })
+    ? realpathSync(path)
+    : join(realpathSync(dirname(path)), basename(path));
 }
 
 /** Parts what an undo can take back from the rest. What was moved is still there, though nobody has a copy. */

@@ -155,12 +155,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   );
   keepHeld(blobs, changes);
   if ((await store.activeTurnThreadIds(projectId)).size <= 1) letGo(blobs, git === undefined);
-  notKept.push(
-    ...writtenUnseen(
-      before,
-      [...evidence.provenPaths()].filter((path) => evidence.isPrecise(path)),
-    ),
-  );
+  notKept.push(...writtenUnseen(before, evidence.provenPaths(), (path) => evidence.isPrecise(path)));
   const folders = changedFolders(before, changes);
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
   const warning = captureWarning([

@@ -309,6 +309,24 @@ test('a tool that writes where packages are installed is told of', async () => {
   expect(toldOf(done)).toEqual(['modified node_modules/left-pad/index.js: made']);
 });
 
+test('what an agent changes in a folder that is linked into the project is told of', async () => {
+  const [place, disk] = ['linked', 'disk'].map((name) => new Place(join(folder, name))) as [Place, Place];
+  disk.write('old.csv');
+  disk.write('gone.csv');
+  disk.write('data.csv');
+  disk.write('raw/a.csv');
+  place.write('train.py');
+  place.link('data', disk.path);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const at = { projectId: 'linked', threadId: 't', projectPath: place.path };
+  const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+  disk.write('data.csv', 'clean');
+  disk.remove('gone.csv');
+  const evidencedPaths = new Set(['data/data.csv', 'data/gone.csv', 'data/old.csv', 'data/raw/none.csv', 'train.py']);
+  const done = await manager.completeTurn({ ...at, turnId, status: 'completed', options: { evidencedPaths } });
+  expect(toldOf(done)).toEqual(['modified data/data.csv: link', 'deleted data/gone.csv: link']);
+});
+
 test('a folder that only held what a program made is not new because that went', async () => {
   const place = new Place(join(folder, 'cleaned'));
   place.write('tools/__pycache__/a.pyc');
