@@ -160,18 +160,23 @@ test('what a file held at a time is known from the turn that has changed it sinc
 });
 
 test('what a running program goes on writing stays the file that it has opened', async () => {
-  write({ 'metrics.csv': 'step 1\n' });
-  const turn = await work('message', { 'metrics.csv': 'step 1\n# a longer note\n', 'train.log': 'began\n' });
+  write({ 'metrics.csv': 'step 1\n', 'shop.db': 'pages' });
+  const files = { 'metrics.csv': 'step 1\n# a longer note\n', 'shop.db': 'other pages', 'train.log': 'began\n' };
+  const turn = await work('message', files);
   const [metrics = 0, log = 0] = ['metrics.csv', 'train.log'].map((path) => openSync(at(path), 'a'));
-  const done = { paths: ['metrics.csv'], left: [{ path: 'train.log', reason: 'a program is writing to it' }] };
+  // It goes on at places of its own, whatever stands there by then.
+  const database = openSync(at('shop.db'), 'r+');
+  const left = ['shop.db', 'train.log'].map((path) => ({ path, reason: 'a program is writing to it' }));
+  const done = { paths: ['metrics.csv'], left };
   expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject(done);
   expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual(done);
   for (const file of [metrics, log]) {
     writeSync(file, 'step 2\n');
     closeSync(file);
   }
-  expect(['metrics.csv', 'train.log'].map(read)).toEqual(['step 1\nstep 2\n', 'began\nstep 2\n']);
-  expect(readdirSync(at('.')).toSorted()).toEqual(['metrics.csv', 'train.log']);
+  closeSync(database);
+  expect(Object.keys(files).map(read)).toEqual(['step 1\nstep 2\n', 'other pages', 'began\nstep 2\n']);
+  expect(readdirSync(at('.')).toSorted()).toEqual(Object.keys(files));
 });
 
 test('a version that an undo replaced outlives the late work of its turn, and a clean-up right before', async () => {

@@ -120,6 +120,12 @@ test('a save replaces exactly what was read and keeps the mode', async () => {
   await program.write('b');
   const { content, revision } = await files.readText('p', 'docs/guide.md');
   expect(content).toBe('ab');
+  // One that doesn't append would go on in the middle of another text, or leave a gap.
+  const other = await open(join(root, 'docs/guide.md'), 'r+');
+  await expect(files.writeText('p', 'docs/guide.md', 'a longer text', revision)).rejects.toThrow(
+    'A program is writing',
+  );
+  await other.close();
   await expect(files.writeText('p', 'docs/guide.md', 'x'.repeat(2 * 1024 * 1024 + 1), revision)).rejects.toThrow(
     'larger than 2 MiB',
   );

@@ -78,8 +78,8 @@ export class ProjectRestore {
   /** By its place, what goes. */
   #removals: ReadonlyMap<string, PlacedStep> = new Map();
   readonly #staged = new Map<string, string>();
-  /** Places of files in which a running program goes on writing. */
-  #written: ReadonlySet<string> = new Set();
+  /** Places of files in which a running program goes on writing, and whether it only appends. */
+  #written: ReadonlyMap<string, boolean> = new Map();
   /** Folders on the way that are no links. */
   readonly #folders = new Set<string>();
   /** Folders in which something may be written. */
@@ -163,8 +163,10 @@ export class ProjectRestore {
       accessSync(folder, constants.W_OK);
       this.#open.add(folder);
     }
-    if (this.#written.has(target)) {
-      if (!wanted || wanted.link || wanted.unkept || present?.unkept) throw new Error('a program is writing to it');
+    const appended = this.#written.get(target);
+    if (appended !== undefined) {
+      if (!appended || !wanted || wanted.link || wanted.unkept || present?.unkept)
+        throw new Error('a program is writing to it');
       accessSync(target, constants.W_OK);
     }
     if (!wanted || isFolderPath(path)) return;

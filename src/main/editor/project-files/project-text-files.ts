@@ -8,6 +8,8 @@ import { decodeText, MAX_TEXT_FILE_BYTES, revisionOf } from './project-files-pat
 
 const TOO_LARGE = 'Text files larger than 2 MiB cannot be edited here';
 const CHANGED = 'This file changed on disk. Reload it before saving your draft.';
+const WRITTEN =
+  'A program is writing to this file, and would mix its text with yours. Close it there, then save again.';
 // Windows has no such flag.
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
 // Opening a pipe without it would wait for a writer.
@@ -46,9 +48,10 @@ export async function writeResolvedText(
     } finally {
       await handle.close();
     }
-    const { size: isWritten } = await openForWriting(new Set([target]));
+    const appended = (await openForWriting(new Set([target]))).get(target);
     if ((await readResolvedText(target, displayPath)).revision !== expectedRevision) throw new Error(CHANGED);
-    if (isWritten) await overwrite(target, bytes);
+    if (appended === false) throw new Error(WRITTEN);
+    if (appended) await overwrite(target, bytes);
     else await rename(temporary, target);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
