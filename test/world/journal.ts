@@ -44,8 +44,8 @@ export class Journal {
   unaskedEnd: string | undefined;
   /** An end of work that was told too early, or again. */
   saidWrongly: string | undefined;
-  /** Work that an agent gave to another thread, and whether its own thread was told how it ended. */
-  promised: { threadId: string; task: string; isKept?: boolean }[] = [];
+  /** Work that an agent gives to another thread, whether the app has said that it took it, and whether its own thread was told how it ended. */
+  promised: { threadId: string; task: string; isGiven?: boolean; isKept?: boolean }[] = [];
   written: { word: string; path: string; folder: string; before: string | undefined; text: string }[] = [];
   /** Messages that are on their way to take the place of others, and what had been sent before each. */
   replacing: { since: number; before: SentWord[] }[] = [];

@@ -73,14 +73,18 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
     const all = await world.ask('thread:list', world.projectId);
     for (const thread of world.threads) {
       if (isUnderWay(thread.status)) continue;
-      const tasks = computer.journal.promised.flatMap((each) =>
-        each.threadId === thread.id && !each.isKept ? each.task : [],
+      const tasks = new Map(
+        computer.journal.promised.flatMap((each) =>
+          each.threadId === thread.id && !each.isKept ? [[each.task, each]] : [],
+        ),
       );
-      const helper = all.find(
-        (each) => (each.coordinatorThreadId === thread.id || tasks.includes(each.title)) && isAtWork(world, each),
+      const helpers = all.filter(
+        (each) => (each.coordinatorThreadId === thread.id || tasks.has(each.title)) && isAtWork(world, each),
       );
+      // An app that ends in the middle may not have given the work yet, and the person may use its thread.
+      const helper = helpers.find(({ title }) => tasks.get(title)?.isGiven ?? !tasks.has(title));
       if (thread.waitsFor === 'words') yield `no words come for ${nameOf(thread)}`;
-      if (thread.waitsFor === 'agents' && !helper) yield `${nameOf(thread)} waits for nobody`;
+      if (thread.waitsFor === 'agents' && helpers.length === 0) yield `${nameOf(thread)} waits for nobody`;
       if (thread.status === 'completed' && helper && !thread.waitsFor)
         yield `${nameOf(thread)} is done while ${nameOf(helper)} works for it`;
     }
@@ -131,9 +135,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
   },
 
   *'whoever gave work to another thread hears how it ended'(world) {
-    for (const { threadId, task, isKept } of computer.journal.promised) {
+    for (const { threadId, task, isGiven, isKept } of computer.journal.promised) {
       // The person may have had it do more.
-      const isOver = !world.threads.some(({ title, status }) => title === task && isUnderWay(status));
+      const isOver = isGiven && !world.threads.some((each) => each.title === task && isAtWork(world, each));
       const thread = world.workspace.threads.get(threadId);
       // One that failed too often hears of it once the person has it go on.
       if (!isKept && thread && isOver && !hasUsedUpTries(thread))

@@ -33,6 +33,7 @@ import { chance } from '../support/plays.ts';
 import { PlayedAgent } from './agent.ts';
 import { agreeToLeave } from './leaving.ts';
 import { reachMachine } from './elsewhere.ts';
+import type { Journal } from './journal.ts';
 import { followEndsOfWork } from './pawns.ts';
 import { lineTo } from './played-window.ts';
 import { terminateActiveConnections } from '../../src/main/chat/chat-engine/lifecycle/chat-engine-lifecycle-shutdown.ts';
@@ -236,12 +237,14 @@ export class World {
     const context = this.#callerOf(sessionId);
     const { projectId, threadId } = context;
     const task = `Help ${computer.journal.nextWord().slice(5)}`;
+    const work: Journal['promised'][number] = { threadId, task };
+    computer.journal.promised.push(work);
     await executors.orchestration(
       'dispatch',
       { projectId, prompt: task },
       { ...context, permissionLevel: 'auto_review' },
     );
-    computer.journal.promised.push({ threadId, task });
+    work.isGiven = true;
   }
 
   /** An agent has a part of its work done by a pawn, whose number decides what it does. */
