@@ -129,6 +129,12 @@ test('a plan tells which model its workers get, and who waits for a limit', asyn
   });
   await tasks.getByText('GPT-5.2 Codex').waitFor();
   await tasks.getByRole('button', { name: 'Report the days left' }).getByText('paused').waitFor();
+  await page.evaluate(() => {
+    const plan = standIn.world.plans['tls']?.assignment[0];
+    for (const task of plan?.content.tasks ?? []) if (task.status === 'running') task.status = 'reported';
+    standIn.changeThread('tls', { status: 'working-paused' });
+  });
+  await page.getByText('The Sr. Engineer is paused').waitFor();
 });
 
 test('a worker that waits stands below its lead, and what waits for the reader is answered on the rail', async () => {

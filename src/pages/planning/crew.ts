@@ -63,6 +63,8 @@ export function useWhoWorks(plan: AssignmentPlan): string {
       statuses.length > 0 && givenUp > 0 && `${count(givenUp, 'task')} given up`,
     ].filter(Boolean);
     if (workers.length > 0) return workers.join(', ');
+    if (threads.all.get().get(plan.coordinatorThreadId)?.status === 'working-paused')
+      return 'The Sr. Engineer is paused';
     const isReported = plan.content.tasks.some(({ status }) => status === 'reported');
     return `The Sr. Engineer ${isReported ? 'looks through what was reported' : 'hands out the tasks'}`;
   });
