@@ -97,7 +97,7 @@ test('cards and drafts outlive a reload, and the agent goes on with what the use
   await asked.getByText('Monthly').click();
   await app.screenshot('question-card');
   await asked.getByRole('button', { name: /^Answer/ }).click();
-  await page.getByText('It is archived.').waitFor();
+  await conversationIn(page).getByText('It is archived.').waitFor();
   expect(model.lastRequest.text).toContain('Monthly');
   await app.screenshot('cards-answered');
 });
