@@ -42,29 +42,27 @@ test('who went back to the specification decides on that first, and then on the 
   ]);
 });
 
-test('an Assignment whose lead has stopped says what is done, what is stuck and why', () => {
+test('an Assignment that has come to rest says what is done, what is stuck and why', () => {
   const report = { status: 'failed', summary: 'It has no index.\nNobody made one.', evidence: [], reportedAt: 1 };
-  const tasks = [
-    { title: 'Show prices', status: 'completed', report: { ...report, summary: 'Done', reportedAt: 2 } },
+  const done = { title: 'Show prices', status: 'completed', report: { ...report, summary: 'Done', reportedAt: 2 } };
+  const open = [
     { title: 'Repair the search', status: 'attention', report },
     { title: 'Suggest while typing', status: 'blocked' },
   ];
-  const assignment = { status: 'attention', content: { title: 'Autumn', summary: '', phases: [], tasks } };
-  const decision = decisionNow({
-    thread: { status: 'interrupted', assignmentRole: 'coordinator' } as Thread,
-    planned: {
-      lifecycle: null,
-      brainstorm: null,
-      prd: null,
-      spec: null,
-      audit: null,
-      assignment,
-      crew: 'none',
-    } as never,
-    work: {} as PlanWork,
-  });
-  expect(decision).toMatchObject({
-    question: 'The Sr. Engineer stopped before the tasks were done.',
-    note: '1 of 3 tasks done. Stuck: “Repair the search”. Last reported: It has no index.',
-  });
+  const told = (threadStatus: string, status: string, tasks: object[]) => {
+    const content = { title: 'Autumn', summary: '', phases: [], tasks };
+    const auditCycle = { status: status === 'completed' ? 'available' : 'waiting' };
+    const assignment = { status, content, auditCycle };
+    const documents = { lifecycle: null, brainstorm: null, prd: null, spec: null, audit: null };
+    const decision = decisionNow({
+      thread: { status: threadStatus, assignmentRole: 'coordinator' } as Thread,
+      planned: { ...documents, assignment, crew: 'none' } as unknown as Planned,
+      work: {} as PlanWork,
+    });
+    return `${decision?.question} ${decision?.note}`;
+  };
+  expect(told('interrupted', 'attention', [done, ...open])).toBe(
+    'The Sr. Engineer stopped before the tasks were done. 1 of 3 tasks done. Stuck: “Repair the search”. Last reported: It has no index.',
+  );
+  expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
 });

@@ -344,7 +344,7 @@ function auditDecision(input: Input): Decision | undefined {
       ...base,
       title: 'Have the work audited?',
       question: 'Have the work audited?',
-      note: 'Another agent reads it, runs the checks and reports what it finds.',
+      note: `${assignment?.status === 'completed' ? `${howFar(assignment.content.tasks)} ` : ''}Another agent reads it, runs the checks and reports what it finds.`,
       answers: [
         { label: 'Begin the audit', run: () => work.audit() },
         { label: 'Not now', run: () => work.dismissAudit() },
