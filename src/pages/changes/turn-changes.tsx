@@ -14,8 +14,8 @@ const MOST_FOLDERS = 4;
 /** The others are read in the dock, which draws only what is in sight. */
 const MOST_FILES = 50;
 
-function foldersInWords({ changes }: TurnCheckpointSummary): string {
-  const folders = [...new Set(changes.map(({ path }) => folderOf(path) || 'the top folder'))];
+function foldersInWords({ changes, notKept = [] }: TurnCheckpointSummary): string {
+  const folders = [...new Set([...changes, ...notKept].map(({ path }) => folderOf(path) || 'the top folder'))];
   return `in ${folders.slice(0, MOST_FOLDERS).join(', ')}${folders.length > MOST_FOLDERS ? ' and more' : ''}`;
 }
 
