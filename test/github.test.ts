@@ -274,6 +274,12 @@ test('with a project’s token: failures name the next step, comments stay inert
   await expect.poll(() => pull.comments.map(({ body }) => body).slice(1), PATIENCE).toEqual([typed]);
 
   await press(page, 'Resolve locally');
+  await press(page, 'Abort the merge');
+  await answer(page, 'Abort the merge');
+  await press(page, 'Back to main');
+  await expect.poll(() => repo.git('branch', '--show-current'), PATIENCE).toBe('main');
+  await openTab(page, 'Project', /^Pull requests/);
+  await press(page, 'Resolve locally');
   await see(page, '1 file has conflicts.');
   repo.commit('Merge main', { 'sender.ts': 'export const accepted = [200, 202, 409];\n' });
   await press(page, 'Push and finish');

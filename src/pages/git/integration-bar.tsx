@@ -4,7 +4,7 @@ import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
 import { Decide } from '../ui/patterns/frame.tsx';
-import { leavingBranch } from './branch-actions.ts';
+import { leavingBranch, switchTo } from './branch-actions.ts';
 import type { Checkout, GitProps } from './checkout.ts';
 
 const LOSS = 'What you have resolved or staged since it began is lost.';
@@ -97,11 +97,17 @@ function FinishPullRequest({
     }
   };
   const finish = () => checkout.act('Pushing', push);
+  const home = checkout.snapshot?.branches.find(({ kind, name }) => kind === 'local' && name === returnBranch);
   return (
     <Decide
       question={`Resolving pull request #${pullNumber}.`}
       note={`Its commits go to ${headBranch} on ${remote}; then you are back on ${returnBranch}.`}
     >
+      {home && (
+        <button type="button" className="quiet" disabled={isBusy} onClick={() => switchTo(checkout, home)}>
+          Back to {returnBranch}
+        </button>
+      )}
       <button type="button" className="primary" disabled={isBusy} onClick={() => void leavingBranch(checkout, finish)}>
         Push and finish
       </button>
