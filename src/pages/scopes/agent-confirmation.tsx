@@ -51,7 +51,8 @@ export function AgentConfirmation() {
           {request.programs.map(({ file, command }, index) => (
             <li key={index}>
               <code>{showMarks(command)}</code>
-              <span>{showMarks(file)}</span>
+              {/* From a work tree, the way to the repository is long. */}
+              <span>{showMarks(file.replace(/^(\.\.\/)+/, '…/'))}</span>
             </li>
           ))}
         </ol>
