@@ -373,7 +373,9 @@ describe.each([
     expect(reopened?.id).toBe(settled.id);
     if (!hasRestarted)
       expect(await manager.changedPathsSince('p', project, settled.before)).toEqual(['a.txt', 'late.txt', 'user.txt']);
-    write({ 'c.txt': 'c' });
+    write({ 'a.txt': 'A, and more', 'c.txt': 'c' });
+    const now = { before: 'a', after: 'A, and more' };
+    expect(await manager.getFileDiff('p', 't', settled.id, 'a.txt')).toMatchObject(now);
     const done = await end(settled, {
       changeSources: new Map([['late.txt', [source('Edit')]]]),
       precisePaths: new Set(['late.txt']),

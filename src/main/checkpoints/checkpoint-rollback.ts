@@ -291,7 +291,8 @@ export async function getFileDiff(
 ): Promise<CheckpointFileDiff> {
   const record = await requireRecord(store, projectId, threadId, turnId);
   const change = record.changes.find((entry) => entry.path === path);
-  if (!change) return getLiveFileDiff(store, projectId, threadId, turnId, path);
+  // One that was opened again still has what it had changed by its first end.
+  if (!change || record.status === 'active') return getLiveFileDiff(store, projectId, threadId, turnId, path);
   const { kind, before, after } = change;
   if ([before, after].some((file) => file?.unkept === 'large')) return { path, kind, binary: false, truncated: true };
   if ((before ?? after)?.binary) return { path, kind, binary: true, truncated: false };
