@@ -65,7 +65,8 @@ export const KEPT_RECORDINGS = {
     const kept = globSync('{recordings,staging}/*', { cwd: speech }).map((name) => readText(join(speech, name)));
     const history = readText(join(speech, 'history.json')) ?? '';
     for (const { id, said } of recordings) {
-      if (!kept.some((text) => text?.startsWith(said))) yield `"${said}" is not kept`;
+      // The app may have ended before a word was said.
+      if (said && !kept.some((text) => text?.startsWith(said))) yield `"${said}" is not kept`;
       if (!history.includes(id)) yield `"${said}" is in no list`;
     }
   },
