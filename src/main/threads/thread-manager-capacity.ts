@@ -13,7 +13,7 @@ export const REGULAR_BUCKET = '__regular_bucket__';
 
 type Protectable = Pick<
   ThreadCapacityCandidate,
-  'pinned' | 'status' | 'assistantId' | 'assistantTaskId' | 'scheduled' | 'drafting'
+  'pinned' | 'status' | 'waitsFor' | 'assistantId' | 'assistantTaskId' | 'scheduled' | 'drafting'
 > & {
   assignmentRole?: string;
   achievementRole?: string;
@@ -47,7 +47,7 @@ export function bucketForThread(thread: { scopeBucketId?: string }, scoped: Read
   return scoped.has(scopeId) ? scopeId : REGULAR_BUCKET;
 }
 
-/** Nothing runs in such a thread, waits for its user or is tried again. */
+/** Nothing runs in such a thread, waits for its user or is tried again. Others may still work for it, which it waits for. */
 const AT_REST: readonly string[] = ['created', ...SETTLED_THREAD_STATUSES];
 
 /**
@@ -59,6 +59,7 @@ export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
     thread.pinned ||
     thread.drafting === true ||
     !AT_REST.includes(thread.status) ||
+    thread.waitsFor !== undefined ||
     thread.assignmentRole === 'coordinator' ||
     thread.achievementRole === 'coordinator' ||
     (Boolean(thread.assistantId) && !thread.assistantTaskId && taskIsRegular(thread))
@@ -70,7 +71,7 @@ export function putAwayStatements(id: string): Statement[] {
   return [
     {
       sql: `UPDATE threads SET archived = 1 WHERE id = ? AND pinned IS NOT 1 AND drafting IS NOT 1
-        AND status IN (SELECT value FROM json_each(?))`,
+        AND waits_for IS NULL AND status IN (SELECT value FROM json_each(?))`,
       params: [id, JSON.stringify(AT_REST)],
     },
     {

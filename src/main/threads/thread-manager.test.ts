@@ -257,6 +257,10 @@ test('a full project archives its oldest thread at rest, and refuses a new one w
     deletableCount: 0,
     pinnedScopeCount: 0,
   });
+  // Nobody would hear who still works for it.
+  await manager.setDraftState('p', thread.id, false, null);
+  await manager.setStatus('p', thread.id, 'completed', { waitsFor: 'agents' });
+  await expect(create('e')).rejects.toThrow('every active thread is pinned');
   await create('worker', { coordinatorThreadId: 'b' });
 });
 

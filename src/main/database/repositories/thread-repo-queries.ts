@@ -129,7 +129,7 @@ export function recentPerProjectQuery(quotas: Record<string, number>, newest: nu
 export const DRAFTING_THREADS_SQL = `SELECT * FROM threads
   WHERE drafting = 1 AND ${unarchivedThreadSql()} AND ${USER_FACING} ORDER BY ${ACTIVITY_ORDER}`;
 
-export const CAPACITY_CANDIDATES_SQL = `SELECT id, pinned, status, last_activity, scope_bucket_id, assignment_role, achievement_role,
+export const CAPACITY_CANDIDATES_SQL = `SELECT id, pinned, status, waits_for, last_activity, scope_bucket_id, assignment_role, achievement_role,
     assistant_id, assistant_task_id, scheduled, drafting
   FROM threads
   WHERE project_id = ? AND ${unarchivedThreadSql()} AND ${USER_FACING}

@@ -76,6 +76,7 @@ export interface ThreadCapacityCandidate {
   id: string;
   pinned: boolean;
   status: string;
+  waitsFor?: string;
   lastActivity: number;
   scopeBucketId?: string;
   assignmentRole?: string;
@@ -298,6 +299,7 @@ export class ThreadRepo {
         id: String(row.id),
         pinned: row.pinned === 1,
         status: String(row.status),
+        waitsFor: optionalText(row.waits_for),
         lastActivity: Number(row.last_activity),
         scopeBucketId: optionalText(row.scope_bucket_id),
         assignmentRole: optionalText(row.assignment_role),
