@@ -2,7 +2,7 @@ import { APP_CLOSED_QUESTION_MESSAGE, APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESS
 import type { Thread } from '../types/thread.ts';
 import { drivesPiOnVantle } from '../vantles/vantle.ts';
 import { isAssistantRunThread, isOrchestrationChildThread } from './thread-roles.ts';
-import { isUnderWay, NOTIFIABLE_STATUSES } from './thread-status.ts';
+import { isUnderWay, NOTIFIABLE_STATUSES, type ThreadStatus } from './thread-status.ts';
 import { settingsOfTurn } from './turn-model.ts';
 
 /** What a thread stands still for: an answer, a review of what is written, a word to go on, or a look at why it failed. */
@@ -62,6 +62,10 @@ export function undoneBy(thread: Thread): string | undefined {
 /** Nothing is left that would begin its next turn. What an agent asks between two turns is no part of the work. */
 export const isWorkDone = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
   status === 'awaiting_approval' ? waitsFor === 'user' : !isUnderWay(status) && waitsFor === undefined;
+
+/** How its work ended that is done, also while its agent asks something since. */
+export const endOfWork = ({ status, lastOutcome }: Pick<Thread, 'status' | 'lastOutcome'>): ThreadStatus =>
+  status !== 'awaiting_approval' ? status : lastOutcome === 'failed' ? 'failed' : 'completed';
 
 /** Its last turn ended well, and its work is not done: nothing is to be told yet. A document may be read meanwhile. */
 export const worksOn = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>

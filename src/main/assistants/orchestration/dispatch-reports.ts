@@ -2,7 +2,7 @@ import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import type { MessageAuthor } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
-import { brokeOff, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
+import { brokeOff, endOfWork, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
 import type { ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -130,7 +130,7 @@ export class OwedReports {
         if (threadIds && !threadIds.includes(runThreadId)) return;
         const run = this.#host.threadManager.findThread(runThreadId);
         if (run && !isWorkDone(run)) return;
-        await this.settle(runThreadId, run?.status === 'awaiting_approval' ? 'completed' : run?.status);
+        await this.settle(runThreadId, run && endOfWork(run));
       }),
     );
   }

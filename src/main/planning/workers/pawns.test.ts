@@ -89,16 +89,16 @@ test('a pawn works beside its spawner, which hears of its end once and may give 
   await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
   const spawner = threads.findThread(COORDINATOR)!;
   expect(await restOptions(host, spawner, 'completed'), 'there, too').toEqual({ waitsFor: 'agents' });
-  // What it asks after its end keeps no report back.
+  // What it asks after its end keeps no report back, which tells how it ended.
+  await threads.setStatus(TEST_PROJECT, id, 'failed', { error: 'Out of money' });
   const { sessionId = '' } = threads.findThread(id)!;
   driver.emit({ type: 'question.asked', sessionId, requestId: 'late', questions: [{ prompt: 'And now?' }] });
   await soon(() => expect(threads.findThread(id)?.status).toBe('awaiting_approval'));
   isElsewhere = false;
   await soon(() => expect(driver.steers).toHaveLength(3));
+  expect(driver.steers[2]?.text).toMatch(/^Pawn agent .+ failed/);
 
-  await host.units['questions-ask'].dismissQuestion(TEST_PROJECT, id, 'late');
-
-  // One whose own helper is still at work has not finished.
+  // Nor does it keep it from further work. One whose own helper is still at work has not finished.
   driver.play((turn) => turn.accept());
   await app.spawn({ task: 'And all of them', pawn_id: id });
   await threads.setStatus(TEST_PROJECT, id, 'completed', { waitsFor: 'agents' });

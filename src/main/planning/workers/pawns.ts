@@ -9,7 +9,7 @@ import { validateBoundedString } from '../../../lib/validation.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { hasUsedUpTries } from '../../../lib/workspace/thread-tries.ts';
-import { isWorkDone } from '../../../lib/workspace/thread-needs.ts';
+import { endOfWork, isWorkDone } from '../../../lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -134,7 +134,8 @@ export class PawnThreads {
     const pawn = threadManager.findThread(id);
     // It may have been given more to do.
     if (!pawn?.coordinatorThreadId || !isPawnThread(pawn) || !isWorkDone(pawn)) return;
-    const { projectId, status, lastError, coordinatorThreadId } = pawn;
+    const { projectId, lastError, coordinatorThreadId } = pawn;
+    const status = endOfWork(pawn);
     const isStopped = status === 'interrupted' && (await threadManager.wasStoppedByUser(projectId, id));
     // It goes on in another instance, or after the next start.
     if (status === 'interrupted' && !isStopped) return;

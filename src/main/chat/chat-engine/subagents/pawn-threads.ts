@@ -1,4 +1,5 @@
 import type { Thread } from '../../../../lib/types/thread.ts';
+import { isWorkDone } from '../../../../lib/workspace/thread-needs.ts';
 import { isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
 import { SETTLED_THREAD_STATUSES } from '../../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -23,8 +24,8 @@ export function pawnThreadsOf(
 export const pawnCardId = (projectId: string, sessionId: string): string => `pawn:${projectId}:${sessionId}`;
 
 /** Whether its run has come to rest. One whose first turn never began has none. */
-export function isPawnAtRest({ status }: Thread): boolean {
-  return status === 'created' || SETTLED_THREAD_STATUSES.includes(status);
+export function isPawnAtRest(pawn: Thread): boolean {
+  return pawn.status === 'created' || SETTLED_THREAD_STATUSES.includes(pawn.status) || isWorkDone(pawn);
 }
 
 /** Those that this process runs. */
