@@ -58,6 +58,8 @@ export interface ToolRun {
 
 /** A file as it stood at one moment. Of a link, the content is where it leads. */
 export interface SavedFile {
+  /** When it was read. */
+  at: number;
   content: Uint8Array;
   mode: number;
   link?: true;

@@ -16,7 +16,7 @@ test('an undo goes back to what others saved, unless that hides work of the turn
   const names = ['essay.md', 'made.md', 'deleted.md', 'again.md', 'full.md', 'node_modules/a.js'];
   // It comes from another thread.
   const saved = structuredClone(
-    new Map(names.map((path) => [path, { content: Buffer.from(`my ${path}`), mode: 0o644 }])),
+    new Map(names.map((path) => [path, { content: Buffer.from(`my ${path}`), at: 0, mode: 0o644 }])),
   );
   const full = fileOf('', 'my full.md').hash;
   const put = async (hash: string) => {

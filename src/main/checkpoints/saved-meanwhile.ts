@@ -11,7 +11,9 @@ import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 export function readSaved(root: string, path: string): SavedFile | undefined {
   try {
     const read = readEntry(`${root}/${path}`, DEFAULT_LIMITS.maxFileBytes);
-    return typeof read === 'object' ? { ...read, mode: rightsAt(readStatuses(root, [path]), 0) } : undefined;
+    return typeof read === 'object'
+      ? { ...read, at: Date.now(), mode: rightsAt(readStatuses(root, [path]), 0) }
+      : undefined;
   } catch {
     return undefined;
   }
@@ -31,7 +33,7 @@ export async function withSaved(
   const lost = new Set([...lostVersions, ...unsaved]);
   if (saved.size === 0) return { found, lost };
   const files = { ...found.files };
-  for (const [path, { content, ...kind }] of saved) {
+  for (const [path, { content, at: _, ...kind }] of saved) {
     const known = fileAt(found, path);
     // Where nothing is captured, the file would seem to be gone by now.
     const isFollowed = !known?.unkept && (known ?? fileAt(after, path)) !== undefined;

@@ -105,7 +105,8 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   // Without the files it found, only what the turn was credited with before can be told from the rest.
   const opening = isLost ? baselineOf(running, after) : await withUserChanges(store, running.before, after);
   const blobs = store.blobs(projectId);
-  const { found, lost } = await withSaved(blobs, running, opening, after, request.options);
+  const saved = store.userRestores.stillSaved(running.before.projectRoot, request.options?.saved);
+  const { found, lost } = await withSaved(blobs, running, opening, after, { ...request.options, saved });
   const differenceFrom = (before: CheckpointSnapshot) =>
     withoutSubmodules(
       running.before,

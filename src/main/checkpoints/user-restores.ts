@@ -1,5 +1,6 @@
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+import type { SavedFile } from '../../lib/types/session.ts';
 
 interface Restore {
   at: number;
@@ -39,6 +40,12 @@ export class UserRestores {
       else delete files[path];
     }
     return { ...before, files };
+  }
+
+  /** Without what was restored after it had been saved. */
+  stillSaved(projectRoot: string, saved: ReadonlyMap<string, SavedFile> = new Map()): ReadonlyMap<string, SavedFile> {
+    const restores = this.#restores.get(projectRoot);
+    return new Map([...saved].filter(([path, { at }]) => (restores?.get(path)?.at ?? 0) <= at));
   }
 
   /** What the undo of a turn that still runs may need, and no record names yet. */

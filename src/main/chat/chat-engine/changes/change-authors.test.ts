@@ -121,6 +121,17 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
       }),
     ['data/a.csv?'],
   ],
+  [
+    'the user, who saves a file in the app and discards that again, during a command',
+    (scene) =>
+      scene.run('make', async () => {
+        await scene.saveInApp('chapter.md', 'by the user');
+        await scene.pause();
+        scene.save('chapter.md', 'one');
+        await scene.turns.checkpoints.noteUserChanges(TEST_PROJECT, scene.turns.project, ['chapter.md']);
+      }),
+    [],
+  ],
   ['the user, who deletes a folder', ({ remove }) => remove('data'), []],
   ['git switch in a terminal', ({ git }) => git('switch', '-q', 'feature'), []],
   ['git stash pop in a terminal', ({ git }) => git('stash', 'pop', '-q'), []],
