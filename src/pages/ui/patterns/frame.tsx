@@ -27,7 +27,7 @@ export function Page({ title, back = false, about, tabs, children }: PageProps) 
       <header className="bar head-wide">
         {back ? (
           <>
-            <button type="button" className="quiet back" autoFocus onClick={() => navigation.back()}>
+            <button type="button" className="quiet back" title="Back" autoFocus onClick={() => navigation.back()}>
               <ArrowLeft className="i" />
               <span className="cut">{title}</span>
             </button>
