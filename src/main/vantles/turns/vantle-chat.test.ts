@@ -174,7 +174,10 @@ async function threadThere({ engine, createThread }: Awaited<ReturnType<typeof t
   return { chat, runs, service, settings };
 }
 
-test('a turn whose end only another window has heard of does not touch the next one', async () => {
+test.each([
+  ['waits for words', false],
+  ['is about to end', true],
+])('a turn that ended in another window, and still %s here, does not touch the next one', async (_case, isEnding) => {
   await using running = await testEngine([]);
   const { engine } = running;
   const { chat, service, settings } = await threadThere(running);
@@ -185,11 +188,23 @@ test('a turn whose end only another window has heard of does not touch the next 
   const bindings = new VantleTurnBindings(engine.storage);
   await bindings.write({ ...(await bindings.read(place))!, finished: true });
   await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'completed');
+  const turnOfOthers = Promise.withResolvers<void>();
+  if (isEnding) {
+    using alone = vi.spyOn(VantleTurnBindings.prototype, 'whileAlone');
+    alone.mockImplementationOnce(async (_place, work) => turnOfOthers.promise.then(work));
+    lost.reject(new Error('Connection lost.'));
+    await vi.waitFor(() => expect(alone).toHaveBeenCalled());
+  }
 
-  await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Then paint it');
+  const sent = engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Then paint it');
+  await Promise.race([sent, pause(200)]);
+  turnOfOthers.resolve();
+  await sent;
   const told = vi.spyOn(engine.units.turns, 'handleDriverEvent');
   lost.reject(new Error('Connection lost.'));
   await pause(50);
+  // It is still followed, and only once.
+  await chat.restore({ projectId: TEST_PROJECT, id: 'thread' });
   expect(told).not.toHaveBeenCalled();
   chat.dispose();
 });

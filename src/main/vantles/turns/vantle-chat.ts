@@ -87,6 +87,9 @@ export class VantleChat {
     this.#starting.set(threadId, ending);
     try {
       await this.assertNotRunning(thread);
+      // Another window of the app may have settled the turn before. Here it must not end in the middle of this one.
+      await this.#live.get(threadId)?.release();
+      this.#live.delete(threadId);
       const { engine, preparation, service } = this.#parts;
       const startedAt = Date.now();
       const vantle = await this.#vantle(vantleId);
@@ -331,8 +334,6 @@ export class VantleChat {
       settle: (...end) => this.#settle(...end),
       over: () => this.#live.delete(threadId),
     });
-    // Its end was heard of by another window of the app alone.
-    void this.#live.get(threadId)?.release();
     this.#live.set(threadId, turn);
     publish({ type: 'session.status', sessionId: session.id, status: { state: 'working', startedAt: createdAt } });
     turn.follow(found);
