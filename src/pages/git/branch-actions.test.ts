@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { GitBranch } from '../../lib/types/source-control/git.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import type { Asked, Workspace } from '../state/workspace.ts';
-import { leavingBranch, offeredBranches, standingOf } from './branch-actions.ts';
+import { leavingBranch, offeredBranches, reachableBranches, standingOf } from './branch-actions.ts';
 import { discard } from './change-actions.ts';
 import { Checkout, type Snapshot } from './checkout.ts';
 
@@ -62,4 +62,7 @@ test.each([
   const branches = names.map((name) => ({ kind: 'local', name, current: name === 'topic' })) as GitBranch[];
   const offered = offeredBranches({ branches, defaultBranch }).map(({ name }) => name);
   expect(offered).toEqual([...names.slice(0, 10), ...kept]);
+  const remote = ['main', 'theirs'].map((name) => ({ kind: 'remote', name })) as GitBranch[];
+  const reachable = reachableBranches({ branches: [...branches, ...remote] }).map(({ name }) => name);
+  expect(reachable).toEqual([...names, 'theirs']);
 });

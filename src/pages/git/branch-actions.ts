@@ -21,6 +21,12 @@ export function offeredBranches(snapshot: Pick<Snapshot, 'branches' | 'defaultBr
   return local.filter((branch) => offered.has(branch));
 }
 
+/** All that the checkout could be on: those of colleagues, too, but each once. */
+export function reachableBranches({ branches }: Pick<Snapshot, 'branches'>): GitBranch[] {
+  const own = new Set(branches.filter(({ kind }) => kind === 'local').map(({ name }) => name));
+  return branches.filter(({ kind, name }) => kind === 'local' || !own.has(name));
+}
+
 /** A remote branch becomes a local one that tracks it, unless there is one of its name. */
 export function switchTo(checkout: Checkout, { kind, name, remote }: GitBranch): void {
   const { api, projectId, scope, snapshot } = checkout;

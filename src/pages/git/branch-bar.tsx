@@ -4,7 +4,7 @@ import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
-import { offeredBranches, standingOf, switchTo } from './branch-actions.ts';
+import { offeredBranches, reachableBranches, standingOf, switchTo } from './branch-actions.ts';
 import { discard, groupOf } from './change-actions.ts';
 import type { GitProps } from './checkout.ts';
 import { openGit } from './git-subject.ts';
@@ -67,18 +67,18 @@ export function BranchBar({ wide = false, ...props }: GitProps & { wide?: boolea
 }
 
 function branchEntries({ checkout, snapshot }: GitProps): MenuEntry[] {
-  const local = snapshot.branches.filter(({ kind }) => kind === 'local');
   const entryOf = (branch: GitBranch): MenuEntry => ({
-    label: branch.name,
+    label: branch.kind === 'local' ? branch.name : branch.ref,
     checked: branch.current,
     disabled: !branch.current && branch.worktreePath !== null,
     ...(!branch.current && { run: () => switchTo(checkout, branch) }),
   });
   const offered = offeredBranches(snapshot);
+  const all = reachableBranches(snapshot);
   return [
     ...offered.map(entryOf),
-    ...(local.length > offered.length ? [{ label: 'Another branch', entries: local.map(entryOf) }] : []),
-    { label: 'New branch…', apart: local.length > 0, run: () => checkout.dialog.set({ kind: 'branch' }) },
+    ...(all.length > offered.length ? [{ label: 'Another branch', entries: all.map(entryOf) }] : []),
+    { label: 'New branch…', apart: offered.length > 0, run: () => checkout.dialog.set({ kind: 'branch' }) },
     { label: 'All branches', run: () => openGit(checkout.workspace, checkout.place, 'branches') },
   ];
 }
