@@ -1,6 +1,6 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { DIALOG_CHANNELS, type DialogAnswer } from '../lib/windows/shell-dialog.ts';
 import { FakeShell } from './fake.ts';
@@ -27,7 +27,9 @@ test('a file that is there already is written over only by who says so', async (
   await answer({ message: 'Replace “book.md”?' }, 1);
   expect(await saved).toBe(book);
 
-  const beside = dialogs.showSave({ title: 'Export', defaultPath: book });
-  await answer({ kind: 'save' }, [`${book}.new`]);
+  // Whoever types the name of a folder means a place.
+  const beside = dialogs.showSave({ title: 'Export', defaultPath: '/elsewhere/book.md' });
+  await answer({ kind: 'save' }, [dirname(book)]);
+  await answer({ kind: 'save', folder: dirname(book), name: 'book.md' }, [`${book}.new`]);
   expect(await beside).toBe(`${book}.new`);
 });

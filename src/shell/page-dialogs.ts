@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
@@ -121,8 +120,12 @@ export class PageDialogs implements Dialogs {
       CHOOSER_SIZE,
     );
     const path = pathsOf(answer)?.[0] ?? null;
-    if (path === null || !existsSync(path) || (await this.#mayReplace(path, title))) return path;
-    return await this.showSave({ title, buttonLabel, defaultPath: path, ...(filters && { filters }) });
+    const entry = path === null ? undefined : await stat(path).catch(() => undefined);
+    if (path === null || !entry) return path;
+    const isFolder = entry.isDirectory();
+    if (!isFolder && (await this.#mayReplace(path, title))) return path;
+    const next = isFolder ? join(path, basename(defaultPath)) : path;
+    return await this.showSave({ title, buttonLabel, defaultPath: next, ...(filters && { filters }) });
   }
 
   /** The desktop's own choosers ask this by themselves. */
