@@ -183,8 +183,8 @@ const threadNotes = () =>
 interface StartState {
   /** How long models write. */
   generationClock: GenerationClock;
-  /** By Assignment: the turns in a row that its coordinator ended without progress. */
-  assignmentContinuationStalls: Map<string, number>;
+  /** By Assignment: the turns in a row that its coordinator ended without seeing to what was left for it. */
+  assignmentContinuationStalls: Map<string, { left: string; turns: number }>;
   /** Features add theirs. */
   documentTurnKinds: DocumentTurnKind[];
   /** Replaced at each look for turns that no harness runs. */

@@ -51,7 +51,9 @@ export class AssignmentControl {
   async allowFurtherTries(projectId: string, coordinatorThreadId: string): Promise<void> {
     const { assignments, assignmentRun } = this.#services;
     const id = assignments.getActive(projectId, coordinatorThreadId)?.id;
-    if (id) await assignmentRun.withAssignmentApiLock(id, () => assignments.tasks.allowFurtherTries(id));
+    if (!id) return;
+    this.#host.state.assignmentContinuationStalls.delete(id);
+    await assignmentRun.withAssignmentApiLock(id, () => assignments.tasks.allowFurtherTries(id));
   }
 
   /** Workers whose harness failed go on, and the coordinator is woken if something is left for it. */
@@ -93,8 +95,10 @@ export class AssignmentControl {
       (await assignmentNeedsCoordinatorTurn(assignment, readThread)) &&
       (await mayGoOn(coordinator))
     ) {
-      // One that came to rest with all this in view would do so again. Only news wakes it, or the user.
-      const rests = coordinator.status === 'interrupted' && !brokeOff(coordinator);
+      // One that came to rest with all this in view would do so again. Only news wakes it, or the user. News that was on its
+      // way when the app ended never reached it.
+      const wokenAt = this.#services.assignments.repo.coordinatorWokenAt(assignment.id);
+      const rests = coordinator.status === 'interrupted' && !brokeOff(coordinator) && coordinator.statusAt >= wokenAt;
       await this.#turns.send(
         assignment,
         coordinator.settings,

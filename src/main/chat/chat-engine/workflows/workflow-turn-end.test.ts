@@ -53,17 +53,19 @@ async function turn(running: TestEngine, text = 'Go'): Promise<Thread | undefine
 
 test('a coordinator that ends its turns without progress is asked again three times, then the user is', async () => {
   await using running = await testEngine([new ScriptedDriver()]);
-  const { engine, events } = running;
+  const { events } = running;
   await running.createThread('thread');
   const { assignment } = coordinate(running);
   const statuses: (string | undefined)[] = [];
   for (let turns = 0; turns < 4; turns += 1) statuses.push((await turn(running))?.status);
-  expect(statuses).toEqual(['completed', 'completed', 'completed', 'interrupted']);
+  // News begins another turn, which changes nothing about what it was asked for.
+  assignment.sendAssignmentCoordinatorPrompt.mockResolvedValueOnce(true);
+  for (let turns = 0; turns < 2; turns += 1) statuses.push((await turn(running))?.status);
+  expect(statuses).toEqual(['completed', 'completed', 'completed', 'interrupted', 'completed', 'interrupted']);
   expect(assignment.sendAssignmentCoordinatorPrompt.mock.calls.filter(([, , , , force]) => force)).toHaveLength(3);
   expect(events).toContainEqual(
     expect.objectContaining({ id: 'stall-a', message: expect.stringContaining('Resume coordination to continue.') }),
   );
-  expect(engine.state.assignmentContinuationStalls.size).toBe(0);
 });
 
 test.for([

@@ -1,6 +1,6 @@
 import { isAssignmentUnderWay, isGivenUp, triesInWords } from '../../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../../lib/error-text.ts';
-import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
+import type { AssignmentPlan, AssignmentTaskStatus } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, ThreadSettings } from '../../../../lib/types/thread.ts';
 import { AppToasts } from '../../../system/app-toasts.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -25,6 +25,9 @@ export async function driveWorkflow(host: ChatEngine, { projectId, id: threadId,
     assignment.drainCoordinatorHandoffQueue(projectId, threadId),
   );
 }
+
+/** Tasks that are done, or wait for others. */
+const BEYOND_IT: readonly AssignmentTaskStatus[] = ['completed', 'planned', 'blocked'];
 
 interface Coordinator {
   projectId: string;
@@ -58,9 +61,12 @@ async function continueAssignment(
     ((await assignment.assignmentNeedsCoordinatorTurn(active)) &&
       (await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt))) ||
     isWoken();
-  const stalled = (stalls.get(active.id) ?? 0) + 1;
-  stalls.delete(active.id);
-  if (isSent) return;
+  const before = stalls.get(active.id);
+  if (isSent) {
+    // What it has passed over for good it is not asked for anew after each piece of news.
+    if (before && before.turns <= MAX_ASSIGNMENT_CONTINUATION_STALLS) stalls.delete(active.id);
+    return;
+  }
   if (await restIfGivenUp(host, active)) return;
   if (!assignment.assignmentHasActionableTask(active))
     return log.info('Assignment continuation skipped because no task needs the coordinator', ids);
@@ -70,6 +76,9 @@ async function continueAssignment(
     toasts.dismissAppToast(noticeId);
     return log.info('Assignment continuation is waiting on running workers', ids);
   }
+  const left = leftFor(active);
+  const stalled = (before?.left === left ? before.turns : 0) + 1;
+  stalls.set(active.id, { left, turns: stalled });
   if (stalled > MAX_ASSIGNMENT_CONTINUATION_STALLS) {
     log.error('Assignment coordinator stalled without making progress', {
       ...ids,
@@ -81,13 +90,19 @@ async function continueAssignment(
     const action = { label: 'Open', projectId, threadId };
     return toasts.broadcastAppToast({ id: noticeId, type: 'info', message, action });
   }
-  stalls.set(active.id, stalled);
   await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt, undefined, true);
   log.info('Forced Assignment coordinator continuation after a no-op turn', {
     ...ids,
     consecutiveNoOpContinuations: stalled,
   });
 }
+
+/** The tasks that wait for the coordinator, as they stand. */
+const leftFor = ({ content }: AssignmentPlan): string =>
+  content.tasks
+    .filter(({ owner, status }) => !BEYOND_IT.includes(status) && (owner === 'senior' || status !== 'running'))
+    .map(({ id, status, report }) => `${id} ${status} ${report?.reportedAt}`)
+    .join();
 
 /** Nobody is at work, and all that could be done has failed too often: the user has to say how it goes on. Whether that is so. */
 export async function restIfGivenUp(host: ChatEngine, active: AssignmentPlan): Promise<boolean> {
