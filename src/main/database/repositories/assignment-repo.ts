@@ -190,6 +190,15 @@ export class AssignmentRepo {
     );
   }
 
+  /** When its coordinator was last woken. */
+  coordinatorWokenAt(assignmentId: string): number {
+    const row = this.#database.get<{ at: number | null }>(
+      'SELECT max(claimed_at) AS at FROM assignment_coordinator_snapshots WHERE assignment_id = ?',
+      assignmentId,
+    );
+    return row?.at ?? 0;
+  }
+
   /** News that leaves the state as it was before is told all the same. */
   forgetCoordinatorSnapshots(assignmentId: string): void {
     this.#database.run('DELETE FROM assignment_coordinator_snapshots WHERE assignment_id = ?', assignmentId);

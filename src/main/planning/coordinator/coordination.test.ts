@@ -368,6 +368,8 @@ test('a coordinator that stopped although something waits for it is woken by new
 
   driver.play((turn) => turn.accept());
   await fail('b');
+  // The app ended with the news on its way.
+  await assignments.claimCoordinatorSnapshot(id);
   await resumePendingWork(host);
   expect(driver.prompts).toHaveLength(1);
 });
