@@ -102,6 +102,12 @@ export function ChangeList({ checkout, snapshot: { status }, chosen, onChoose, c
       {status.submodules && (
         <p className="fact">Changes inside {someOf(status.submodules)} show here once they are committed there.</p>
       )}
+      {status.emptySubmodules && (
+        <p className="fact">
+          The files of {someOf(status.emptySubmodules)} are not here yet. <code>git submodule update --init</code>{' '}
+          brings them.
+        </p>
+      )}
       {children}
     </div>
   );

@@ -35,6 +35,8 @@ export interface GitStatus {
   mergeMessage?: string;
   /** Git is not asked what is uncommitted inside them. */
   submodules?: string[];
+  /** Their files were never fetched, as after a switch to a branch that has them. */
+  emptySubmodules?: string[];
 }
 
 export interface GitLineCount {

@@ -169,4 +169,6 @@ test('a submodule is named, and a discard that leaves it on its commit does not 
   repo.git('submodule', '--quiet', 'absorbgitdirs');
   repo.git('config', 'submodule.recurse', 'true');
   expect(told(await git.discard(repo.path, ['lib/inner']))).toEqual([]);
+  const { submodules, emptySubmodules } = await git.getStatus(repo.clone(place.at('clone')).path);
+  expect([submodules, emptySubmodules]).toEqual([undefined, ['lib/inner']]);
 });

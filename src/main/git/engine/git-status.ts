@@ -29,7 +29,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
   ]);
   const [head = '', ...entries] = output.split('\0');
   const { branch, upstream, ahead, behind } = parseBranchLine(head);
-  const submodules = await readSubmodules(git.directory);
+  const { submodules = [], emptySubmodules = [] } = await readSubmodules(git.directory);
   const changes = await markTakenBack(git, parseChanges(entries), submodules);
   const count = (isCounted: (change: GitFileChange) => boolean): number =>
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
@@ -51,12 +51,15 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     prResolveSession: await readPrResolveSession(gitDirectory, branch),
     ...(conflictState === 'merge' && { mergeMessage: await readMergeMessage(gitDirectory) }),
     ...(submodules.length > 0 && { submodules }),
+    ...(emptySubmodules.length > 0 && { emptySubmodules }),
   };
 }
 
-async function readSubmodules(directory: string): Promise<string[]> {
+async function readSubmodules(directory: string): Promise<Pick<GitStatus, 'submodules' | 'emptySubmodules'>> {
   const text = await readFile(join(directory, '.gitmodules'), 'utf8').catch(() => '');
-  return [...text.matchAll(/^\s*path\s*=\s*"?(.+?)"?\s*$/gm)].map(([, path = '']) => path);
+  const paths = [...text.matchAll(/^\s*path\s*=\s*"?(.+?)"?\s*$/gm)].map(([, path = '']) => path);
+  const found = await Promise.all(paths.map((path) => pathIsAccessible(join(directory, path, '.git'))));
+  return Object.groupBy(paths, (_path, index) => (found[index] ? 'submodules' : 'emptySubmodules'));
 }
 
 async function markTakenBack(
