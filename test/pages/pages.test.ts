@@ -21,6 +21,8 @@ describe('first start', () => {
     await message(page).waitFor();
     await soon(() => threads(page).getByRole('region', { name: 'ledger-api' }).count()).toBe(1);
     expect(await message(page).evaluate((field) => field === document.activeElement)).toBe(true);
+    await page.keyboard.press('Control+j');
+    await page.locator('body > .spoken', { hasText: 'All caught up' }).waitFor({ state: 'attached' });
     // Nobody is signed in to the agent that comes first.
     await page.getByRole('combobox', { name: 'Agent' }).filter({ hasText: 'Claude Code' }).waitFor();
   });

@@ -420,7 +420,7 @@ export class Workspace {
   nextWaiting(): void {
     const { cards, ranOut } = this.waiting;
     const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
-    if (!waiting.length) return;
+    if (!waiting.length) return this.notices.say('All caught up.', 'next waiting');
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     const isPast = !asks(waiting[open]) || document.activeElement?.closest('.card');
     const next = waiting[isPast ? (open + 1) % waiting.length : open];
