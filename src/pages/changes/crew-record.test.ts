@@ -12,6 +12,7 @@ test('each other checkout counts from its first worker on, with the commands of 
     thread('beside', 1),
     thread('early', 2, 'board'),
     thread('alone', 4, 'tree'),
+    thread('helper', 5, 'board', 'early'),
     thread('stranger', 0, 'tree', 'other'),
   ];
   const invoke = vi.fn(async (channel: string, _project: string, id: string) =>
@@ -27,5 +28,5 @@ test('each other checkout counts from its first worker on, with the commands of 
     { threadId: 'early', checks: ['early', 'late'], checkCounts: { passed: 2, failed: 0, aborted: 0 } },
     { threadId: 'alone', checks: ['alone'], checkCounts: { passed: 1, failed: 0, aborted: 0 } },
   ]);
-  expect(used.map(({ worker }) => worker.id)).toEqual(['beside', 'early', 'late']);
+  expect(used.map(({ worker }) => worker.id)).toEqual(['beside', 'early', 'late', 'helper']);
 });

@@ -6,8 +6,18 @@ import type { ThreadMap } from './threads.ts';
 export const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
   [...all.values()].filter((each) => each.coordinatorThreadId === leadId && !isKeptSideChat(each));
 
+/** Also as one who works for a worker. */
+export function worksFor(all: ThreadMap, { coordinatorThreadId = '' }: Thread, leadId: string): boolean {
+  const lead = all.get(coordinatorThreadId);
+  return coordinatorThreadId === leadId || (lead !== undefined && worksFor(all, lead, leadId));
+}
+
+/** The crew with those who work for its members. */
+export const wholeCrewOf = (all: ThreadMap, leadId: string): Thread[] =>
+  [...all.values()].filter((each) => worksFor(all, each, leadId) && !isKeptSideChat(each));
+
 /** Is another one as soon as somebody of the crew begins or ends. */
 export const crewStatuses = (all: ThreadMap, leadId: string): string =>
-  crewOf(all, leadId)
+  wholeCrewOf(all, leadId)
     .map(({ id, status }) => `${id} ${status}`)
     .join();

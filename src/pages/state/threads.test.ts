@@ -123,7 +123,11 @@ test('the threads of an archived project go with it, and come back with who work
     on: (channel: string, listener: typeof tell) => {
       if (channel === 'archive:changed') tell = listener;
     },
-    invoke: async () => [lead, { ...thread('worker', 1), coordinatorThreadId: 'lead' }],
+    invoke: async () => [
+      lead,
+      { ...thread('worker', 1), coordinatorThreadId: 'lead' },
+      { ...thread('helper', 1), coordinatorThreadId: 'worker' },
+    ],
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   threads.put([lead, { ...thread('stays', 1), projectId: 'other' }]);
@@ -137,7 +141,7 @@ test('the threads of an archived project go with it, and come back with who work
   expect([...threads.all.get().keys()]).toEqual(['stays']);
   threads.put([lead]);
   await threads.loadCrew(lead);
-  expect([...threads.all.get().keys()]).toEqual(['stays', 'lead', 'worker']);
+  expect([...threads.all.get().keys()]).toEqual(['stays', 'lead', 'worker', 'helper']);
   // In another window of the app.
   threads.put([{ ...lead, archived: true }]);
   expect([...threads.all.get().keys()]).toEqual(['stays']);

@@ -9,6 +9,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { INBOX_PROJECT_ID, type CreateThreadInput, type Thread, type ThreadSettings } from '../../lib/types/thread.ts';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { archive, archivedNotice } from './archive.ts';
+import { worksFor } from './crew.ts';
 import { FailureWithStep, type Notice, type Notices, sentenceOf } from './notices.ts';
 import { saysTheSame } from './says-the-same.ts';
 import { sliceOf } from '../scopes/scope-slices.ts';
@@ -329,13 +330,14 @@ export class Threads {
     });
   }
 
-  /** Who works for a thread, or did, stands in no list of the project. What is known already is newer. */
+  /** Who works for a thread or its workers, or did, stands in no list of the project. What is known already is newer. */
   async loadCrew({ id, projectId }: Pick<Thread, 'id' | 'projectId'>): Promise<void> {
     if (this.#crews.has(id)) return;
     this.#crews.add(id);
     try {
       const threads = await this.#api.invoke('thread:list', projectId);
-      this.put(threads.filter((each) => each.coordinatorThreadId === id && !this.all.get().has(each.id)));
+      const listed = new Map(threads.map((each) => [each.id, each]));
+      this.put(threads.filter((each) => worksFor(listed, each, id) && !this.all.get().has(each.id)));
     } catch (error) {
       this.#crews.delete(id);
       throw error;
@@ -480,7 +482,8 @@ export class Threads {
 
   /** Who works for it goes along, as do the runs of a task, and comes back with it. */
   #forget(id: string): void {
-    this.#keep((thread) => ![thread.id, thread.coordinatorThreadId, thread.assistantTaskId].includes(id));
+    const all = this.all.get();
+    this.#keep((thread) => ![thread.id, thread.assistantTaskId].includes(id) && !worksFor(all, thread, id));
   }
 
   #keep(matches: (thread: Thread) => boolean): void {
