@@ -2,7 +2,7 @@ import { Bookmark, Pin, StickyNote, Workflow } from 'lucide-react';
 import { memo, useRef, useState } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
-import { brokeOff, undoneBy } from '../../lib/workspace/thread-needs.ts';
+import { brokeOff, goesOnAfterStart, undoneBy } from '../../lib/workspace/thread-needs.ts';
 import { dispatchedOf } from '../assistants/dispatched.ts';
 import { useThreadName } from '../assistants/run-name.ts';
 import { highlight } from '../palette/matching.tsx';
@@ -53,8 +53,9 @@ export const ThreadItem = memo(function ThreadItem({
 }: Props) {
   const workspace = useWorkspace();
   const cards = useSelected(workspace.waiting.cards, (all) => all.get(thread.id) ?? NO_CARDS);
-  // After a start the app tells later how a turn ended that the last run left.
-  useSelected(workspace.threads.known, (known) => known.has(thread.id));
+  // How a turn ended that the last run left is known only some time after the start. What then goes on by itself calls for nobody.
+  const goesOn = thread.coordinatorThreadId !== undefined || goesOnAfterStart(thread);
+  useSelected(workspace.threads.known, (known) => goesOn || known.has(thread.id));
   const shown = workspace.threads.shown(thread);
   const counts = isAtWork(shown);
   const pause = usePause(thread);
