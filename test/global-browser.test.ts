@@ -299,7 +299,7 @@ test(
     await choose(page, 'Agent', 'Claude Code');
     model.script({ text: 'It offers one file.' });
     await say(page, 'What is on this page?');
-    const answer = page.locator('.tab-assistant').getByText('It offers one file.');
+    const answer = page.locator('.tab-assistant article').getByText('It offers one file.');
     await answer.waitFor();
     await app.screenshot('global-browser');
 
@@ -322,6 +322,6 @@ test(
     await answer.waitFor();
     expect(await app.stop()).toBe(0);
     await using next = await RunningApp.start(home);
-    await next.page.locator('.tab-assistant').getByText('It offers one file.').waitFor();
+    await next.page.locator('.tab-assistant article').getByText('It offers one file.').waitFor();
   },
 );
