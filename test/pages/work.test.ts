@@ -192,7 +192,16 @@ describe('files', () => {
       standIn.world.texts['tax/rates.txt'] = 'High';
     });
     await text.press('Control+s');
-    await page.getByRole('alert').getByRole('button', { name: 'Take theirs' }).click();
+    const choice = page.getByRole('alert').getByRole('button', { name: 'Take theirs' });
+    await choice.waitFor();
+    // What is only read out takes no room, so nothing can push the window away.
+    expect(await page.evaluate(() => scrollY)).toBe(0);
+    // News stands below a question at the top.
+    await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'A server has ended.' }));
+    const notice = page.getByRole('alert').filter({ hasText: 'A server has ended.' });
+    await soon(async () => ((await notice.boundingBox())?.y ?? 0) > ((await choice.boundingBox())?.y ?? 0)).toBe(true);
+    await notice.getByRole('button', { name: 'Close' }).click();
+    await choice.click();
     await soon(() => text.innerText()).toBe('High');
     await text.press('Control+z');
     await soon(() => text.innerText()).toBe('Too Low');
