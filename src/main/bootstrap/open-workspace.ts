@@ -8,7 +8,8 @@ import { hasDisplay } from '../../shell/display.ts';
 import type { AppWindow, Shell } from '../../shell/index.ts';
 import { writeMenuEntry } from '../../shell/menu-entry.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
-import { followDamagedFiles } from '../storage/damaged-files.ts';
+import { sendToRenderer } from '../ipc/renderer-delivery.ts';
+import { followDamagedFiles, tellOfDamagedFiles } from '../storage/damaged-files.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
@@ -155,7 +156,7 @@ export async function openWorkspace({
     else unseen.destroy();
   }
   followDamagedFiles((path) =>
-    new AppToasts(shell.windows).broadcastAppToast({
+    sendToRenderer(state.mainWindow?.contents, 'app:toast', {
       id: `damaged:${path}`,
       type: 'error',
       message: `${basename(path)} is damaged, and what it held is missing here. The file is kept in ${dirname(path)}.`,
@@ -173,6 +174,7 @@ export async function openWorkspace({
 function awaitConversation({ ipc }: Services): Promise<void> {
   const ready = Promise.withResolvers<void>();
   ipc.handle('app:conversationReady', (_event, mountedMessages) => {
+    tellOfDamagedFiles();
     if (startupTelemetry.hasMarked('conversation:ready')) return;
     startupTelemetry.mark('conversation:ready');
     Logger.dev('Conversation ready for reveal', {
