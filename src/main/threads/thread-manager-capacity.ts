@@ -1,5 +1,5 @@
 import { taskIsRegular } from '../../lib/assistants/assistant.ts';
-import { SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
+import { SETTLED_THREAD_STATUSES, UNDER_WAY_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { DEFAULT_SCOPE_BUCKET_ID, isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { ScopeBoard, ThreadCapacity } from '../../lib/types/scope.ts';
 import type { Statement } from '../../lib/types/database.ts';
@@ -66,13 +66,15 @@ export function isProtectedFromAutomaticCleanup(thread: Protectable): boolean {
   );
 }
 
-/** Archives a thread to make room, unless somebody has begun to write or to work in it since it was chosen. */
+/** Archives a thread to make room, unless somebody works for it, or has begun to write or to work in it since it was chosen. */
 export function putAwayStatements(id: string): Statement[] {
   return [
     {
       sql: `UPDATE threads SET archived = 1 WHERE id = ? AND pinned IS NOT 1 AND drafting IS NOT 1
-        AND waits_for IS NULL AND status IN (SELECT value FROM json_each(?))`,
-      params: [id, JSON.stringify(AT_REST)],
+        AND waits_for IS NULL AND status IN (SELECT value FROM json_each(?))
+        AND NOT EXISTS (SELECT 1 FROM threads AS helper WHERE helper.coordinator_thread_id = threads.id
+          AND helper.status IN (SELECT value FROM json_each(?)))`,
+      params: [id, JSON.stringify(AT_REST), JSON.stringify(UNDER_WAY_STATUSES)],
     },
     {
       sql: `INSERT INTO archives (kind, entity_id, archived_at) SELECT 'thread', id, ? FROM threads

@@ -262,6 +262,13 @@ test('a full project archives its oldest thread at rest, and refuses a new one w
   await manager.setStatus('p', thread.id, 'completed', { waitsFor: 'agents' });
   await expect(create('e')).rejects.toThrow('every active thread is pinned');
   await create('worker', { coordinatorThreadId: 'b' });
+
+  // Its helper is at work in another window, where the stop of its lead did not reach it.
+  await create('helper', { coordinatorThreadId: thread.id });
+  await manager.setStatus('p', 'helper', 'executing');
+  await manager.setStatus('p', thread.id, 'interrupted', { waitsFor: undefined });
+  await create('e');
+  expect(onPutAway).toHaveBeenCalledOnce();
 });
 
 test('only the runs of an assistant that nobody answered are deleted to make room', async () => {
