@@ -38,12 +38,17 @@ export function isOlderFolder(
   return Boolean(bornAt) && Number(bornAt) < createdAt - CLOCK_STEP_MS;
 }
 
-/** Without the empty folders of submodules, which come and go with the branch: to remove one would take it out of the next commit. */
+/**
+ * Without the empty folders of submodules that came or went with the branch. To remove one would take it out of the next commit, as
+ * it would to leave one away that somebody has deleted.
+ */
 export async function withoutSubmodules(
   { projectRoot, git }: CheckpointSnapshot,
   changes: CheckpointChange[],
 ): Promise<CheckpointChange[]> {
   const folders = changes.filter(({ path }) => isFolderPath(path)).map(({ path }) => path);
-  const submodules = git ? await submodulesAmong(projectRoot, folders, git.head) : new Set();
-  return submodules.size > 0 ? changes.filter(({ path }) => !submodules.has(path)) : changes;
+  if (!git) return changes;
+  const now = await submodulesAmong(projectRoot, folders);
+  const before = git.head ? await submodulesAmong(projectRoot, folders, git.head) : now;
+  return changes.filter(({ path, kind }) => (kind === 'deleted' ? now.has(path) || !before.has(path) : !now.has(path)));
 }

@@ -353,6 +353,12 @@ test('a branch that is switched during a turn brings and takes its submodules, a
     expect((await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} })).changes).toEqual([]);
     expect(fs.existsSync(place.at('vendor/lib'))).toBe(branch === 'vendored');
   }
+  place.git('checkout', '-q', 'vendored');
+  const { id: turnId } = await manager.beginTurn({ ...at, label: 'x', includeGitMetadata: true });
+  place.remove('vendor');
+  await manager.completeTurn({ ...at, turnId, status: 'completed', options: {} });
+  await manager.undoTurn('submodule', 't', turnId, 'before');
+  expect(fs.existsSync(place.at('vendor/lib'))).toBe(true);
 });
 
 const toldOf = ({ notKept = [] }: TurnCheckpoint): string[] =>

@@ -230,17 +230,17 @@ export async function filesAt(
   return files;
 }
 
-/** Those of a project's folders, each ending in `/`, in which git has a submodule now or had one at a commit. */
+/** Those of a project's folders, each ending in `/`, in which git has a submodule now, or had one at a commit. */
 export async function submodulesAmong(
   projectRoot: string,
   folders: readonly string[],
-  head: string | null = null,
+  commit?: string,
 ): Promise<ReadonlySet<string>> {
   if (folders.length === 0) return new Set();
   const paths = folders.map((folder) => folder.slice(0, -1));
-  const list = (...command: string[]) =>
-    runGit(projectRoot, ['--literal-pathspecs', ...command, '--', ...paths], STATUS_BYTES).catch(() => '');
-  const entries = [await list('ls-files', '--stage', '-z'), head && (await list('ls-tree', '-z', head))].join('\0');
+  const list = commit === undefined ? ['ls-files', '--stage', '-z'] : ['ls-tree', '-z', commit];
+  const command = ['--literal-pathspecs', ...list, '--', ...paths];
+  const entries = await runGit(projectRoot, command, STATUS_BYTES).catch(() => '');
   return new Set(submodulesIn(entries).map((path) => `${path}/`));
 }
 
