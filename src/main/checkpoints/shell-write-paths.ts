@@ -36,14 +36,16 @@ const SCRIPT_OPTION = /^(?:-[A-Za-z0-9]*[eEf]|--expression|--file)$/;
 interface Shell {
   cwd: string;
   variables: Map<string, string>;
+  /** Shell scripts that were read, and where they ran. One that calls itself for each of its steps would be read without end. */
+  read: Set<string>;
 }
 
 /** The absolute paths of the files that a command line writes or removes, as far as its words tell. */
-export function shellWrites(command: string, cwd: string, depth = 0): string[] {
+export function shellWrites(command: string, cwd: string, depth = 0, read = new Set<string>()): string[] {
   if (command.length > MAX_COMMAND_LENGTH || depth > MAX_NESTED_SHELLS) return [];
   const paths: string[] = [];
   const outer: Shell[] = [];
-  let shell: Shell = { cwd, variables: new Map() };
+  let shell: Shell = { cwd, variables: new Map(), read };
   let segment: ShellWord[] = [];
   const endSegment = () => {
     paths.push(...segmentWrites(segment, shell, depth));
@@ -56,7 +58,7 @@ export function shellWrites(command: string, cwd: string, depth = 0): string[] {
     }
     endSegment();
     // What a subshell changes ends with it.
-    if (word.value === '(') outer.push({ cwd: shell.cwd, variables: new Map(shell.variables) });
+    if (word.value === '(') outer.push({ ...shell, variables: new Map(shell.variables) });
     else if (word.value === ')') shell = outer.pop() ?? shell;
   }
   endSegment();
@@ -114,10 +116,13 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
   }
   const code = [...inlineCode(name, args), ...bodies];
   if (code.length === 0 && (SHELLS.test(name) || SCRIPT_HOSTS.test(name))) {
-    const called = args.slice(args.findIndex((arg) => !arg.startsWith('-')));
-    code.push(...scriptInFile(called.map((arg) => locate([arg])[0])));
+    const called = args.slice(args.findIndex((arg) => !arg.startsWith('-'))).map((arg) => locate([arg])[0]);
+    const script = `${called[0]} in ${shell.cwd}`;
+    if (!shell.read.has(script)) code.push(...scriptInFile(called));
+    if (SHELLS.test(name)) shell.read.add(script);
   }
-  if (SHELLS.test(name)) return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, depth + 1))];
+  if (SHELLS.test(name))
+    return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, depth + 1, shell.read))];
   if (SCRIPT_HOSTS.test(name))
     return [...written, ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path))];
   if (name === 'apply_patch')

@@ -117,6 +117,9 @@ test('a script writes what its file says, and what it was called with', () => {
       'out/plot.png',
       'out/summary.csv',
     ]);
+    const steps = Array.from({ length: 40 }, (_, step) => `sh all.sh ${step}`);
+    writeFileSync(join(project, 'all.sh'), ['touch built', ...steps].join('\n'));
+    expect(targets('sh all.sh')).toEqual(['built']);
   } finally {
     rmSync(project, { recursive: true, force: true });
   }
