@@ -1,9 +1,14 @@
+import { readableBrief } from '../../lib/assignment/worker-brief.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { plainWords } from '../state/plain-words.ts';
-import type { Turn } from './turns.ts';
+import type { Ask, Turn } from './turns.ts';
 
 /** What somebody listens to at once; the rest is read where it stands. */
 const MOST_HEARD = 600;
+
+/** What was asked, as people read it. */
+export const wordsOf = (ask: Ask): string =>
+  readableBrief(ask.text) || ask.files.map((file) => file.filename ?? 'a file').join(', ');
 
 /** How the answer ends, for those who hear the window. */
 export function heardAnswer({ items }: Turn): string {
@@ -13,4 +18,4 @@ export function heardAnswer({ items }: Turn): string {
 
 /** A question with its answer. */
 export const heardTurn = (turn: Turn): string =>
-  [cutText(turn.ask?.text ?? '', MOST_HEARD, ' …'), heardAnswer(turn)].filter(Boolean).join('\n');
+  [turn.ask && cutText(wordsOf(turn.ask), MOST_HEARD, ' …'), heardAnswer(turn)].filter(Boolean).join('\n');

@@ -3,7 +3,6 @@ import { createContext, memo, useContext, useMemo, useState, type FC, type React
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
 import { CONNECTION_LOST, CONNECTION_WAIT } from '../../lib/connection-failure.ts';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
-import { readableBrief } from '../../lib/assignment/worker-brief.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
 import { ChangesElsewhere } from '../changes/changes-elsewhere.tsx';
 import { TurnChanges } from '../changes/turn-changes.tsx';
@@ -17,6 +16,7 @@ import { AgentRow } from './steps/agent-row.tsx';
 import { AskActions } from './ask-actions.tsx';
 import { DidRow } from './steps/did-row.tsx';
 import { Failure } from './failure.tsx';
+import { wordsOf } from './heard-words.ts';
 import { HeldSteer } from './held-steer.tsx';
 import { copyFormatted } from './markdown/copy-formatted.ts';
 import { Markdown } from './markdown/markdown.tsx';
@@ -160,9 +160,6 @@ export function TurnView({
   ));
 }
 
-const wordsOf = (ask: Ask): string =>
-  readableBrief(ask.text) || ask.files.map((file) => file.filename ?? 'a file').join(', ');
-
 /** What was said of elements of pages and of passages, and of which. */
 const remarksOf = ({ text, message: { references = [] } }: Ask): string[] =>
   references.flatMap(({ label, comment }) => {
@@ -208,7 +205,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
         </span>
         {ask.files.length > 0 && (
           <div className="files">
-            <ShownWith value={{ id: ask.message.id, time: ask.message.createdAt }}>
+            <ShownWith value={{ id: ask.message.id, until: ask.message.createdAt }}>
               {ask.files.map((file) => (
                 <Picture key={file.id} source={file.url} name={file.filename ?? 'File'} small />
               ))}
