@@ -114,6 +114,17 @@ test('a program file that was moved or deleted meanwhile does not come back, and
   expect(readdirSync(folder).toSorted()).toEqual(['Moved.AppImage', 'pending']);
 });
 
+test('a version that somebody put in the place of the running one stays there', async () => {
+  const { client } = start();
+  await client.check();
+  await client.installOnQuit();
+  writeFileSync(program, 'theirs');
+  await client.finishInstall();
+  expect(readFileSync(program, 'utf8')).toBe('theirs');
+  await client.installOnQuit().catch(() => undefined);
+  expect(client.installsOnQuit).toBe(false);
+});
+
 test('bytes that changed on the disk, and a folder that takes no file, leave the old version and say why', async () => {
   expect(await start().client.findObstacle()).toBeUndefined();
   const { client, outcome } = install('/proc/self/status');

@@ -1,4 +1,4 @@
-import { constants } from 'node:fs';
+import { constants, type Stats } from 'node:fs';
 import { chmod, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
@@ -30,6 +30,8 @@ export class AppImageClient implements UpdateClient {
   nightly = false;
   onReport: ((report: UpdateReport) => void) | undefined;
   readonly #options: AppImageClientOptions;
+  /** The file as the app was started from it. */
+  readonly #started: Promise<Stats | undefined>;
   #offered: UpdateInfo | undefined;
   /** The new version beside the old one. */
   #staged: { path: string; relaunch: boolean } | undefined;
@@ -40,6 +42,7 @@ export class AppImageClient implements UpdateClient {
 
   constructor(options: AppImageClientOptions) {
     this.#options = options;
+    this.#started = stat(options.file ?? '').catch(() => undefined);
   }
 
   get canUpdate(): boolean {
@@ -120,12 +123,18 @@ export class AppImageClient implements UpdateClient {
     if (this.#staged.relaunch) relaunch();
   }
 
-  /** Who moved or deleted the program meanwhile does not want it back. */
+  /** Who moved or deleted the program meanwhile does not want it back, and who put another version there wants that. */
   async #modeOfFile(): Promise<number> {
     const { file = '' } = this.#options;
+    const started = await this.#started;
     const found = await stat(file).catch(whenMissing(undefined));
-    if (found) return found.mode & 0o7777;
-    throw new Error(`${file} is no longer there. Start ${APP_NAME} where its file lies now, and install it there.`);
+    if (!found)
+      throw new Error(`${file} is no longer there. Start ${APP_NAME} where its file lies now, and install it there.`);
+    if (started && (found.ino !== started.ino || found.size !== started.size))
+      throw new Error(
+        `${file} was replaced meanwhile. Quit ${APP_NAME} and start it again to use what lies there now.`,
+      );
+    return found.mode & 0o7777;
   }
 
   get #stagedPath(): string {
