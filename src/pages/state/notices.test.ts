@@ -19,6 +19,13 @@ test('a failure is told in its place, until the same work succeeds there or the 
   expect(places()).toEqual([]);
 });
 
+test('a web page that says the words of a notice does not take it away', () => {
+  const notices = new Notices();
+  notices.fail('A server has ended.');
+  notices.say('A server has ended.', 'web page');
+  expect(notices.list.get().map(({ kind }) => kind)).toEqual(['error', 'heard']);
+});
+
 test('work that takes long says what it waits for until it is over', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

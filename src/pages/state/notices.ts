@@ -63,8 +63,9 @@ export class Notices {
       // The main process passes on what the system and the agents' programs said, too.
       message: failureInWords(news.message) ?? news.message,
     };
-    const isSame = ({ message, place }: Notice): boolean =>
-      message === notice.message && saysTheSame(place, notice.place);
+    // What is only heard, such as the words of a web page, takes nothing out of sight.
+    const isSame = ({ kind, message, place }: Notice): boolean =>
+      message === notice.message && saysTheSame(place, notice.place) && (notice.kind !== 'heard' || kind === 'heard');
     this.list.update((list) => [...list.filter((each) => each.id !== notice.id && !isSame(each)), notice]);
   }
 
