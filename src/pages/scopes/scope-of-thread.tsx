@@ -31,7 +31,9 @@ export function ScopeOfThread({ thread }: { thread: Thread }) {
   const here = own && isManagedScopeRoot(own.root) ? own.root.branch : checkedOut;
   const branch = isElsewhere ? thread.branch : (here ?? thread.branch);
   const moveTo = async (bucketId: string, whom: Promise<Thread>) => {
-    const meant = await whom;
+    const begun = await whom;
+    // A scope is one of its project.
+    const meant = begun.projectId === projectId ? begun : thread;
     if (bucketId !== (meant.scopeBucketId ?? DEFAULT_SCOPE_BUCKET_ID)) await threads.moveToScope(meant, bucketId);
   };
   const entries: MenuEntry[] = [
