@@ -275,6 +275,15 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Control+l');
   await hasFocus(address);
 
+  // No button is pressed by what somebody types who has just called its panel.
+  await keyboard.press('Control+k');
+  await keyboard.type('show the running processes');
+  await keyboard.press('Enter');
+  await panel('Processes').and(page.locator(':focus, :has(:focus)')).waitFor();
+  await keyboard.type('is it up');
+  await keyboard.press('Enter');
+  expect(await callsOf(page, 'taskManager:killProcess')).toEqual([]);
+
   // An editor has chords of its own with these keys, which delete a line or select words.
   await keyboard.press('Control+Shift+Y');
   await panel('Files').getByRole('treeitem', { name: 'package.json' }).click();

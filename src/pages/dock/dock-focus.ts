@@ -4,7 +4,7 @@ import type { Workspace } from '../state/workspace.ts';
 /** What somebody works with in a panel. */
 const ENTRIES = ['.xterm-helper-textarea', '.item[tabindex="0"]', '[role=tree]', '.cm-content', '.address input'];
 /** What takes the keyboard where there is nothing of the kind; a head is often there before its list. */
-const OTHERS = [':is(button, input, textarea):enabled', '[tabindex="0"]'];
+const OTHERS = [':is(input, textarea):enabled', '[tabindex="0"]:not(button)'];
 const HEAD_START_MS = 300;
 const OPEN_TAB = '.head-dock [role=tab][aria-selected=true]';
 /** A panel that opens for the first time is still being read. */
@@ -19,13 +19,25 @@ export function enterDock(wanted?: string): void {
   const look = (): void => {
     if (document.activeElement !== from) return;
     const waited = performance.now() - began;
-    const entry = (wanted ? [wanted] : [...ENTRIES, ...(waited > HEAD_START_MS ? OTHERS : [])])
+    const isLate = !wanted && waited > HEAD_START_MS;
+    const entry = (wanted ? [wanted] : [...ENTRIES, ...(isLate ? OTHERS : [])])
       .map((each) => document.querySelector<HTMLElement>(`#dock ${each}`))
       .find(Boolean);
     if (entry) entry.focus();
+    else if (isLate && document.querySelector('#dock button:enabled')) enterBeforeButtons();
     else if (waited < PATIENCE_MS) requestAnimationFrame(look);
   };
   look();
+}
+
+/** What is typed must not press one: a space would end a program. Tab leads to the first. */
+function enterBeforeButtons(): void {
+  const panel = document.querySelector<HTMLElement>('#dock');
+  if (!panel) return;
+  panel.tabIndex = -1;
+  panel.focus();
+  // A click beside the buttons leaves the keyboard to the message.
+  panel.addEventListener('blur', () => panel.removeAttribute('tabindex'), { once: true });
 }
 
 /** Opens a panel that the reader asks for, with the keyboard: what they type next is for it, not for the agent. */
