@@ -44,6 +44,14 @@ test('older messages stand in front of what is there, and only the end of a grow
   expect(grown.at(-1)?.items.at(-1)?.time).toBe(100);
 });
 
+test('a picture may change until the message that shows it is complete', () => {
+  const read = makeTurnReader();
+  const until = (message: AgentMessage) => read([asked(0), message])[0]?.items.map((item) => item.until);
+  const message = said(1);
+  expect(until(message)).toEqual([undefined]);
+  expect(until({ ...message, completedAt: 60 })).toEqual([60]);
+});
+
 test('files that were looked at in a row stay one line', () => {
   const [turn] = makeTurnReader()([asked(0), ...range(1, 90).map(looked), said(90)]);
   expect(turn?.stretches.map(({ items }) => asRead(items).map(({ kind }) => kind))).toEqual([['looked'], ['text']]);

@@ -21,8 +21,8 @@ import { isLooking, isQuestionTool, isTaskListTool } from './steps/tool-line.ts'
 
 type Tasks = readonly AgentTaskItem[];
 
-/** One thing in the answer to a question, in the order it happened. */
-export type TurnItem = { id: string; time: number } & (
+/** One thing in the answer to a question, in the order it happened. `until` is when its message was complete. */
+export type TurnItem = { id: string; time: number; until?: number | undefined } & (
   | { kind: 'text'; text: string }
   /** In a conversation with several: who says what follows. Without an author it is Orvo, whose conversation it is. */
   | { kind: 'speaker'; message: AgentMessage; author: MessageAuthor | undefined }
@@ -258,13 +258,16 @@ type PartReader = (part: AgentPart, message: AgentMessage) => TurnItem[];
 
 /** A message may hold all that an agent does for an hour, and only one of its parts grows. */
 function makePartReader(): PartReader {
-  const made = new WeakMap<AgentPart, { createdAt: number; isTrace: boolean; items: TurnItem[] }>();
-  return (part, { createdAt, visibility }) => {
+  const made = new WeakMap<
+    AgentPart,
+    Pick<TurnItem, 'until'> & { createdAt: number; isTrace: boolean; items: TurnItem[] }
+  >();
+  return (part, { createdAt, completedAt: until, visibility }) => {
     const isTrace = visibility === 'working_trace';
     const known = made.get(part);
-    if (known?.createdAt === createdAt && known.isTrace === isTrace) return known.items;
-    const items = itemOf(isTrace ? asThought(part) : part, createdAt);
-    made.set(part, { createdAt, isTrace, items });
+    if (known?.createdAt === createdAt && known.until === until && known.isTrace === isTrace) return known.items;
+    const items = itemOf(isTrace ? asThought(part) : part, createdAt, until);
+    made.set(part, { createdAt, until, isTrace, items });
     return items;
   };
 }
@@ -316,8 +319,8 @@ const asThought = (part: AgentPart): AgentPart => (part.type === 'text' ? { ...p
 /** Pictures in Markdown. */
 const DRAWN = /!\[[^\]]*\]\(<?([^)>\s]+)/g;
 
-function itemOf(part: AgentPart, createdAt: number): TurnItem[] {
-  const base = { id: part.id, time: createdAt };
+function itemOf(part: AgentPart, createdAt: number, until: number | undefined): TurnItem[] {
+  const base = { id: part.id, time: createdAt, until };
   switch (part.type) {
     case 'text':
       return part.text.trim() ? [{ ...base, kind: 'text', text: part.text }] : [];

@@ -11,8 +11,11 @@ import { useCurrentThread } from '../use-current-thread.ts';
 /** The file whose text is shown, where it is no agent's. */
 export const ShownFile = createContext<NamingFile | null>(null);
 
-/** What a picture was shown with, and when. The same file may show another picture beside something later. */
-export const ShownWith = createContext<{ id: string; time: number } | undefined>(undefined);
+/**
+ * What a picture was shown with, and until when its file could change for that: whoever works for the agent may draw it while the
+ * message is being written. The same file may show another picture beside something later.
+ */
+export const ShownWith = createContext<{ id: string; until?: number | undefined } | undefined>(undefined);
 
 /** A picture by its path or address, which a click shows in full. Any other file is a name, which opens it where it lies in the thread's folder. */
 export function Picture({ source, name, small = false }: { source: string; name: string; small?: boolean }) {
@@ -22,7 +25,7 @@ export function Picture({ source, name, small = false }: { source: string; name:
   const [openedAt] = useState(Date.now);
   const shownWith = useContext(ShownWith);
   const address = file ? pictureBeside(file, source) : pictureAddress(source, thread);
-  const url = address && addressAt(address.url, shownWith?.id ?? openedAt, shownWith?.time);
+  const url = address && addressAt(address.url, shownWith?.id ?? openedAt, shownWith?.until);
   const folder = useOpenFolder();
   const [missing, setMissing] = useState('');
   const [isLarge, setLarge] = useState(false);
