@@ -345,7 +345,9 @@ export class ChatEnginePermissions extends EngineUnit {
     }
     const driver = this.#driverOf(card);
     if (reply !== 'reject' && policy.approval.required && policy.approval.expiresAt <= Date.now()) {
-      await this.#tellDriver(card, driver, 'reject');
+      await this.#tellDriver(card, driver, 'reject').catch((error: unknown) => {
+        if (!(error instanceof PermissionRequestGoneError)) throw error;
+      });
       await recordPermissionDecision(this.host, card, 'reject', 'policy:expired');
       this.#retract(card);
       await resumeThread(this.host, card.session, card);

@@ -373,6 +373,8 @@ test('a request after the end of its turn gives the thread back as it was', asyn
 test('leave that comes too late is none, a refusal still is one, and neither leaves the thread waiting', async () => {
   await using fixture = await app();
   const { claude, engine, reply, status } = fixture;
+  // By then its agent may have given the request up.
+  claude.replyPermission.mockRejectedValueOnce(new PermissionRequestGoneError('one', 'a', 'Claude Code'));
   for (const id of ['a', 'b']) {
     claude.ask({ sessionId: 'one', id });
     await fixture.cards('t-one', 1);
