@@ -77,7 +77,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
       return {
         name: path,
         path,
-        absolutePath: path,
+        absolutePath: `/home/maria/code/${path}`,
         kind: 'file',
         size: path.endsWith('client.ts') ? 90 : 100,
         createdAt: 0,
@@ -86,7 +86,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
       };
     },
     'projectFiles:read': (_projectId, path) => (path.endsWith('.docx') ? null : read(path)),
-    'file:readDocumentPreview': (path) => texts[path] ?? null,
+    'file:readDocumentPreview': (path) => texts[path.replace('/home/maria/code/', '')] ?? null,
     'file:whyNotShown': () => 'This file holds no text.',
     'projectFiles:save': (_projectId, path, content, revision) => {
       if (read(path).revision !== revision)

@@ -308,16 +308,16 @@ test('an open file keeps its unsaved text under a new name, and is copied by key
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data }));
   });
   await soon(() => callsOf(page, 'projectFiles:paste')).toHaveLength(2);
-  // What another program copied, or somebody drags out of it.
+  // What another program copied, also under the same name, or somebody drags out of it.
   await page.evaluate(() => {
     const data = new DataTransfer();
-    data.items.add(new File(['1'], 'new.csv'));
+    data.items.add(new File(['1'], 'other/ABOUT.md'));
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data }));
     document.querySelector('[title=docs]')?.dispatchEvent(new DragEvent('drop', { dataTransfer: data, bubbles: true }));
   });
   for (const channel of ['projectFiles:importPaths', 'projectFiles:dropPaths']) {
     await soon(async () => (await callsOf(page, channel)).map((args) => args.slice(0, 3))).toEqual([
-      ['ledger-api', ['/home/maria/new.csv'], 'docs'],
+      ['ledger-api', ['/home/maria/other/ABOUT.md'], 'docs'],
     ]);
   }
   await line('docs').click({ button: 'right' });

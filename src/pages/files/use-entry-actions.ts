@@ -65,13 +65,19 @@ export function useEntryActions(
       .then(() => api.invoke('projectFiles:copyToClipboard', projectId, [path], path, ...rest))
       .catch(() => undefined);
   };
+  /** Beside files the browser hides the text that was copied with them, and many files have the same name. */
+  const isCopied = async ([file, ...others]: File[]): Promise<boolean> => {
+    if (!copied || !file || others.length) return false;
+    const { projectId: owner, scopeBucketId, threadId } = copied.place;
+    return workspace.api.invoke('projectFiles:getInfo', owner, copied.path, scopeBucketId, threadId).then(
+      ({ absolutePath }) => absolutePath === workspace.api.getPathForFile(file),
+      () => false,
+    );
+  };
   /** What was copied last: here, or by another program. */
   const paste = async (entry: ProjectFileEntry | undefined, clipboard?: DataTransfer | null) => {
     const theirs = [...(clipboard?.files ?? [])];
-    // Beside files the browser hides the text that was copied with them.
-    const isOurs =
-      copied && theirs.length === 1 && theirs.every((file) => api.getPathForFile(file).endsWith(`/${copied.path}`));
-    if (theirs.length && !isOurs) return tree.import(theirs, folderFor(entry));
+    if (theirs.length && !(await isCopied(theirs))) return tree.import(theirs, folderFor(entry));
     if (copied && (await tree.paste(copied, folderFor(entry))) && copied.mode === 'move') folders.copied.set(null);
   };
   const openWith = ({ path }: ProjectFileEntry, editor: DetectedEditor) =>
