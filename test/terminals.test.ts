@@ -93,6 +93,9 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   // Whoever hears the window hears what a program printed.
   await page.keyboard.type('seq 7 | tail -1\n');
   await page.locator('.screen .spoken', { hasText: /^7/ }).waitFor({ state: 'attached' });
+  // Also when it was more than the terminal keeps.
+  await page.keyboard.type('seq 20000\n');
+  await page.locator('.screen .spoken', { hasText: /^199\d\d\s/ }).waitFor({ state: 'attached' });
 
   const project = await page.evaluate(async () => (await api.invoke('project:list'))[0]!);
   const open = () => page.evaluate((projectId) => api.invoke('pty:create', 'shell', projectId, '', 80, 24), project.id);

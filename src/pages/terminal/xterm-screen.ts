@@ -106,7 +106,8 @@ export class XtermScreen implements TerminalScreen {
     const terminal = this.#terminal;
     const buffer = terminal.buffer.active;
     const { type, baseY, cursorY } = buffer;
-    let from = this.#heardTo?.line ?? -1;
+    // After much text that line is gone, and what is left is all new.
+    let from = this.#heardTo ? Math.max(0, this.#heardTo.line) : -1;
     this.#heardTo?.dispose();
     this.#heardTo = type === 'normal' ? terminal.registerMarker() : undefined;
     const end = baseY + cursorY;
