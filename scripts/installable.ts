@@ -133,9 +133,10 @@ if [ ! -d "$home" ]; then
   trap 'rm -rf "$part"' EXIT
   trap 'exit 1' HUP INT TERM
   mkdir -p "$store" && {
-    # Who sees no window yet starts it again. Whatever is half unpacked now was left by a start that was killed.
-    flock 9 && rm -rf "$store"/.part-*
-    [ -d "$home" ] || unpack || { remove_idle; unpack; }
+    # Who sees no window yet starts it again. Whatever is half unpacked now was left by a start that was killed, unless one
+    # hangs: that one is not waited for.
+    flock -w 120 9 && rm -rf "$store"/.part-*
+    [ -d "$home" ] || unpack || [ -d "$home" ] || { remove_idle; unpack; }
   } 9<"$store"
   if [ ! -d "$home" ]; then
     echo "$trouble" | tail -n 2 >&2
