@@ -456,6 +456,22 @@ test.concurrent('a file that the commands of two threads have changed is on both
   expect(listed(await turns.finish(scene.turn))).toEqual(['chapter.md?']);
 });
 
+test.concurrent('what the user saves in the app while a turn begins is no work of its first command', async () => {
+  await using turns = await startTurns();
+  await Scene.begin(turns);
+  const { engine, project, begin, command, settle, finish } = turns;
+  const save = engine.units['messages-write'].recordUserFileSave.bind(engine.units['messages-write']);
+  const [late, end] = await save(TEST_PROJECT, project, 'chapter.md', async () => {
+    const turn = await begin('late');
+    const running = await command(turn, 'make');
+    writeFileSync(join(project, 'chapter.md'), 'by the user');
+    return [turn, running] as const;
+  });
+  end('');
+  await settle(late);
+  expect(listed(await finish(late))).toEqual([]);
+});
+
 test.concurrent('a turn that goes on after a failure is asked about no file that it had written before', async () => {
   await using turns = await startTurns();
   const scene = await Scene.begin(turns);

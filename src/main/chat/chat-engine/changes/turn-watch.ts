@@ -95,14 +95,18 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
   }
 }
 
-/** The user is about to save a file in the app. Answers what to do once it is saved. */
-export function followUserSave({ watch, projectPath }: SessionRecord, path: string): () => void {
-  const place = join(projectPath, path);
-  const before = timeOfFile(place);
-  const own = watch?.own.get(path);
-  return () => {
-    const at = timeOfFile(place);
+/** The user is about to save a file in the app, where these turns run. Answers what tells a turn once it is saved. */
+export function followUserSave(
+  folder: string,
+  path: string,
+  running: readonly SessionRecord[],
+): (turn: SessionRecord) => void {
+  const before = timeOfFile(join(folder, path));
+  const owned = new Map(running.map(({ watch }) => [watch, watch?.own.get(path)]));
+  return ({ watch, projectPath }) => {
+    const at = timeOfFile(join(projectPath, path));
     if (!watch || at === undefined) return;
+    const own = owned.get(watch);
     // Who looked at the files meanwhile took the save for the turn's work.
     if (own === undefined) watch.own.delete(path);
     else watch.own.set(path, own);

@@ -125,16 +125,21 @@ export class ChatEngineMessagesWrite extends EngineUnit {
     save: () => Promise<T>,
   ): Promise<T> {
     const path = relativePath.trim().replaceAll('\\', '/');
+    const note = followUserSave(folder, path, await this.#turnsIn(projectId, folder));
+    const saved = await save();
+    // One may have begun meanwhile.
+    for (const turn of await this.#turnsIn(projectId, folder)) note(turn);
+    return saved;
+  }
+
+  async #turnsIn(projectId: string, folder: string): Promise<SessionRecord[]> {
     const turns: SessionRecord[] = [];
     for (const record of this.host.sessionRegistry.values()) {
       if (record.projectId !== projectId || record.activeTurnId === undefined) continue;
       const workedIn = await canonicalPath(record.projectPath).catch(() => record.projectPath);
       if (workedIn === folder) turns.push(record);
     }
-    const notes = turns.map((record) => followUserSave(record, path));
-    const saved = await save();
-    for (const note of notes) note();
-    return saved;
+    return turns;
   }
 }
 
