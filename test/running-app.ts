@@ -10,6 +10,7 @@ import { TRUSTS_SYSTEM } from '../src/main/base/proxy-settings.ts';
 import { LEAN_START } from '../src/main/bootstrap/allocator.ts';
 import { searchPath, withoutDialogPrograms } from './support/programs.ts';
 import { notePage, noteProcess, recordingFlags, recordPage } from './support/ran-code.ts';
+import { findSeenText } from './support/seen-text.ts';
 
 const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
@@ -206,6 +207,7 @@ export async function openWindow(home: TestHome, check: () => void = () => {}, s
   page.setDefaultTimeout(STEP_MS);
   // Without a listener the test client would answer the page's close question beside the app.
   page.on('dialog', () => {});
+  findSeenText(page);
   await recordPage(page);
   return { browser, page };
 }

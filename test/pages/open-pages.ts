@@ -6,6 +6,7 @@ import { delimiter, extname, join, resolve } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { notePage, noteSource, recordPage } from '../support/ran-code.ts';
+import { findSeenText } from '../support/seen-text.ts';
 
 const BUILT_PAGES = join(import.meta.dirname, '../../out/renderer');
 /** Each new window would otherwise load the pages of an address bar, which costs more than the app's own. */
@@ -59,6 +60,7 @@ export class PageHost implements AsyncDisposable {
     ]);
     for (const source of Object.keys(standIn.metafile.inputs)) noteSource(resolve(source));
     const page = await browser.newPage();
+    findSeenText(page);
     await recordPage(page);
     return new PageHost(server, browser, page, standIn.outputFiles[0]?.text ?? '');
   }
