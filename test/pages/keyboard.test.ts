@@ -140,6 +140,7 @@ test('of many projects those near the view are drawn, and keyboard and search re
   });
   await page.reload();
   await threads(page).getByRole('button', { name: 'Task 0 in project-a' }).waitFor();
+  await threads(page).getByText('Task 11 in project-t').waitFor();
   const scroller = threads(page).locator('.scroll');
   const lengthOf = () => scroller.evaluate((element) => element.scrollHeight);
   const length = await lengthOf();
