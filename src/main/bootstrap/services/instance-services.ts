@@ -30,6 +30,7 @@ import {
   releaseIdleCodexThreadForTransfer,
 } from '../../chat/chat-engine/threads/thread-release.ts';
 import { adoptTransferredThread } from '../../chat/chat-engine/threads/thread-adoption.ts';
+import { stopAsNoted } from '../../chat/chat-engine/turns/turn-stop.ts';
 
 /** A killed process is gone a moment after its sockets. */
 const END_OF_PROCESS_MS = 500;
@@ -114,11 +115,13 @@ export function createInstanceServices({
   });
   // At once: what the others change behind the first look of a page comes only here.
   crossInstanceThreads.start();
-  instances.onThreadChanged(({ deleted }) => {
+  instances.onThreadChanged(({ rows, deleted }) => {
     // Whoever deletes a thread ends only what it runs itself; an agent at work here would go on without its conversation.
     const held = new Set([...chatEngine.sessionRegistry.values()].map(({ threadId }) => threadId));
     for (const { projectId, threadId } of deleted)
       if (held.has(threadId)) void tearDownThread(chatEngine, { projectId, id: threadId });
+    for (const { projectId, threadId } of rows)
+      if (held.has(threadId)) void stopAsNoted(chatEngine, projectId, threadId);
   });
   threadBroadcast.subscribeThreadCorpus({
     updated: (thread) => settleCardsLeft(chatEngine, thread),

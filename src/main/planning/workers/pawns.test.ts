@@ -6,6 +6,7 @@ import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { COORDINATOR } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { restOptions } from '../../chat/chat-engine/turns/work-end.ts';
+import { stopAsNoted } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { joinWorkers } from './start-workers.ts';
 import { resumeRecoveredThreads } from '../../chat/chat-engine/threads/thread-resume.ts';
 
@@ -160,6 +161,20 @@ test('a pawn that fails or is stopped is told as that, and the stop of its spawn
   await soon(async () => expect((await threads.getThread(TEST_PROJECT, last))?.status).toBe('interrupted'));
   await soon(async () => expect((await app.cards()).at(-1)?.status).toBe('aborted'));
   expect(driver.prompts).toHaveLength(before);
+
+  // One that another window runs is stopped there.
+  driver.play((turn) => turn.accept());
+  const elsewhere = await app.spawn({ task: 'Sort it there' });
+  const isHere = vi.spyOn(host.checkpointManager, 'activeTurnOwnerPid');
+  isHere.mockImplementation(async (_projectId, threadId) => (threadId === elsewhere ? process.ppid : null));
+  host.state.instances = { ...host.state.instances, isRunOwnerAlive: () => true };
+  await stopAsNoted(host, TEST_PROJECT, elsewhere);
+  await host.abort(...HERE);
+  await soon(() => expect(threads.findThread(elsewhere)?.settings?.stoppedByUserAt).toBeDefined());
+  isHere.mockRestore();
+  expect(threads.findThread(elsewhere)?.status).toBe('executing');
+  await stopAsNoted(host, TEST_PROJECT, elsewhere);
+  expect(threads.findThread(elsewhere)?.status).toBe('interrupted');
 
   // Who works for a question that is deleted has nobody to report to.
   let orphan = '';

@@ -293,10 +293,19 @@ export class PawnThreads {
     return pawnThreadsOf(this.#host, projectId, spawnerThreadId).filter((pawn) => !isPawnAtRest(pawn));
   }
 
-  async #stop({ projectId, id }: Thread): Promise<void> {
-    await this.#host.abort(projectId, id).catch((error: unknown) => {
-      this.#host.log.info('A pawn could not be stopped', { threadId: id, error: errorText(error) });
-    });
+  async #stop(pawn: Thread): Promise<void> {
+    const { projectId, id } = pawn;
+    const { log, state, threadManager } = this.#host;
+    try {
+      await this.#host.abort(projectId, id).catch(async (error: unknown) => {
+        if (!(error instanceof ForeignTurnError)) throw error;
+        // The instance that runs it stops it once it reads this.
+        await threadManager.markStoppedByUser(projectId, id);
+        state.announceThread(threadManager.findThread(id) ?? pawn);
+      });
+    } catch (error) {
+      log.info('A pawn could not be stopped', { threadId: id, error: errorText(error) });
+    }
   }
 
   async #cardOf({ id, projectId, sessionId, coordinatorThreadId = '' }: Thread): Promise<SubagentPart | undefined> {

@@ -1,10 +1,11 @@
 import { isWorkDone } from '../../../../lib/workspace/thread-needs.ts';
 import { validateEntityId } from '../../../../lib/validation.ts';
+import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
 import { refuseForeignTurn } from './foreign-turns.ts';
 import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
-import { stopSession, stopThread } from './stops.ts';
+import { isStopped, stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { tellOfRest } from './work-end.ts';
@@ -81,6 +82,16 @@ export async function stopTurn(
   await settle(host, sessionId);
   const stopped = byUser && onlyWaits && threadManager.findThread(threadId);
   if (stopped && isWorkDone(stopped)) tellOfRest(host, stopped);
+}
+
+/** Another instance has stopped a thread that works here, and could only note it. Every turn begins without such a note. */
+export async function stopAsNoted(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
+  const { sessionId = '', settings } = host.threadManager.findThread(threadId) ?? {};
+  if (settings?.stoppedByUserAt === undefined || runsOnVantle(settings)) return;
+  if (host.sessionRegistry.get(sessionId)?.activeTurnId === undefined || isStopped(host, sessionId)) return;
+  await stopTurn(host, projectId, threadId).catch((error: unknown) => {
+    host.log.error('A thread that was stopped elsewhere goes on here:', { threadId }, error);
+  });
 }
 
 async function abortHarness(host: ChatEngine, sessionId: string, options: StopOptions): Promise<void> {
