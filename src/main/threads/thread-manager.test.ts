@@ -459,6 +459,17 @@ test('messages go only to a thread of the named project, and a browser conversat
   expect(readRawChunk).toHaveBeenCalledTimes(1);
 });
 
+test('the last that is told of a lead is how it stands, also when a worker changes in the same moment', async () => {
+  const { manager, create, announced } = await start({}, join(await newFolder(), 'threads.db'));
+  await create('lead', { assignmentRole: 'coordinator' });
+  await create('worker', { assignmentRole: 'worker', coordinatorThreadId: 'lead' });
+  announced.length = 0;
+  await manager.setStatus('p', 'worker', 'executing');
+  await manager.setStatus('p', 'lead', 'executing');
+  await vi.waitFor(() => expect(ids(announced).toSorted()).toEqual(['lead', 'lead', 'worker']));
+  expect(announced.at(-1)).toMatchObject({ id: 'lead', status: 'executing' });
+});
+
 test('deleting a thread takes its tree, and leaves the assignment a worker took part in', async () => {
   const order: string[] = [];
   const onDeleted = vi.fn(async () => {});

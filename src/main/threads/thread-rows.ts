@@ -90,8 +90,11 @@ export class ThreadRows {
   }: Pick<Thread, 'id' | 'coordinatorThreadId'>): Promise<void> {
     if (!coordinatorId) return;
     try {
-      const coordinator = await this.#repo.getViaWorker(coordinatorId);
-      if (coordinator) this.#onChange(coordinator);
+      // Between two of its changes: what was read before one and told after it would be shown for good.
+      await this.exclusive(coordinatorId, async () => {
+        const coordinator = await this.#repo.getViaWorker(coordinatorId);
+        if (coordinator) this.#onChange(coordinator);
+      });
     } catch (error) {
       this.#log.dev('Coordinator activity announce failed', {
         threadId,
