@@ -34,8 +34,9 @@ export class Journal {
   heard: { word: string; message: string; by: number }[] = [];
   /** Pieces of work for which an agent spawned pawns, and whether it was told how each ended, or need not be. */
   pawns: { threadId: string; part: string; isKept?: boolean }[] = [];
-  /** By thread, how often its agent was told something, the app that did so last, and after how many of them, and of those of its helpers, its work was done. */
+  /** By thread, how often its agent was told something, and its helpers as well, the app that did so last, and after how many of them its work was done. */
   readonly turns: Record<string, number> = {};
+  readonly allTurns: Record<string, number> = {};
   readonly heardBy: Record<string, number> = {};
   readonly ends: Record<string, { own: number; all: number }> = {};
   /** What agents left running, and the app in which they did. */
@@ -86,8 +87,9 @@ export class Journal {
     return `word-${(this.words += 1)}`;
   }
 
-  noteTurn(threadId: string, app: number): void {
+  noteTurn(threadId: string, lead: string | undefined, app: number): void {
     this.turns[threadId] = (this.turns[threadId] ?? 0) + 1;
+    for (const id of lead ? [threadId, lead] : [threadId]) this.allTurns[id] = (this.allTurns[id] ?? 0) + 1;
     this.heardBy[threadId] = app;
   }
 

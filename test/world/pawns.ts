@@ -32,8 +32,8 @@ export function followEndsOfWork(world: World): void {
       .all<{ id: string }>('SELECT id FROM threads WHERE coordinator_thread_id = ?', id)
       .flatMap((each) => threadManager.findThread(each.id) ?? []);
     const own = journal.turns[id] ?? 0;
-    // A helper that is given more to do has its lead's work go on.
-    const all = helpers.reduce((sum, each) => sum + (journal.turns[each.id] ?? 0), own);
+    // A helper that is given more to do has its lead's work go on, also one that the person deletes.
+    const all = journal.allTurns[id] ?? 0;
     if (journal.ends[id]?.all === all) journal.saidWrongly ??= `The work of ${id} was done twice`;
     journal.ends[id] = { own, all };
     const helper = helpers.find((each) => isAtWork(world, each));

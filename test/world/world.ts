@@ -273,7 +273,9 @@ export class World {
   }
 
   noteTurn(sessionId: string): void {
-    computer.journal.noteTurn(this.#callerOf(sessionId).threadId, computer.pid);
+    const { threadId } = this.#callerOf(sessionId);
+    const { coordinatorThreadId } = this.services.chatEngine.threadManager.findThread(threadId) ?? {};
+    computer.journal.noteTurn(threadId, coordinatorThreadId, computer.pid);
   }
 
   /** An agent asks the person for a secret, and hears what becomes of that. */
