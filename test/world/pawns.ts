@@ -68,12 +68,15 @@ export const PAWN_TRUTHS = {
   },
 
   *'whoever spawned a pawn hears how it ended'(world: World) {
-    const isAlone = !world.services.instances.hasOtherLiveInstance();
+    const { instances, chatEngine } = world.services;
+    const isAlone = !instances.hasOtherLiveInstance();
     for (const { threadId, part, isKept } of computer.journal.pawns) {
       const pawn = world.threads.find(({ title }) => title.endsWith(`: ${part}`));
       const spawner = world.workspace.threads.get(threadId);
+      // It would take a question away that the person has yet to answer.
+      const isAsking = chatEngine.units['questions-ask'].openQuestions(spawner?.sessionId ?? '').length > 0;
       // One that works in another window than the pawn did hears it once it rests, and one that has failed too often once the person has it go on.
-      const mayHear = spawner && (isAlone || !isUnderWay(spawner.status)) && !hasUsedUpTries(spawner);
+      const mayHear = spawner && !isAsking && (isAlone || !isUnderWay(spawner.status)) && !hasUsedUpTries(spawner);
       if (!isKept && mayHear && pawn && (pawn.status === 'completed' || pawn.status === 'failed'))
         yield `Nobody told ${threadId} that ${pawn.title} is ${pawn.status}`;
     }
