@@ -98,6 +98,12 @@ export class Journal {
     this.paid[session] = { now: now + 1, most: Math.max(most, now + 1) };
   }
 
+  /** The person has ended the turn, so it has not failed. */
+  noteCut(session: string): void {
+    const paid = this.paid[session];
+    if (paid && paid.now > 0) paid.now -= 1;
+  }
+
   noteWorth(session: string): void {
     const paid = this.paid[session];
     if (paid) paid.now = 0;

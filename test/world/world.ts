@@ -318,6 +318,7 @@ export class World {
   /** The person closes the window, and agrees to what they are asked. */
   async quit(): Promise<void> {
     this.#atWorkThen = new Set(this.agent.busySessions);
+    for (const session of this.#atWorkThen) computer.journal.noteCut(session);
     this.#state.mainWindow?.close();
     for (let waited = 0; this.#shell.exitCode === undefined && waited < 60_000; waited += 20) await computer.play(20);
     if (this.#shell.exitCode === undefined) throw new Error('The app does not quit.');
