@@ -199,7 +199,7 @@ export interface Thread {
   lostTurns?: number;
   /** Waits since the last of them, for what passes by itself. */
   freeWaits?: number;
-  /** Its turn is over, and its work is not. */
+  /** Its turn is over, and its work is not. While its agent asks something, `user` says that the work is done. */
   waitsFor?: WorkLeft;
   dismissedSpecId?: string;
   dismissedSpecVersion?: number;

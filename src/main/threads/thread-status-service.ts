@@ -24,7 +24,7 @@ export interface SetStatusOptions {
   turn?: ThreadSettings;
   /** What the turn that follows by itself is noted with. */
   tries?: ThreadTries;
-  /** A turn is over, and this is left of the thread's work. Absent, it is as it was. */
+  /** A turn is over, and this is left of the thread's work. Absent, the status tells. */
   waitsFor?: WorkLeft | undefined;
 }
 

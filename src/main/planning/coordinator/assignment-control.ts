@@ -14,6 +14,7 @@ import { restIfGivenUp } from '../../chat/chat-engine/workflows/workflow-turn-en
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
+import { stopAnywhere } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
@@ -255,7 +256,7 @@ const OPEN_STATUSES: readonly string[] = ['created', 'awaiting_approval', 'worki
 export async function endThread(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
   const { threadManager, state } = host;
   try {
-    await host.abort(projectId, threadId);
+    await stopAnywhere(host, projectId, threadId);
   } finally {
     await state.agentProcesses.releaseThread(projectId, threadId);
     const status = (await threadManager.getThread(projectId, threadId))?.status;

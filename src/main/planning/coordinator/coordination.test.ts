@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { AssignmentTask, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
+import { stopAsNoted } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
 import { assignmentHasActionableTask, assignmentQueuedBehindRunningWorkers } from './coordinator-gate.ts';
 import type { CoordinatorHandoffItem } from './coordinator-handoffs.ts';
@@ -285,7 +286,15 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
   );
   await threads.updateSettings(...HERE, { harnessId: 'pi', loopMode: true });
 
+  // Another window runs one of them, and stops it once it reads the note.
+  const [, elsewhere = ''] = workers;
+  const owner = vi.spyOn(host.checkpointManager, 'activeTurnOwnerPid');
+  owner.mockImplementation(async (_projectId, threadId) => (threadId === elsewhere ? process.ppid : null));
+  host.state.instances = { ...host.state.instances, isRunOwnerAlive: () => true };
   expect(await unit.control.stop(...HERE)).toMatchObject({ status: 'stopped', loopModeBeforeStop: true });
+  expect(driver.busySessions.size).toBe(1);
+  owner.mockRestore();
+  await stopAsNoted(host, TEST_PROJECT, elsewhere);
   expect(driver.busySessions.size).toBe(0);
   expect(await Promise.all(workers.map(status))).toEqual(['interrupted', 'interrupted']);
   expect((await threads.getThread(...HERE))?.settings).toMatchObject({ assignmentMode: false, loopMode: false });

@@ -19,6 +19,7 @@ import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
 import { ForeignTurnError, hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
 import { hasReportDue, reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
+import { stopAnywhere } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
 import { mayPass } from '../../database/sqlite-errors.ts';
 import { resumeThreadFromPersistedSession } from '../../chat/chat-engine/threads/thread-resume.ts';
@@ -163,7 +164,7 @@ export class PawnThreads {
       if (isWorkDone(pawn) && hasReportDue(this.#host, pawn)) await this.settle(pawn);
   }
 
-  /** Its spawner is at work in another window, and takes no word from here until it rests. */
+  /** Its spawner takes no word now: it is at work in another window, or the disk is full. */
   #settleLater(id: string): void {
     const { threadManager, state, log } = this.#host;
     const settle = async (): Promise<void> => {
@@ -293,19 +294,10 @@ export class PawnThreads {
     return pawnThreadsOf(this.#host, projectId, spawnerThreadId).filter((pawn) => !isPawnAtRest(pawn));
   }
 
-  async #stop(pawn: Thread): Promise<void> {
-    const { projectId, id } = pawn;
-    const { log, state, threadManager } = this.#host;
-    try {
-      await this.#host.abort(projectId, id).catch(async (error: unknown) => {
-        if (!(error instanceof ForeignTurnError)) throw error;
-        // The instance that runs it stops it once it reads this.
-        await threadManager.markStoppedByUser(projectId, id);
-        state.announceThread(threadManager.findThread(id) ?? pawn);
-      });
-    } catch (error) {
-      log.info('A pawn could not be stopped', { threadId: id, error: errorText(error) });
-    }
+  async #stop({ projectId, id }: Thread): Promise<void> {
+    await stopAnywhere(this.#host, projectId, id).catch((error: unknown) => {
+      this.#host.log.info('A pawn could not be stopped', { threadId: id, error: errorText(error) });
+    });
   }
 
   async #cardOf({ id, projectId, sessionId, coordinatorThreadId = '' }: Thread): Promise<SubagentPart | undefined> {

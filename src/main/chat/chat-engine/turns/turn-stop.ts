@@ -3,7 +3,7 @@ import { validateEntityId } from '../../../../lib/validation.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
-import { refuseForeignTurn } from './foreign-turns.ts';
+import { ForeignTurnError, refuseForeignTurn } from './foreign-turns.ts';
 import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
 import { isStopped, stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
@@ -84,11 +84,27 @@ export async function stopTurn(
   if (stopped && isWorkDone(stopped)) tellOfRest(host, stopped);
 }
 
+/** Also where another instance runs it, which stops it once it reads the note. */
+export async function stopAnywhere(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
+  const { threadManager, state } = host;
+  try {
+    await host.abort(projectId, threadId);
+  } catch (error) {
+    if (!(error instanceof ForeignTurnError)) throw error;
+    await threadManager.markStoppedByUser(projectId, threadId);
+    const thread = threadManager.findThread(threadId);
+    if (thread) state.announceThread(thread);
+  }
+}
+
 /** Another instance has stopped a thread that works here, and could only note it. Every turn begins without such a note. */
 export async function stopAsNoted(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
   const { sessionId = '', settings } = host.threadManager.findThread(threadId) ?? {};
   if (settings?.stoppedByUserAt === undefined || runsOnVantle(settings)) return;
-  if (host.sessionRegistry.get(sessionId)?.activeTurnId === undefined || isStopped(host, sessionId)) return;
+  const isAtWork =
+    host.units['turns-send-prompt'].isStarting(threadId) ||
+    host.sessionRegistry.get(sessionId)?.activeTurnId !== undefined;
+  if (!isAtWork || isStopped(host, sessionId)) return;
   await stopTurn(host, projectId, threadId).catch((error: unknown) => {
     host.log.error('A thread that was stopped elsewhere goes on here:', { threadId }, error);
   });
