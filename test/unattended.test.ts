@@ -109,7 +109,7 @@ test('a thread that met a usage limit goes on at its reset, also in the next run
   for (const file of ['retry-scheduler.json', 'follow-ups.json']) writeFileSync(join(scheduler(home), file), '[{"se');
   {
     await using app = await start(home);
-    await app.page.getByText('follow-ups.json is damaged, and what it held is missing here.').waitFor();
+    await app.page.getByText('follow-ups.json is damaged. What could not be read in it is missing here').waitFor();
     await openProject(app.page);
     const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
     model.script(limit, limit, limit);

@@ -159,7 +159,7 @@ export async function openWorkspace({
     sendToRenderer(state.mainWindow?.contents, 'app:toast', {
       id: `damaged:${path}`,
       type: 'error',
-      message: `${basename(path)} is damaged, and what it held is missing here. The file is kept in ${dirname(path)}.`,
+      message: `${basename(path)} is damaged. What could not be read in it is missing here, and is kept in ${dirname(path)}.`,
     }),
   );
   if (preferredBrowserFailed())
