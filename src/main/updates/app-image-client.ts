@@ -130,7 +130,7 @@ export class AppImageClient implements UpdateClient {
     const found = await stat(file).catch(whenMissing(undefined));
     if (!found)
       throw new Error(`${file} is no longer there. Start ${APP_NAME} where its file lies now, and install it there.`);
-    if (started && (found.ino !== started.ino || found.size !== started.size))
+    if (started && (found.mtimeMs !== started.mtimeMs || found.size !== started.size))
       throw new Error(
         `${file} was replaced meanwhile. Quit ${APP_NAME} and start it again to use what lies there now.`,
       );
