@@ -7,9 +7,18 @@ export const crewOf = (all: ThreadMap, leadId: string): Thread[] =>
   [...all.values()].filter((each) => each.coordinatorThreadId === leadId && !isKeptSideChat(each));
 
 /** Also as one who works for a worker. */
-export function worksFor(all: ThreadMap, { coordinatorThreadId = '' }: Thread, leadId: string): boolean {
-  const lead = all.get(coordinatorThreadId);
-  return coordinatorThreadId === leadId || (lead !== undefined && worksFor(all, lead, leadId));
+export function worksFor(all: ThreadMap, thread: Thread, leadId: string): boolean {
+  // Damaged data may hold a cycle.
+  const passed = new Set<Thread>();
+  for (
+    let each: Thread | undefined = thread;
+    each && !passed.has(each);
+    each = all.get(each.coordinatorThreadId ?? '')
+  ) {
+    if (each.coordinatorThreadId === leadId) return true;
+    passed.add(each);
+  }
+  return false;
 }
 
 /** The crew with those who work for its members. */

@@ -1,10 +1,9 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import { scopeSwapRefusal } from '../../lib/workspace/scope-swap.ts';
-import { isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
+import { isAssistantSetupThread, isKeptSideChat } from '../../lib/workspace/thread-roles.ts';
 import { canMarkThreadUnread } from '../../lib/workspace/thread-status.ts';
-import { crewOf } from '../state/crew.ts';
-import { keptBeside } from '../state/kept-chats.ts';
+import { worksFor } from '../state/crew.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import type { ThreadListKind } from '../state/threads.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -79,10 +78,12 @@ async function askDeletion(workspace: Workspace, thread: Thread, hasRuns: boolea
   const { threads, notices, asked } = workspace;
   // All that goes is named, and for that it has to be known.
   if (!(await notices.succeeds(() => threads.loadCrew(thread)))) return;
-  const kept = keptBeside(thread.id, threads.all.get());
+  const all = threads.all.get();
+  const others = [...all.values()].filter((each) => worksFor(all, each, thread.id));
+  const kept = others.filter(isKeptSideChat);
   const titles = names.format(kept.map(({ title }) => `“${title}”`));
   const chats = kept.length > 0 && `the side ${kept.length > 1 ? 'chats' : 'chat'} ${titles}`;
-  const crew = crewOf(threads.all.get(), thread.id);
+  const crew = others.filter((each) => !isKeptSideChat(each));
   const workers = crew.length > 0 && `the ${crew.length > 1 ? `${crew.length} threads` : 'thread'} that worked for it`;
   const going = [thread, ...crew, ...kept];
   const unsent = going.some(({ drafting }) => drafting) && 'what you wrote there and have not sent';
