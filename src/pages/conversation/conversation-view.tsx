@@ -179,7 +179,7 @@ function Open({
         </>
       )}
       <NextMessages thread={thread} conversation={conversation} />
-      <SpokenLine thread={thread} changes={changes} turn={current} />
+      <SpokenLine thread={thread} changes={changes} turn={isPast ? undefined : current} />
     </>
   );
 }

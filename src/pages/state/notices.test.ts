@@ -24,6 +24,10 @@ test('a web page that says the words of a notice does not take it away', () => {
   notices.fail('A server has ended.');
   notices.say('A server has ended.', 'web page');
   expect(notices.list.get().map(({ kind }) => kind)).toEqual(['error', 'heard']);
+  // The same words are heard again only as a new line.
+  const before = notices.list.get().at(-1)?.id;
+  notices.say('A server has ended.', 'web page');
+  expect(notices.list.get().map(({ id }) => id === before)).toEqual([false, false]);
 });
 
 test('work that takes long says what it waits for until it is over', async () => {

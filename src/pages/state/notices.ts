@@ -61,7 +61,7 @@ export class Notices {
       ...news,
       id: this.#idOf(news.id ?? `notice-${(added += 1)}`),
       // The main process passes on what the system and the agents' programs said, too.
-      message: failureInWords(news.message) ?? news.message,
+      message: (news.kind !== 'heard' && failureInWords(news.message)) || news.message,
     };
     // What is only heard, such as the words of a web page, takes nothing out of sight.
     const isSame = ({ kind, message, place }: Notice): boolean =>
@@ -122,7 +122,9 @@ export class Notices {
 
   /** Tells those who hear the window what others see happen. */
   say(message: string, id?: string): void {
-    this.add({ ...(id && { id }), kind: 'heard', message });
+    // The same words are heard again only as a new line.
+    if (id) this.#removeWhere((each) => each.kind === 'heard' && each.id.startsWith(`${this.#idOf(id)} `));
+    this.add({ ...(id && { id: `${id} ${(added += 1)}` }), kind: 'heard', message });
   }
 
   /** Tells what is gone, with the way back. */

@@ -115,11 +115,14 @@ export class XtermScreen implements TerminalScreen {
     while (from >= 0 && buffer.getLine(from + 1)?.isWrapped) from += 1;
     if (from < 0 || from >= end || !this.element.contains(document.activeElement)) return;
     const lines = Array.from({ length: end - from }, (_, index) => buffer.getLine(from + 1 + index));
-    this.#heard.textContent = lines
+    // The same text is heard again only as a new line.
+    const told = document.createElement('p');
+    told.textContent = lines
       .slice(-MOST_HEARD_LINES)
       .map((line) => line?.translateToString(true))
       .join('\n')
       .trim();
+    this.#heard.replaceChildren(told);
   }
 
   dispose(): void {
