@@ -24,13 +24,17 @@ async function dictate(world: World): Promise<void> {
   const { sessionId, attemptId: id } = await dictation.beginCapture({ kind: 'global' }, 'audio/webm');
   const recording: Recording = { id, said: '', by: computer.pid };
   journal.recordings.push(recording);
-  for (let piece = 0; piece < PIECES; piece += 1) {
-    await computer.play(300);
-    await dictation.appendCapture(sessionId, Buffer.from(`${name}. `));
-    recording.said += `${name}. `;
+  try {
+    for (let piece = 0; piece < PIECES; piece += 1) {
+      await computer.play(300);
+      await dictation.appendCapture(sessionId, Buffer.from(`${name}. `));
+      recording.said += `${name}. `;
+    }
+    await dictation.finishCapture(sessionId, PIECES * 300);
+  } finally {
+    // Also what a full disk cut short is made by nobody any more.
+    delete recording.by;
   }
-  await dictation.finishCapture(sessionId, PIECES * 300);
-  delete recording.by;
 }
 
 export const RECORDING_DEEDS = {
