@@ -22,7 +22,7 @@ interface SentWord {
   by: number;
   /** The window of another app had just sent it as well, of which this one had not heard. */
   isTwice: boolean;
-  /** Words that waited in the composer as an earlier message was sent from the conversation. */
+  /** Words that waited in the composer as an earlier message was sent from the conversation, or in that of another window, which a full disk kept to itself. */
   passes?: string[];
 }
 
@@ -113,15 +113,24 @@ export class Journal {
   noteSent(
     words: readonly string[],
     { id: threadId, status, sessionId = '' }: Thread,
-    more: Pick<SentWord, 'by' | 'answers' | 'passes'>,
+    { passes = [], ...rest }: Pick<SentWord, 'by' | 'answers' | 'passes'>,
   ): void {
     this.noteWorth(sessionId);
+    const more = { ...rest, passes: [...passes, ...this.#unsavedElsewhere(threadId, rest.by)] };
     const [at, from] = [Date.now(), this.heard.length];
     const isTwice = (word: string) =>
       this.sent.some((each) => each.word === word && each.by !== more.by && at - each.at < 1_000);
     const steered = isThreadBusyStatus(status);
     const sent = words.map((word) => ({ word, threadId, at, from, steered, isTwice: isTwice(word), ...more }));
     this.sent = [...this.sent.filter(({ word }) => !words.includes(word)), ...sent];
+  }
+
+  /** What stands in the thread's composer in other windows alone. */
+  #unsavedElsewhere(threadId: string, app: number): string[] {
+    return Object.entries(this.pageStorage).flatMap(([key, kept]) => {
+      const isMeant = key.includes('/unsaved-draft/') && key.endsWith(threadId) && !key.startsWith(`session ${app}/`);
+      return isMeant ? wordsIn(JSON.parse(JSON.parse(kept).json ?? '{}').text ?? '') : [];
+    });
   }
 
   noteGone(words: readonly string[]): void {
