@@ -14,6 +14,7 @@ import {
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Project } from '../../lib/types/project.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
@@ -132,6 +133,20 @@ test('a save replaces exactly what was read and keeps the mode', async () => {
   await expect(files.writeText('p', 'docs/guide.md', 'a\0', revision)).rejects.toThrow('Binary files');
   await expect(files.readText('p', 'escape')).rejects.toThrow('escapes the project root');
   expect(await readdir(join(root, 'docs'))).toEqual(['guide.md']);
+});
+
+test('a file that a program empties to write it anew is never taken for empty', async () => {
+  const path = join(root, 'docs/guide.md');
+  await writeFile(path, '');
+  const read = files.readText('p', 'docs/guide.md');
+  await pause(50);
+  await writeFile(path, 'new');
+  expect(await read).toMatchObject({ content: 'new' });
+  // Whoever saves hears of what was saved, even if it is written over at once.
+  const saved = files.writeText('p', 'docs/guide.md', 'mine', (await read).revision);
+  while ((await readFile(path, 'utf8')) !== 'mine');
+  await writeFile(path, '');
+  expect(await saved).toMatchObject({ content: 'mine' });
 });
 
 test('entries are created and renamed without ever replacing another', async () => {

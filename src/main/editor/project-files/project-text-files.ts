@@ -1,6 +1,7 @@
-import { constants } from 'node:fs';
+import { constants, type Stats } from 'node:fs';
 import { open, realpath, rename, rm } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ProjectTextFile } from '../../../lib/types/project-file.ts';
 import { openForWriting, overwrite } from '../../base/open-for-writing.ts';
 import { temporaryBeside } from '../../base/stored-files.ts';
@@ -15,9 +16,18 @@ const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
 // Opening a pipe without it would wait for a writer.
 const NO_BLOCK = constants.O_NONBLOCK ?? 0;
 
-/** Reads a file whose path has been resolved and checked. */
+/** Most programs empty a file before they write to it. Some never stop writing. */
+const REST_MS = 100;
+const MOST_READS = 5;
+
+/** Reads a file whose path has been resolved and checked, once nobody has just written to it. */
 export async function readResolvedText(target: string, displayPath: string): Promise<ProjectTextFile> {
-  return (await readWithMode(target, displayPath)).file;
+  for (let reads = 1; ; reads += 1) {
+    const { bytes, info } = await readBytes(target);
+    const isAtRest = Math.abs(Date.now() - info.mtimeMs) > REST_MS;
+    if (isAtRest || reads === MOST_READS) return textFile(displayPath, bytes, info);
+    await sleep(REST_MS);
+  }
 }
 
 /**
@@ -31,13 +41,15 @@ export async function writeResolvedText(
   expectedRevision: string,
   parent?: string,
 ): Promise<ProjectTextFile> {
-  const { file, mode } = await readWithMode(target, displayPath);
-  if (file.revision !== expectedRevision) throw new Error(CHANGED);
+  const before = await readBytes(target);
+  if (revisionOf(before.bytes) !== expectedRevision) throw new Error(CHANGED);
+  const mode = before.info.mode & 0o7777;
   const bytes = Buffer.from(content);
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
   decodeText(bytes);
 
   const temporary = temporaryBeside(target, parent ?? (await realpath(dirname(target))));
+  let written: Stats;
   try {
     const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode);
     try {
@@ -45,36 +57,40 @@ export async function writeResolvedText(
       await handle.chmod(mode);
       await handle.writeFile(bytes);
       await handle.sync();
+      written = await handle.stat();
     } finally {
       await handle.close();
     }
     const appended = (await openForWriting(new Set([target]))).get(target);
-    if ((await readResolvedText(target, displayPath)).revision !== expectedRevision) throw new Error(CHANGED);
+    if (revisionOf((await readBytes(target)).bytes) !== expectedRevision) throw new Error(CHANGED);
     if (appended === false) throw new Error(WRITTEN);
     if (appended) await overwrite(target, bytes);
     else await rename(temporary, target);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
-  return readResolvedText(target, displayPath);
+  // What stands there by now may be somebody else's.
+  return textFile(displayPath, bytes, written);
 }
 
-async function readWithMode(target: string, displayPath: string): Promise<{ file: ProjectTextFile; mode: number }> {
+async function readBytes(target: string): Promise<{ bytes: Buffer; info: Stats }> {
   const handle = await open(target, constants.O_RDONLY | NO_FOLLOW | NO_BLOCK);
   try {
     const info = await handle.stat();
     if (!info.isFile()) throw new Error('Project file path is not a regular file');
     if (info.size > MAX_TEXT_FILE_BYTES) throw new Error(TOO_LARGE);
     const bytes = await handle.readFile();
-    const file = {
-      path: displayPath.split(sep).join('/'),
-      content: decodeText(bytes),
-      size: bytes.length,
-      modifiedAt: info.mtimeMs,
-      revision: revisionOf(bytes),
-    };
-    return { file, mode: info.mode & 0o7777 };
+    // It may have been emptied since.
+    return { bytes, info: await handle.stat() };
   } finally {
     await handle.close();
   }
 }
+
+const textFile = (displayPath: string, bytes: Buffer, { mtimeMs }: Stats): ProjectTextFile => ({
+  path: displayPath.split(sep).join('/'),
+  content: decodeText(bytes),
+  size: bytes.length,
+  modifiedAt: mtimeMs,
+  revision: revisionOf(bytes),
+});
