@@ -26,6 +26,7 @@ import {
   sendWaitingMessages,
 } from '../chat/chat-engine/threads/thread-resume.ts';
 import { settleInterruptedSubagents } from '../chat/chat-engine/messages/interrupted-subagents.ts';
+import { joinWorkflows } from '../chat/chat-engine/turns/foreign-turns.ts';
 import { reviewWorkLeftBehind } from '../chat/chat-engine/turns/work-end.ts';
 import { takeInVantlePiTurn } from '../chat/chat-engine/turns/vantle-turn-routing.ts';
 import { repairPendingRetryThreadStatuses } from '../chat/chat-engine/threads/thread-status-repair.ts';
@@ -149,9 +150,7 @@ export class ConversationRecovery {
       prepareTakeOver: async () => {
         await this.#endOrphans();
         await this.retryScheduler.loadPending();
-        await chatEngine.state
-          .loadWorkflows?.()
-          .catch((error: unknown) => Logger.error('The workflows of an instance that is gone are not ready:', error));
+        await joinWorkflows(chatEngine);
       },
       resumePendingWork: () => resumePendingWork(chatEngine),
       leaveWorkflowsToUser: () => leaveWorkflowsToUser(chatEngine),

@@ -76,7 +76,7 @@ export function installPlanning(
     core.hooks.projectDeleted.add((projectId) => core.storage.remove(`${folder}/${projectId}`));
   }
   const loadWorkflows = async (): Promise<void> => {
-    if (core.database.get<{ found: number }>(HAS_WORK)?.found) await planning.get();
+    if (!planning.loaded && core.database.get<{ found: number }>(HAS_WORK)?.found) await planning.get();
   };
   core.chatEngine.state.loadWorkflows = loadWorkflows;
   // Before the conversations that the last run left unfinished are taken up again.

@@ -164,6 +164,21 @@ test('a turn that another instance runs is neither joined nor stopped here', asy
   expect([await fixture.status(), driver.prompts.length]).toEqual(['executing', 1]);
 });
 
+test('what another instance has begun for a thread hears of its turns and its stop here', async () => {
+  await using fixture = await testEngine([new ScriptedDriver()]);
+  const { engine } = fixture;
+  const { settings = {} } = await fixture.createThread('t');
+  const stopped = vi.fn();
+  // Nobody here has needed it before.
+  const loadWorkflows = vi.fn(async () => engine.threadStopped.add(stopped));
+  engine.state.loadWorkflows = loadWorkflows;
+  await engine.abort(TEST_PROJECT, 't');
+  expect(stopped).toHaveBeenCalledWith(TEST_PROJECT, 't');
+  engine.state.instances = { ...engine.state.instances, hasOtherLiveInstance: () => true };
+  await engine.sendPrompt(TEST_PROJECT, 't', settings, 'Go on');
+  expect(loadWorkflows).toHaveBeenCalledTimes(2);
+});
+
 test('a thread that was kept for a turn is free for other instances once a full disk has room', async () => {
   await using fixture = await testEngine([new ScriptedDriver()]);
   vi.useFakeTimers();

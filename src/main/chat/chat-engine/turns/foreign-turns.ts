@@ -32,6 +32,13 @@ export async function refuseForeignTurn(host: ChatEngine, projectId: string, thr
   if (await hasForeignTurn(host, projectId, threadId)) throw new ForeignTurnError();
 }
 
+/** What another process has begun for a thread, as its pawns, takes part in its turns and hears of its stop. Never rejects. */
+export async function joinWorkflows({ state, log }: ChatEngine): Promise<void> {
+  await state
+    .loadWorkflows?.()
+    .catch((error: unknown) => log.error('What another instance has begun for threads is not ready here:', error));
+}
+
 /**
  * Keeps other processes from beginning a turn of the thread while this one prepares its own, which may take minutes. Answers
  * what to release then. A Vantle runs its turns for all of them.
@@ -41,7 +48,9 @@ export async function claimTurn(
   { projectId, threadId, settings }: Pick<DispatchRequest, 'projectId' | 'threadId' | 'settings'>,
 ): Promise<string | undefined> {
   await refuseForeignTurn(host, projectId, threadId);
-  if (!host.state.instances.hasOtherLiveInstance() || isRemoteVantleId(settings.vantleId)) return undefined;
+  if (!host.state.instances.hasOtherLiveInstance()) return undefined;
+  await joinWorkflows(host);
+  if (isRemoteVantleId(settings.vantleId)) return undefined;
   const turnId = await host.checkpointManager.claimTurn(projectId, threadId);
   // Another process may have been faster.
   if (turnId === undefined) await refuseForeignTurn(host, projectId, threadId);

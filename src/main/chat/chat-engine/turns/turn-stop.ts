@@ -3,7 +3,7 @@ import { validateEntityId } from '../../../../lib/validation.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { closeCards, endRequest } from '../sessions/session-end.ts';
-import { ForeignTurnError, refuseForeignTurn } from './foreign-turns.ts';
+import { ForeignTurnError, joinWorkflows, refuseForeignTurn } from './foreign-turns.ts';
 import { awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
 import { isStopped, stopSession, stopThread } from './stops.ts';
 import { releaseParkedThreadGates } from '../threads/thread-paths.ts';
@@ -38,12 +38,16 @@ export async function stopTurn(
   await refuseForeignTurn(host, projectId, threadId);
   const { sessionId } = thread;
   const byUser = options.reason !== 'transfer';
+  const tellOfStop = async (): Promise<void> => {
+    await joinWorkflows(host);
+    await host.threadStopped.run(projectId, threadId);
+  };
   if (state.vantleChat?.remote(thread)) {
     // Out of reach it goes on, and the user must hear that it does.
     await state.vantleChat.stop(thread, options);
     stopThread(host, threadId, askedAt);
     if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
-    return host.threadStopped.run(projectId, threadId);
+    return tellOfStop();
   }
   // No end of a turn tells of its stop.
   const onlyWaits = thread.status === 'working-paused' && !host.sessionRegistry.get(sessionId ?? '')?.activeTurnId;
@@ -66,7 +70,7 @@ export async function stopTurn(
     const isAtRest = thread.status !== 'awaiting_approval' && isWorkDone(thread);
     if (!isAtRest && !units['turns-send-prompt'].isKeptBack(threadId))
       await note(() => threadManager.setStatus(projectId, threadId, 'interrupted', { read: true }));
-    await host.threadStopped.run(projectId, threadId);
+    await tellOfStop();
   }
   if (!sessionId) return;
 
