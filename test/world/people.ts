@@ -8,6 +8,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
+import { isAsk } from '../../src/pages/conversation/turns.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
@@ -265,7 +266,7 @@ function oneUnread(world: World, pick: number): AgentMessage | undefined {
 }
 
 function oneQuestion(world: World, pick: number, thread: Thread): AgentMessage | undefined {
-  const questions = shownOf(world).filter(({ role, origin }) => role === 'user' && origin === 'user');
+  const questions = shownOf(world).filter((message) => isAsk(message) && message.origin === 'user');
   return isAtWork(thread) ? undefined : one(questions, pick);
 }
 

@@ -224,7 +224,7 @@ function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
 }
 
 /** An answered card belongs to the turn that asked, and so does a note that OpenCode keeps in the place of a prompt. */
-const isAsk = (message: AgentMessage): boolean =>
+export const isAsk = (message: AgentMessage): boolean =>
   message.role === 'user' &&
   !message.parts.some(({ type }) => type === 'user-presentation' || type === 'compaction' || type === 'subagent');
 
