@@ -314,6 +314,15 @@ test('an agent’s draft is repaired, unpushed work is published with it, and a 
   await answer(page, 'Draft with an agent');
   await expect.poll(() => fieldOf(page, 'Title').inputValue(), PATIENCE).toBe('Document what counts');
   expect(model.lastRequest.text).toMatch(/So does 409.*Correction 1/s);
+  // What is written goes on from its branch, whatever is checked out meanwhile.
+  await answer(page, 'Cancel');
+  repo.git('checkout', '-q', 'main');
+  await press(page, 'New pull request');
+  await dialogOf(page).getByRole('combobox', { name: 'Head branch' }).getByText('document').waitFor();
+  await answer(page, 'Cancel');
+  repo.git('checkout', '-q', 'document');
+  await press(page, 'New pull request');
+  await page.getByRole('checkbox', { name: 'Commit the other changes too' }).click();
   await answer(page, 'Push and open it');
   await page.getByRole('heading', { name: 'Document what counts' }).waitFor();
   expect(github.origin.subjects('document')).toEqual(['Document what counts', 'Document it', 'Start']);

@@ -1,3 +1,4 @@
+import { useCallback } from 'react';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import type { InRepository } from '../../lib/ipc/invoke-pull-request.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
@@ -107,8 +108,11 @@ export function useDraft(
   { drafts }: GitHubRepository,
   key: string,
 ): [string | undefined, (text: string | undefined) => void] {
-  const set = (text: string | undefined) =>
-    drafts.update(({ [key]: _before, ...others }) => (text === undefined ? others : { ...others, [key]: text }));
+  const set = useCallback(
+    (text: string | undefined) =>
+      drafts.update(({ [key]: _before, ...others }) => (text === undefined ? others : { ...others, [key]: text })),
+    [drafts, key],
+  );
   return [useSelected(drafts, (all) => all[key]), set];
 }
 

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { uuidv7 } from '../../../lib/ids.ts';
 import type { GitBranch } from '../../../lib/types/source-control/git.ts';
 import type { PullRequestComparison } from '../../../lib/types/source-control/pull-request.ts';
@@ -55,10 +55,15 @@ function Form({
   onClose,
 }: Omit<Props, 'scope'> & { checkout: Checkout; snapshot: Snapshot; trunk: string }) {
   const { api, projectId, scope } = checkout;
-  const [head, setHead] = useState((!status.detached && status.branch) || trunk);
-  const [base, setBase] = useState(trunk);
   const [title = '', setTitle] = useDraft(repository, 'new title');
   const [body = '', setBody] = useDraft(repository, 'new description');
+  // What is written belongs to the branches that it was written for, whatever is checked out by then.
+  const [kept = '', keep] = useDraft(repository, 'new branches');
+  const [keptHead, keptBase] = kept.split(' ').filter((kept) => branches.some(({ name }) => name === kept));
+  const [head, setHead] = useState((keptBase && keptHead) || (!status.detached && status.branch) || trunk);
+  const [base, setBase] = useState(keptBase || trunk);
+  const isWritten = title !== '' || body !== '';
+  useEffect(() => keep(isWritten ? `${head} ${base}` : undefined), [keep, isWritten, head, base]);
   const [isDraft, setIsDraft] = useState(false);
   const [wantsCommit, setWantsCommit] = useState(false);
   const [settings, setSettings] = useAgentChoice(repository);
