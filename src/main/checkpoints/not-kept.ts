@@ -60,6 +60,15 @@ function realPlace(path: string): string {
     : join(realpathSync(dirname(path)), basename(path));
 }
 
+/** Data that is gone for good may live on in a file that the turn made: moved, packed, converted or saved before it was overwritten. */
+export function mayHoldLost({ path, kind, after }: CheckpointChange, { path: lost, reason }: NotKept): boolean {
+  const isData = reason === 'large' || reason === 'link' || reason === 'limit';
+  return isData && kind === 'created' && (after?.unkept === 'large' || stemOf(path) === stemOf(lost));
+}
+
+/** A name up to its first dot. */
+const stemOf = (path: string): string => basename(path).replace(/(?<=.)\..*/, '');
+
 /** Parts what an undo can take back from the rest. What was moved is still there, though nobody has a copy. */
 export function partKept(
   changes: readonly CheckpointChange[],

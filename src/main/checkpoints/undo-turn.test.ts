@@ -232,6 +232,24 @@ test('a large file that one turn deletes comes back although another has ended m
   expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
 });
 
+test('an undo leaves what may be all that is left of data that it can’t bring back', async () => {
+  mkdirSync(join(root, 'disk'));
+  writeFileSync(join(root, 'disk/2025.csv'), 'rows');
+  write({ 'clicks.csv': 'c'.repeat(17 * 1024 ** 2) });
+  symlinkSync(join(root, 'disk'), at('raw'));
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
+  write({ 'old.csv': read('clicks.csv'), '2025.csv': read('raw/2025.csv'), 'notes.md': 'All is cleaned' });
+  write({ 'clicks.csv': 'clean', 'raw/2025.csv': undefined });
+  const evidencedPaths = new Set(['raw/2025.csv']);
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { evidencedPaths } });
+  const done = await manager.undoTurn('p', 't', id, 'before');
+  expect(done.paths).toEqual(['notes.md']);
+  expect(done.left.map(({ path }) => path)).toEqual(['2025.csv', 'old.csv']);
+  await manager.undoTurn('p', 't', id, 'before', { paths: ['2025.csv'] });
+  expect(read('2025.csv')).toBeUndefined();
+});
+
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };

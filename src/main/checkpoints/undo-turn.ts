@@ -19,6 +19,7 @@ import {
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
+import { mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
@@ -94,7 +95,9 @@ async function lookAt(
   const ready: Look['ready'] = new Map();
   const left: Look['left'] = new Map();
   const tracker = store.tracker(projectId);
-  for (const stored of await partsOf(store, projectId, threadId, turnId, side)) {
+  const records = await partsOf(store, projectId, threadId, turnId, side);
+  const lost = side === 'before' && !wanted ? records.flatMap(({ notKept = [] }) => notKept) : [];
+  for (const stored of records) {
     const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
     if (part !== stored) await store.save(part);
     parts.push(part);
@@ -113,7 +116,11 @@ async function lookAt(
       const earlier = ready.get(path);
       const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
       const refusal = refusalOf(change, now, ways);
-      const reason = refusal === CHANGED_SINCE && unnamed.has(path) ? WRITTEN_ON : refusal;
+      const last = typeof now === 'object' && lost.find((each) => mayHoldLost(change, each));
+      const reason =
+        refusal === CHANGED_SINCE && unnamed.has(path)
+          ? WRITTEN_ON
+          : (refusal ?? (last ? `it may be all that is left of ${last.path}` : undefined));
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
         left.set(path, { path, reason });
