@@ -23,6 +23,8 @@ export function addAmounts(one: Amount, other: Amount): Amount {
 `;
 const MAIN = `const greeting = '👋 hello';\r\nconst price = { cents: 100, currency: 'EUR' };\r\nconsole.log(greeting, '👋', addAmounts(price, price));\r\n`;
 
+const HEAD = '// What the shop sells.\r\n\r\n';
+
 /** The palette reaches everything by name. */
 async function pick(page: Page, name: string): Promise<void> {
   await page.keyboard.press('Control+K');
@@ -79,14 +81,20 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   await ide.getByRole('tab', { name: 'Problems 1' }).waitFor({ timeout: 60_000 });
   await text.focus();
   await press('F8', 'Alt+Enter');
-  await page.getByRole('menuitem', { name: /^Add import from/ }).press('Enter');
+  const fix = page.getByRole('menuitem', { name: /^Add import from/ });
+  await fix.waitFor();
+  // Others write to the file while somebody chooses.
+  writeFileSync(file, HEAD + MAIN);
+  await text.getByText(HEAD.trim()).waitFor();
+  await fix.press('Enter');
+  await text.getByText('import { addAmounts }').waitFor();
   await press('Control+End');
   await page.keyboard.type('price.cur');
   await page.getByRole('option', { name: 'currency' }).waitFor();
   await app.screenshot('ide-completion');
   await press('Enter', 'Control+S');
   const IMPORT = 'import { addAmounts } from "./money";\r\n\r\n';
-  await expect.poll(() => readFileSync(file, 'utf8')).toBe(`${IMPORT}${MAIN}price.currency`);
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe(`${HEAD}${IMPORT}${MAIN}price.currency`);
 
   // An accepted word brings its import.
   writeFileSync(file, MAIN.replace(/addAmounts.*;/, '0);'));

@@ -8,6 +8,7 @@ import type {
   IdeCodeAction,
   IdeCompletion,
   IdeLocation,
+  IdePosition,
   IdeProblem,
 } from '../../lib/types/ide.ts';
 import type { WorkFolder } from '../files/work-folder.ts';
@@ -17,7 +18,7 @@ import type { Workspace } from '../state/workspace.ts';
 import { completeAt, type CompletionAsker } from './completions.ts';
 import { drawExplanation } from './explanation.tsx';
 import { ideOf, type Asking, type ConnectedEditor, type DocumentStatus, type Ide } from './ide.ts';
-import { positionIn, TextSince } from './text-since.ts';
+import { positionIn, TextChanges, type TextSince } from './text-since.ts';
 
 /** A pause in typing. */
 const SYNC_AFTER_MS = 300;
@@ -25,7 +26,6 @@ const SYNC_AFTER_MS = 300;
 const LOOK_SOON_MS = 500;
 const LOOK_LATER_MS = 2_000;
 const SOON_MS = 8_000;
-const MOST_FOLLOWED = 16;
 const SEVERITIES = ['error', 'error', 'warning', 'info', 'hint'] as const;
 
 const setExplained = StateEffect.define<Tooltip | null>();
@@ -40,6 +40,13 @@ const explained = StateField.define<Tooltip | null>({
   provide: (field) => showTooltip.from(field),
 });
 
+/** What servers offer to change at a place. */
+interface Fixes {
+  at: IdePosition;
+  since: TextSince;
+  actions: readonly IdeCodeAction[];
+}
+
 /** One file's editor and the language servers for it. */
 export class EditorConnection implements ConnectedEditor {
   readonly status = new Store<DocumentStatus>({ problems: [], servers: [], capabilities: null });
@@ -49,7 +56,7 @@ export class EditorConnection implements ConnectedEditor {
   readonly #view: EditorView;
   readonly #folder: WorkFolder;
   readonly path: string;
-  #followed: readonly TextSince[] = [];
+  readonly #changes = new TextChanges();
   /** What the servers have. */
   #synced: Text | undefined;
   /** The last text that was sent, by its number. */
@@ -71,8 +78,7 @@ export class EditorConnection implements ConnectedEditor {
       keymap.of([{ key: 'Escape', run: () => this.#explain(null) }]),
       EditorView.updateListener.of(({ changes, docChanged }) => {
         if (!docChanged) return;
-        for (const since of this.#followed) since.add(changes);
-        this.#sent?.since.add(changes);
+        this.#changes.add(changes);
         this.#changedAt = performance.now();
         this.#lookIn(SYNC_AFTER_MS);
       }),
@@ -131,26 +137,34 @@ export class EditorConnection implements ConnectedEditor {
 
   showFixes(): void {
     void this.#workspace.notices.attempt(async () => {
-      const { head } = this.#view.state.selection.main;
-      const { codeActions = [] } = (await this.#ask({ action: 'codeActions' }, head)).answer;
-      const usable = codeActions.filter(({ disabled }) => !disabled);
+      const fixes = await this.#fixesAt(this.#view.state.selection.main.head);
       const at = this.#view.coordsAtPos(this.#view.state.selection.main.head);
       if (!at || this.#isClosed) return;
       this.#explain(null);
       this.#ide.menu.set({
         at: { x: at.left, y: at.top, height: at.bottom - at.top },
         label: 'Fixes',
-        entries: usable.length
-          ? usable.map((action) => ({ label: action.title, run: () => void this.#apply(action) }))
+        entries: fixes.actions.length
+          ? fixes.actions.map(({ title }) => ({ label: title, run: () => void this.#apply(title, fixes) }))
           : [{ label: 'Nothing to fix or change here', disabled: true }],
         onClose: () => this.#view.focus(),
       });
     });
   }
 
+  async #fixesAt(offset: number): Promise<Fixes> {
+    const at = positionIn(this.#view.state.doc, offset);
+    const { answer, since } = await this.#ask({ action: 'codeActions' }, offset);
+    return { at, since, actions: (answer.codeActions ?? []).filter(({ disabled }) => !disabled) };
+  }
+
   /** The whole text comes back; only what differs is changed, and what was typed meanwhile stays. */
-  async #apply(action: IdeCodeAction): Promise<void> {
+  async #apply(title: string, fixes: Fixes): Promise<void> {
     await this.#workspace.notices.attempt(async () => {
+      // Others may write to the file while its user chooses, and a fix names places of the text that it was made for.
+      while (fixes.since.doc !== this.#view.state.doc) fixes = await this.#fixesAt(fixes.since.offsetNow(fixes.at));
+      const action = fixes.actions.find((each) => each.title === title);
+      if (!action) throw new Error(`“${title}” no longer fits the text, which has changed meanwhile.`);
       const { answer, since } = await this.#ask({ action: 'applyCodeAction', payload: action });
       if (this.#isClosed) return;
       const { text, skippedFiles = [] } = answer;
@@ -158,7 +172,7 @@ export class EditorConnection implements ConnectedEditor {
       if (skippedFiles.length)
         this.#workspace.notices.add({
           kind: 'info',
-          message: `“${action.title}” would change other files too. They are left as they are: ${new Intl.ListFormat('en').format(skippedFiles)}.`,
+          message: `“${title}” would change other files too. They are left as they are: ${new Intl.ListFormat('en').format(skippedFiles)}.`,
         });
     });
   }
@@ -204,13 +218,10 @@ export class EditorConnection implements ConnectedEditor {
   };
 
   async #ask(request: Omit<Asking, 'path'>, offset?: number): Promise<{ answer: IdeAnswer; since: TextSince }> {
-    const { state } = this.#view;
-    const since = this.#follow();
-    const { servers } = this.status.get();
-    // A server that has stopped needs the text again.
-    const isKnown = state.doc === this.#synced && servers.every((server) => server.state === 'ready');
-    const place = offset === undefined ? {} : positionIn(state.doc, offset);
-    return { answer: await this.#send({ ...place, ...request }, !isKnown), since };
+    const { doc } = this.#view.state;
+    const since = this.#changes.since(doc);
+    const place = offset === undefined ? {} : positionIn(doc, offset);
+    return { answer: await this.#send({ ...place, ...request }, true), since };
   }
 
   /** Of the text only the change is sent, as long as the other side knows what it was before. */
@@ -221,7 +232,7 @@ export class EditorConnection implements ConnectedEditor {
     if (!withText) return this.#ide.ask(place, asked);
     const before = this.#sent;
     const revision = (this.#ide.revision += 1);
-    this.#sent = { revision, since: new TextSince(state.doc) };
+    this.#sent = { revision, since: this.#changes.since(state.doc) };
     if (before) {
       const change = { of: before.revision, ...before.since.asEdit(state) };
       const answer = await this.#ide.ask(place, { ...asked, revision, change });
@@ -251,8 +262,10 @@ export class EditorConnection implements ConnectedEditor {
 
   /** Gives the text to the servers, unless they have it, and takes in what they know of it. */
   async #sync(doc: Text, isKnown: boolean): Promise<void> {
-    const since = this.#follow();
-    const { problems, servers = [] } = await this.#send({ action: 'sync' }, !isKnown);
+    const since = this.#changes.since(doc);
+    const { problems, servers } = await this.#send({ action: 'sync' }, !isKnown);
+    // The servers were let go of meanwhile.
+    if (!servers) return;
     const before = this.status.get();
     const ready = servers.filter(({ state }) => state === 'ready').map(({ serverId }) => serverId);
     const isSame = ready.join(' ') === this.#ready;
@@ -267,13 +280,6 @@ export class EditorConnection implements ConnectedEditor {
       servers,
       capabilities: ready.length > 0 ? capabilities : null,
     });
-  }
-
-  /** What is typed from now on is noted. */
-  #follow(): TextSince {
-    const since = new TextSince(this.#view.state.doc);
-    this.#followed = [since, ...this.#followed].slice(0, MOST_FOLLOWED);
-    return since;
   }
 
   /** Marks that stand already move with the text by themselves. */

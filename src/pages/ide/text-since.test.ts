@@ -1,6 +1,6 @@
 import { EditorState, type Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { TextSince } from './text-since.ts';
+import { TextChanges, TextSince } from './text-since.ts';
 
 const stateOf = (text: string, lineEnd: string): EditorState =>
   EditorState.create({ doc: text, extensions: EditorState.lineSeparator.of(lineEnd) });
@@ -8,14 +8,15 @@ const shown = (doc: Text): string => doc.toString();
 
 test.each(['\n', '\r\n'])('what is typed while a server thinks stays, whatever ends the lines (%j)', (end) => {
   const asked = stateOf(['const wave = "👋👋"; add(wave);', 'done();'].join(end), end);
-  const since = new TextSince(asked.doc);
+  const changes = new TextChanges();
+  const since = changes.since(asked.doc);
   const typing = asked.update({
     changes: [
       { from: 0, insert: 'export ' },
       { from: asked.doc.length, insert: ' // typed' },
     ],
   });
-  since.add(typing.changes);
+  changes.add(typing.changes);
 
   // A fix answers with the whole text of then, with whatever line ends the server likes.
   const fixed = ['import { add } from "./add";', 'const wave = "👋👋"; add(wave, 1);', 'done();'].join('\r\n');

@@ -2,19 +2,46 @@ import { diff } from '@codemirror/merge';
 import { ChangeSet, Text, type ChangeSpec, type EditorState } from '@codemirror/state';
 import type { IdePosition, IdeTextEdit } from '../../lib/types/ide.ts';
 
+/** A moment in the life of a text, and what came after it. */
+interface Moment {
+  next?: { changes: ChangeSet; moment: Moment };
+}
+
+/** What becomes of an editor's text. Only who still needs an older text keeps what was done to it. */
+export class TextChanges {
+  #now: Moment = {};
+
+  add(changes: ChangeSet): void {
+    const moment = {};
+    this.#now.next = { changes, moment };
+    this.#now = moment;
+  }
+
+  /** What is done to the text from now on is noted. */
+  since(doc: Text): TextSince {
+    return new TextSince(doc, this.#now);
+  }
+}
+
 /** A text that somebody was asked about, and what was typed since: the answer still lands where it belongs. */
 export class TextSince {
   readonly doc: Text;
-  #changes: ChangeSet;
+  #known: ChangeSet;
+  #until: Moment;
   #isMixed: boolean | undefined;
 
-  constructor(doc: Text) {
+  constructor(doc: Text, moment: Moment = {}) {
     this.doc = doc;
-    this.#changes = ChangeSet.empty(doc.length);
+    this.#known = ChangeSet.empty(doc.length);
+    this.#until = moment;
   }
 
-  add(changes: ChangeSet): void {
-    this.#changes = this.#changes.compose(changes);
+  get #changes(): ChangeSet {
+    for (let { next } = this.#until; next; { next } = this.#until) {
+      this.#known = this.#known.compose(next.changes);
+      this.#until = next.moment;
+    }
+    return this.#known;
   }
 
   /** All that changed since, as one edit of the text of then. */
