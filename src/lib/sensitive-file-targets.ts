@@ -32,6 +32,7 @@ export function sensitiveFileTargets(
     'file',
     'files',
     'file_path',
+    'notebook_path',
     'filePath',
     'filepath',
     'filename',

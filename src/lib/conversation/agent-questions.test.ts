@@ -59,4 +59,5 @@ test.each([
 
 test('the commands and paths of a call are named once', () => {
   expect(permissionPatterns({ command: 'ls', paths: ['a', ' a ', ['b', [3]]], other: 'c' })).toEqual(['ls', 'a', 'b']);
+  expect(permissionPatterns({ notebook_path: 'eda.ipynb', new_source: 'df.head()' })).toEqual(['eda.ipynb']);
 });

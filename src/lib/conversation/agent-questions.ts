@@ -16,6 +16,7 @@ const PATTERN_KEYS = [
   'path',
   'filePath',
   'file_path',
+  'notebook_path',
   'paths',
   'pattern',
   'blocked_path',
