@@ -35,6 +35,13 @@ test('a file given to the app opens in the editor it belongs to, and Ctrl Tab go
   await keyboard.press('Control+s');
   await expect.poll(unsaved).toEqual([]);
   await expect.poll(() => readFileSync(alone, 'utf8')).toBe('Dear Ada Lovelace');
+  // Another program may end the lines in its own way.
+  writeFileSync(alone, 'Dear Ada,\r\nhow are you?');
+  await editor(alone).getByText('how are you?').click();
+  await keyboard.press('End');
+  await keyboard.type('\nYours');
+  await keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(alone, 'utf8')).toBe('Dear Ada,\r\nhow are you?\r\nYours');
   await page.getByRole('button', { name: 'Add to the message' }).click();
   await page.locator('.composer').getByText('letter.txt').waitFor();
 

@@ -2,7 +2,7 @@ import { isolateHistory } from '@codemirror/commands';
 import { LanguageDescription } from '@codemirror/language';
 import { languages } from '@codemirror/language-data';
 import { getChunks, unifiedMergeView } from '@codemirror/merge';
-import { Compartment, EditorState, Transaction } from '@codemirror/state';
+import { Compartment, EditorState, Text, Transaction } from '@codemirror/state';
 import { keymap } from '@codemirror/view';
 import { basicSetup, EditorView } from 'codemirror';
 import { useEffect, useEffectEvent, useRef } from 'react';
@@ -19,6 +19,7 @@ import { nameOf } from './path-names.ts';
 import type { WorkFolder } from './work-folder.ts';
 
 const language = new Compartment();
+const lineEnds = new Compartment();
 const otherVersion = new Compartment();
 const languageServers = new Compartment();
 
@@ -62,7 +63,9 @@ export default function TextEditor({ files, path, file, folder }: Props) {
       parent: host.current,
       dispatchTransactions: (transactions, own) => {
         own.update(transactions);
-        if (transactions.some((each) => each.docChanged)) files.keep(path, own.state);
+        const isOther = ({ docChanged, startState }: Transaction) =>
+          docChanged || startState.lineBreak !== own.state.lineBreak;
+        if (transactions.some(isOther)) files.keep(path, own.state);
       },
     });
     editor.current = view;
@@ -168,18 +171,24 @@ function add(view: EditorView, { text, words }: AddedText): void {
 const ofOthers = EditorState.transactionFilter.of((put) => {
   const isJoined = put.isUserEvent('join');
   if (!isJoined && !put.isUserEvent('replace')) return put;
+  const { doc, lineBreak } = put.startState;
+  const text = put.newDoc.sliceString(0, undefined, lineBreak);
+  const end = lineEndOf(text);
   return {
-    changes: new TextSince(put.startState.doc).replacement(put.newDoc),
+    changes: new TextSince(doc).replacement(Text.of(text.split(end))),
+    effects: end === lineBreak ? [] : lineEnds.reconfigure(EditorState.lineSeparator.of(end)),
     annotations: isJoined ? Transaction.addToHistory.of(false) : isolateHistory.of('full'),
   };
 });
+
+/** Whatever ends the lines stays as it is in the file. */
+const lineEndOf = (text: string): string => (/\r\n/.test(text) && !/(?<!\r)\n/.test(text) ? '\r\n' : '\n');
 
 function stateOf(content: string): EditorState {
   return EditorState.create({
     doc: content,
     extensions: [
-      // Whatever ends the lines stays as it is in the file.
-      EditorState.lineSeparator.of(/\r\n/.test(content) && !/[^\r]\n/.test(content) ? '\r\n' : '\n'),
+      lineEnds.of(EditorState.lineSeparator.of(lineEndOf(content))),
       keymap.of([{ key: 'Mod-s', run: save, preventDefault: true }]),
       findBar,
       basicSetup,
