@@ -40,7 +40,9 @@ export function switchTo(checkout: Checkout, { kind, name, remote }: GitBranch):
       ),
     );
   const [last] = snapshot?.recent ?? [];
-  const isLost = snapshot?.status.detached && last?.refs.length === 1;
+  const { detached, conflictState } = snapshot?.status ?? {};
+  // In the middle of a rebase no branch can be left.
+  const isLost = detached && conflictState === 'none' && last?.refs.length === 1;
   void leavingBranch(checkout, go, isLost ? last : undefined);
 }
 

@@ -8,6 +8,7 @@ import { GitRefusal } from './git-failures.ts';
 import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
 import { assertRemote, assertTreeIsh, isAncestor, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
+import { assertNothingOpen } from './git-status.ts';
 import { parseWorktreePorcelain } from './worktree-porcelain.ts';
 
 const SCRATCH = '.tdl/tmp';
@@ -41,17 +42,23 @@ export class GitServiceBranches {
 
   checkout(projectPath: string, branch: string): Promise<GitStatus> {
     // Without the dashes, a name that is no branch would discard the changes of a file so named.
-    return this.#core.mutate(projectPath, (git) => git.run('checkout', assertTreeIsh(branch), '--'));
+    return this.#switch(projectPath, assertTreeIsh(branch), '--');
   }
 
   createBranch(projectPath: string, name: string): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) => git.run('checkout', '-b', name));
+    return this.#switch(projectPath, '-b', name);
   }
 
   createTrackingBranch(projectPath: string, remote: string, branch: string, localName: string): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) =>
-      git.run('checkout', '--track', '-b', localName, `refs/remotes/${remote}/${branch}`, '--'),
-    );
+    return this.#switch(projectPath, '--track', '-b', localName, `refs/remotes/${remote}/${branch}`, '--');
+  }
+
+  /** An open merge would be forgotten, and a rebase go on with its commits on the other branch. */
+  #switch(projectPath: string, ...to: string[]): Promise<GitStatus> {
+    return this.#core.mutate(projectPath, async (git) => {
+      await assertNothingOpen(git, 'before switching branches');
+      await git.run('checkout', ...to);
+    });
   }
 
   /** Worktrees that hold the branch go with it, unless they hold work, or the branch itself can't go. */

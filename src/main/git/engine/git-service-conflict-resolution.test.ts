@@ -112,6 +112,26 @@ test('a merge or rebase that can’t start fails with git’s words, and so does
   expect(await git.listStashes(repo.path)).toHaveLength(1);
 });
 
+test('an open merge or rebase is not left for another branch, and a rebase that was left goes on nowhere else', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1\n', '2\n', '3\n'] });
+  const tips = () => repo.git('for-each-ref', '--format=%(objectname)', 'refs/heads');
+  const before = tips();
+  for (const how of ['merge', 'rebase'] as const) {
+    await git[how](repo.path, 'side');
+    await git.acceptConflictSide(repo.path, 'current');
+    const refusal = `Finish or abort the in-progress ${how} before switching branches`;
+    await expect(git.checkout(repo.path, 'side')).rejects.toThrow(refusal);
+    await expect(git.createBranch(repo.path, 'new')).rejects.toThrow(refusal);
+    if (how === 'merge') await git.abortMerge(repo.path);
+  }
+  repo.git('checkout', '-q', 'side');
+  await expect(git.rebaseAction(repo.path, 'continue')).rejects.toThrow('has left the rebase for side');
+  expect(await git.abortRebase(repo.path)).toMatchObject({ branch: 'main', clean: true });
+  expect(tips()).toBe(before);
+});
+
 test('a continued rebase keeps a message that begins with an issue’s number', async () => {
   using place = repositories();
   const { repo } = place;

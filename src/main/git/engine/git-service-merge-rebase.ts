@@ -66,6 +66,10 @@ export class GitServiceMergeRebase {
   rebaseAction(projectPath: string, action: GitRebaseAction): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
       const before = await readStatus(git);
+      if (before.conflictState === 'rebase' && !before.detached)
+        throw new GitRefusal(
+          `This checkout has left the rebase for ${before.branch}, where git would now put its commits. Abort the rebase`,
+        );
       const left = before.conflicted.length;
       if (action === 'continue' && left > 0) {
         const files = left === 1 ? 'the remaining conflicted file' : `the ${left} remaining conflicted files`;

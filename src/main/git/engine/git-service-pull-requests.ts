@@ -13,7 +13,7 @@ import { assertRemote, assertTreeIsh, firstExistingRef, gitDirPath, isAncestor, 
 import { type GitServiceCore, withAuthHeader } from './git-service-core.ts';
 import { integrate } from './git-service-merge-rebase.ts';
 import type { WithToken } from './git-service-sync.ts';
-import { detectConflictState } from './git-status.ts';
+import { assertNothingOpen } from './git-status.ts';
 import { clearPrResolveSession, readPrResolveSession, writePrResolveSession } from './pr-resolve-session.ts';
 
 const PULL_HEAD = 'refs/tdl/pull-head';
@@ -130,11 +130,6 @@ async function hasOnlyNewerCommits(git: GitClient, local: string, base: string):
   const own = await git.read('rev-list', '--first-parent', '--parents', local, '--not', PULL_HEAD, base, '--');
   const [, ...parentsOfFirst] = own.trimEnd().split('\n').at(-1)?.split(' ') ?? [];
   return parentsOfFirst.length > 1;
-}
-
-async function assertNothingOpen(git: GitClient, occasion: string): Promise<void> {
-  const open = await detectConflictState(await gitDirPath(git));
-  if (open !== 'none') throw new GitRefusal(`Finish or abort the in-progress ${open} ${occasion}`);
 }
 
 function baseRefOf(git: GitClient, base: string): Promise<string | undefined> {

@@ -9,6 +9,7 @@ import type {
 } from '../../../lib/types/source-control/git.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
+import { GitRefusal } from './git-failures.ts';
 import { parseDrift } from './git-parsers.ts';
 import { gitDirPath, isAncestor } from './git-reads.ts';
 import { readPrResolveSession } from './pr-resolve-session.ts';
@@ -114,6 +115,11 @@ export async function detectConflictState(gitDirectory: string): Promise<GitConf
   );
   if (merge) return 'merge';
   return rebase.includes(true) ? 'rebase' : 'none';
+}
+
+export async function assertNothingOpen(git: GitClient, occasion: string): Promise<void> {
+  const open = await detectConflictState(await gitDirPath(git));
+  if (open !== 'none') throw new GitRefusal(`Finish or abort the in-progress ${open} ${occasion}`);
 }
 
 async function readMergeMessage(gitDirectory: string): Promise<string> {
