@@ -140,6 +140,7 @@ test('the threads of an archived project go with it, and come back with who work
   tell('project', 'p', true);
   expect([...threads.all.get().keys()]).toEqual(['stays']);
   threads.put([lead]);
+  void threads.loadCrew(lead);
   await threads.loadCrew(lead);
   expect([...threads.all.get().keys()]).toEqual(['stays', 'lead', 'worker', 'helper']);
   // In another window of the app.

@@ -47,8 +47,8 @@ export class Threads {
   #isTakingUp = false;
   /** Settings on their way to the app, whose news of these threads is older. */
   readonly #settling = new Map<string, ThreadSettings>();
-  /** Threads whose workers and helpers were looked for. Later ones are news. */
-  readonly #crews = new Set<string>();
+  /** By thread, the one look for its workers and helpers. Later ones are news. */
+  readonly #crews = new Map<string, Promise<void>>();
   /** Threads made on this page. */
   readonly #created = new Set<string>();
   /** For each list that is being read, what was taken away since: the list may still name it. */
@@ -331,9 +331,13 @@ export class Threads {
   }
 
   /** Who works for a thread or its workers, or did, stands in no list of the project. What is known already is newer. */
-  async loadCrew({ id, projectId }: Pick<Thread, 'id' | 'projectId'>): Promise<void> {
-    if (this.#crews.has(id)) return;
-    this.#crews.add(id);
+  loadCrew({ id, projectId }: Pick<Thread, 'id' | 'projectId'>): Promise<void> {
+    const known = this.#crews.get(id) ?? this.#readCrew(id, projectId);
+    this.#crews.set(id, known);
+    return known;
+  }
+
+  async #readCrew(id: string, projectId: string): Promise<void> {
     try {
       const threads = await this.#api.invoke('thread:list', projectId);
       const listed = new Map(threads.map((each) => [each.id, each]));
@@ -489,7 +493,7 @@ export class Threads {
   #keep(matches: (thread: Thread) => boolean): void {
     for (const takenAway of this.#takenAway) takenAway.push((thread) => !matches(thread));
     const kept = new Map([...this.all.get()].filter(([, thread]) => matches(thread)));
-    for (const id of this.#crews) if (!kept.has(id)) this.#crews.delete(id);
+    for (const id of this.#crews.keys()) if (!kept.has(id)) this.#crews.delete(id);
     if (kept.size < this.all.get().size) this.all.set(kept);
   }
 
