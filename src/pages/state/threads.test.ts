@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread, ThreadSettings } from '../../lib/types/thread.ts';
@@ -123,11 +124,12 @@ test('the threads of an archived project go with it, and come back with who work
     on: (channel: string, listener: typeof tell) => {
       if (channel === 'archive:changed') tell = listener;
     },
-    invoke: async () => [
-      lead,
-      { ...thread('worker', 1), coordinatorThreadId: 'lead' },
-      { ...thread('helper', 1), coordinatorThreadId: 'worker' },
-    ],
+    invoke: () =>
+      pause(1, [
+        lead,
+        { ...thread('worker', 1), coordinatorThreadId: 'lead' },
+        { ...thread('helper', 1), coordinatorThreadId: 'worker' },
+      ]),
   };
   const threads = new Threads(api as unknown as PageApi, new Notices());
   threads.put([lead, { ...thread('stays', 1), projectId: 'other' }]);
