@@ -261,6 +261,23 @@ test('a pawn moves with its spawner, and after a restart it goes on or its card 
   sending.mockRestore();
   host.state.isClosing = false;
   await pawns.settlePawnsLeftBehind();
-  expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Three finished/);
-  expect((await app.cards()).at(-1)?.time?.end).toBeDefined();
+  await soon(() => expect(driver.prompts.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Three finished/));
+  await soon(async () => expect((await app.cards()).at(-1)?.time?.end).toBeDefined());
+
+  // So it would with a report that waits for the end of a step: nobody has heard it before.
+  let made: (output: string) => void = () => {};
+  driver.play((turn) => {
+    turn.accept();
+    made = turn.tool('bash', { command: 'make' });
+  });
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  await host.sendPrompt(...HERE, threads.findThread(HERE[1])!.settings!, 'Build it');
+  await app.spawn({ task: 'Four' });
+  await soon(() => expect(host.state.stepEndWaiters.size).toBe(1));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect((await app.cards()).at(-1)?.time?.end).toBeUndefined();
+  expect(JSON.stringify(await threads.loadMessages(...HERE))).not.toMatch(/Pawn finished[^"]+Four/);
+  made('made');
+  await soon(() => expect(driver.steers.at(-1)?.text).toMatch(/^Pawn agent pawn-.+: Four finished/));
+  await soon(async () => expect((await app.cards()).at(-1)?.time?.end).toBeDefined());
 });

@@ -19,6 +19,7 @@ import { pawnSettings, readPawnChoice } from './pawn-settings.ts';
 import type { PawnChoice } from './pawn-settings.ts';
 import { ForeignTurnError, hasForeignTurn } from '../../chat/chat-engine/turns/foreign-turns.ts';
 import { hasReportDue, reviewWork } from '../../chat/chat-engine/turns/work-end.ts';
+import { inBackground } from '../../chat/chat-engine/turns/turn-signals.ts';
 import { stopAnywhere } from '../../chat/chat-engine/turns/turn-stop.ts';
 import { ensureSession } from '../../chat/chat-engine/threads/thread-session.ts';
 import { mayPass } from '../../database/sqlite-errors.ts';
@@ -189,8 +190,9 @@ export class PawnThreads {
     for (const { id } of rows) {
       const pawn = threadManager.findThread(id);
       if (!pawn) continue;
+      // Its spawner may be at a long step by now.
       if (pawn.status !== 'interrupted' || (await threadManager.wasStoppedByUser(pawn.projectId, id)))
-        await this.settle(pawn);
+        inBackground(this.#host, 'The end of a pawn could not be told', () => this.settle(pawn));
       else
         await this.#closeCard(pawn, {
           status: 'error',
@@ -344,6 +346,7 @@ export class PawnThreads {
     try {
       await this.#host.sendInternalPrompt(projectId, id, settings, text.filter(Boolean).join('\n\n'), {
         presentation: presentationOf(`${outcome.shown} · ${pawn.title}`, said),
+        untilHeard: true,
       });
       return false;
     } catch (error) {

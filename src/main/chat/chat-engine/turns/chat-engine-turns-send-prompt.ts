@@ -330,11 +330,12 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       await awaitSessionIdleFinalization(host, sessionId);
       return this.#dispatch(request);
     }
-    const message = await storeMessage(host, request);
+    // Should the app end first, whoever makes sure that they are heard sends them anew.
+    const stored = request.untilHeard ? undefined : await storeMessage(host, request);
     const again = async () => {
       // The user may have chosen another agent meanwhile.
       const { settings = request.settings } = await requireActiveThread(host, projectId, threadId);
-      return this.#dispatch({ ...request, settings, userMessageId: message.id });
+      return this.#dispatch({ ...request, settings });
     };
     const steers = host.units['turns-steer'];
     // Broken off, a call would look to its agent as if the user had refused it.
@@ -344,17 +345,18 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       // A stop is meant for them, too.
       const heard = endOfStep.then(() => {
         if (!wasStoppedSince(host, request)) return again();
-        this.#unheard.delete(message.id);
-        return message;
+        this.#unheard.delete(request.userMessageId);
+        return stored ?? storeMessage(host, request);
       });
-      if (request.untilHeard) return heard;
+      if (!stored) return heard;
       // A step may take hours, and whoever sends the words may be the call of another agent.
       heard.catch((error: unknown) => {
-        this.#unheard.delete(message.id);
+        this.#unheard.delete(request.userMessageId);
         return this.#settleFailedDispatch(request, wasStoppedSince(host, request), error);
       });
-      return message;
+      return stored;
     }
+    const message = stored ?? (await storeMessage(host, request));
     const isTaken = await steers.reachesTurn(record, driver, () =>
       deliverWorkPrompt(host, projectId, threadId, message, text, async (delivered) => {
         await driver.steerPrompt?.(record.projectPath, {
