@@ -12,6 +12,7 @@ import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import type { RestoreProgress, Standing } from '../git/change-tracking-service.ts';
 import { CheckpointSafetyError } from '../git/checkpoint-errors.ts';
 import { isBinary } from '../git/file-capture.ts';
+import { stagedAsTheyStand, unstage } from '../git/staged-versions.ts';
 import { getScopeRootPath } from '../base/config-root.ts';
 import { isInside } from '../base/contained-path.ts';
 import { mayStillRun } from '../base/process-exists.ts';
@@ -216,7 +217,8 @@ export async function restore(
     }
   }
 
-  if (restored.size === 0 && Object.keys({ ...present, ...wanted }).length === 0) {
+  const moving = Object.keys({ ...present, ...wanted });
+  if (restored.size === 0 && moving.length === 0) {
     await store.forgetRestore(record.id);
     return record;
   }
@@ -242,6 +244,8 @@ export async function restore(
   };
   /** From another disk, a large file comes back as a new one. */
   const ended = () => afterRestore(Object.keys(replaced).length > 0 ? { ...record, replaced } : record, side, restored);
+  // The next commit would take in what is undone.
+  const staged = side === 'before' ? await stagedAsTheyStand(projectRoot, moving).catch(() => []) : [];
   try {
     if (side === 'before') await tracker.restoreBefore(at(wanted), at(present), undefined, progress);
     else await tracker.restoreAfter(at(present), at(wanted), undefined, progress);
@@ -251,6 +255,10 @@ export async function restore(
     else await store.forgetRestore(turnId);
     throw error;
   }
+  await unstage(
+    projectRoot,
+    staged.filter((path) => restored.has(path)),
+  ).catch(() => undefined);
   const updated = ended();
   await store.saveRestored(updated, side, restored);
   await store.keepUserRestores(projectId, projectRoot);

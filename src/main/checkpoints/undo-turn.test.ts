@@ -96,6 +96,22 @@ test('what something stands in the way of is named before anybody undoes it', as
   expect(['a.txt', 'b.txt/mine', 'c.txt/mine', 'folder'].map(read)).toEqual(['a', 'mine', 'mine', 'mine']);
 });
 
+test('what is undone is not in the next commit, though it was staged', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], { cwd: at(''), encoding: 'utf8' });
+  git('init', '-q');
+  write({ '*.txt': 'a', 'gone.txt': 'g', 'later.txt': 'l', 'mine.txt': 'm' });
+  git('add', '.');
+  git('commit', '-qm', 'Start');
+  write({ 'mine.txt': 'M' });
+  git('add', '.');
+  const turn = await work('message', { '*.txt': 'A', 'gone.txt': undefined, 'new.txt': 'n', 'mine.txt': 'theirs' });
+  write({ 'later.txt': 'L' });
+  git('add', '*.txt', 'gone.txt', 'new.txt', 'later.txt', ':!mine.txt');
+  await manager.undoTurn('p', 't', turn, 'before');
+  expect(git('status', '--porcelain')).toBe('M  later.txt\nM  mine.txt\n');
+});
+
 test('what is saved in the middle of an undo stays', async () => {
   write({ 'a.txt': 'a', 'b.txt': 'b' });
   const turn = await work('message', { 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'c' });
