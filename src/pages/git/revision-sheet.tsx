@@ -28,11 +28,15 @@ interface Props {
 export function RevisionSheet({ checkout, revision, title, lead, body, actions, files, diffOf }: Props) {
   const [chosen, setChosen] = useState<string>();
   const shown = files?.value?.find(({ path }) => path === chosen) ?? files?.value?.[0];
-  const entriesOf = (path: string): MenuEntry[] => [
-    { label: 'Restore this version…', run: () => restore(checkout, revision, path, 'worktree') },
-    { label: 'Stage this version…', run: () => restore(checkout, revision, path, 'staged') },
-    { label: 'Copy the path', apart: true, run: () => void navigator.clipboard.writeText(path) },
-  ];
+  const entriesOf = ({ path, status }: GitFileChange): MenuEntry[] => {
+    // Where a stash keeps files that git did not know.
+    const source = status === 'untracked' ? `${revision}^3` : revision;
+    return [
+      { label: 'Restore this version…', run: () => restore(checkout, source, path, 'worktree') },
+      { label: 'Stage this version…', run: () => restore(checkout, source, path, 'staged') },
+      { label: 'Copy the path', apart: true, run: () => void navigator.clipboard.writeText(path) },
+    ];
+  };
   return (
     <>
       <div className="detail git-revision">
@@ -54,7 +58,7 @@ export function RevisionSheet({ checkout, revision, title, lead, body, actions, 
           >
             <Virtualizer>
               {files?.value?.map((change) => (
-                <ContextMenu key={change.path} entries={() => entriesOf(change.path)}>
+                <ContextMenu key={change.path} entries={() => entriesOf(change)}>
                   <button
                     type="button"
                     className="item change"
@@ -69,7 +73,7 @@ export function RevisionSheet({ checkout, revision, title, lead, body, actions, 
               ))}
             </Virtualizer>
           </div>
-          <RevisionFile path={shown.path} diffOf={diffOf} entries={entriesOf(shown.path)} />
+          <RevisionFile path={shown.path} diffOf={diffOf} entries={entriesOf(shown)} />
         </>
       ) : (
         <div className="diff-state">

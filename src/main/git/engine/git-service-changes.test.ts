@@ -147,6 +147,23 @@ test('a staged rename is stashed by its two names', async () => {
   expect([repo.read('new'), existsSync(join(repo.path, 'old'))]).toEqual(['text', false]);
 });
 
+test('a stash shows the new files that it holds, too, and gives one of them back', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1\n' });
+  repo.write({ a: '2\n', ' new': 'n\n' });
+  repo.git('stash', 'push', '--include-untracked');
+  const shown = await git.stashDiff(repo.path, 'stash@{0}');
+  expect(shown.map(({ path, status }) => [path, status])).toEqual([
+    ['a', 'modified'],
+    [' new', 'untracked'],
+  ]);
+  const diffs = shown.map(({ path }) => git.stashFileDiff(repo.path, 'stash@{0}', path));
+  expect(await Promise.all(diffs)).toMatchObject([{ before: '1\n', after: '2\n' }, { after: 'n\n' }]);
+  await git.restoreFiles(repo.path, 'stash@{0}^3', [' new'], 'worktree');
+  expect(repo.read(' new')).toBe('n\n');
+});
+
 test('a submodule is named, and a discard that leaves it on its commit does not pass for one', async () => {
   using place = repositories();
   const { repo } = place;

@@ -120,7 +120,6 @@ export class GitServiceCommits {
     );
   }
 
-  /** Of a stash too. */
   commitDiff(projectPath: string, hash: string): Promise<GitFileChange[]> {
     return this.#core.read(projectPath, (git) => diffVsParent(git, hash));
   }

@@ -1,6 +1,7 @@
-import type { GitStash, GitStatus } from '../../../lib/types/source-control/git.ts';
+import type { GitFileChange, GitFileDiff, GitStash, GitStatus } from '../../../lib/types/source-control/git.ts';
+import { diffVsParent, fileDiffVsParent } from './git-diffs.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
-import { assertRelativePath, assertTreeIsh, coveredBy } from './git-reads.ts';
+import { assertRelativePath, assertTreeIsh, coveredBy, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 
 const NEWEST = 'stash@{0}';
@@ -28,6 +29,27 @@ export class GitServiceStashes {
 
   listStashes(projectPath: string): Promise<GitStash[]> {
     return this.#core.read(projectPath, async (git) => parseStashes(await git.read('stash', 'list', STASH_FORMAT)));
+  }
+
+  /** Of files that git did not know yet, too: it keeps those in a third parent. */
+  stashDiff(projectPath: string, id: string): Promise<GitFileChange[]> {
+    return this.#core.read(projectPath, async (git) => {
+      const changes = await diffVsParent(git, id);
+      const untracked = `${id}^3`;
+      if (!(await refExists(git, untracked))) return changes;
+      return [
+        ...changes,
+        ...(await diffVsParent(git, untracked)).map((file) => ({ ...file, status: 'untracked' as const })),
+      ];
+    });
+  }
+
+  stashFileDiff(projectPath: string, id: string, path: string): Promise<GitFileDiff> {
+    return this.#core.read(projectPath, async (git) => {
+      const file = assertRelativePath(git.directory, path);
+      const untracked = `${assertTreeIsh(id)}^3`;
+      return fileDiffVsParent(git, (await refExists(git, `${untracked}:${file}`)) ? untracked : id, file);
+    });
   }
 
   /** Fails on conflicts; git keeps the stash then, and the files wait to be resolved. */

@@ -95,8 +95,6 @@ export class GitService {
     this.#commits.removeCommitChanges(...args);
   readonly commitDiff: GitServiceCommits['commitDiff'] = (...args) => this.#commits.commitDiff(...args);
   readonly commitFileDiff: GitServiceCommits['commitFileDiff'] = (...args) => this.#commits.commitFileDiff(...args);
-  readonly stashDiff: GitServiceCommits['commitDiff'] = (...args) => this.#commits.commitDiff(...args);
-  readonly stashFileDiff: GitServiceCommits['commitFileDiff'] = (...args) => this.#commits.commitFileDiff(...args);
 
   readonly listBranches: GitServiceBranches['listBranches'] = (...args) => this.#branches.listBranches(...args);
   readonly getDefaultBranch: GitServiceBranches['getDefaultBranch'] = (...args) =>
@@ -140,6 +138,8 @@ export class GitService {
 
   readonly stash: GitServiceStashes['stash'] = (...args) => this.#stashes.stash(...args);
   readonly listStashes: GitServiceStashes['listStashes'] = (...args) => this.#stashes.listStashes(...args);
+  readonly stashDiff: GitServiceStashes['stashDiff'] = (...args) => this.#stashes.stashDiff(...args);
+  readonly stashFileDiff: GitServiceStashes['stashFileDiff'] = (...args) => this.#stashes.stashFileDiff(...args);
   readonly popStash: GitServiceStashes['popStash'] = (...args) => this.#stashes.popStash(...args);
   readonly dropStash: GitServiceStashes['dropStash'] = (...args) => this.#stashes.dropStash(...args);
 }
