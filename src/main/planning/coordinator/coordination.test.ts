@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { AssignmentTask, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
+import { needOf } from '../../../lib/workspace/thread-needs.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { stopAsNoted } from '../../chat/chat-engine/turns/turn-stop.ts';
@@ -267,6 +268,17 @@ test('an Assignment whose last worker was stopped waits for the user', async () 
   await threads.markRead(...HERE);
   await host.abort(TEST_PROJECT, thread!.id);
   await soon(() => expect(threads.findThread(COORDINATOR)).toMatchObject({ waitsFor: 'user', read: false }));
+});
+
+test('a lead that came to rest calls for nobody once the user has stopped it', async () => {
+  await using started = await testCoordinator(new ScriptedDriver());
+  const { app, assignmentRun, unit } = started;
+  await started.draft(testTask('a'));
+  await assignmentRun.startAssignment(...HERE);
+  const need = () => needOf(app.announced.findLast(({ id }) => id === COORDINATOR)!);
+  await soon(() => expect(need()).toBe('resume'));
+  await unit.control.stop(...HERE);
+  expect(need()).toBeUndefined();
 });
 
 test('a stop ends every worker, and the resume gives the coordinator what was left', async () => {

@@ -70,6 +70,8 @@ export async function stopTurn(
     const isAtRest = thread.status !== 'awaiting_approval' && isWorkDone(thread);
     if (!isAtRest && !units['turns-send-prompt'].isKeptBack(threadId))
       await note(() => threadManager.setStatus(projectId, threadId, 'interrupted', { read: true }));
+    // It may have called for the user, who has now seen to it.
+    else announce(host, threadId);
     await tellOfStop();
   }
   if (!sessionId) return;
@@ -90,15 +92,18 @@ export async function stopTurn(
 
 /** Also where another instance runs it, which stops it once it reads the note. */
 export async function stopAnywhere(host: ChatEngine, projectId: string, threadId: string): Promise<void> {
-  const { threadManager, state } = host;
   try {
     await host.abort(projectId, threadId);
   } catch (error) {
     if (!(error instanceof ForeignTurnError)) throw error;
-    await threadManager.markStoppedByUser(projectId, threadId);
-    const thread = threadManager.findThread(threadId);
-    if (thread) state.announceThread(thread);
+    await host.threadManager.markStoppedByUser(projectId, threadId);
+    announce(host, threadId);
   }
+}
+
+function announce({ threadManager, state }: ChatEngine, threadId: string): void {
+  const thread = threadManager.findThread(threadId);
+  if (thread) state.announceThread(thread);
 }
 
 /** Another instance has stopped a thread that works here, and could only note it. Every turn begins without such a note. */
