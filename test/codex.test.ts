@@ -123,6 +123,16 @@ test('an agent that the agent started asks too, and stops with it', async () => 
   expect(existsSync(join(home.project, 'one')) && existsSync(join(home.project, 'two'))).toBe(false);
 });
 
+test('a command that is stopped leaves nothing of its sandbox in the project', async () => {
+  model.script({ run: 'touch begun; sleep 60' });
+  await codex.send(session, 'Count');
+  const [{ id }] = (await allAsked(1)) as [PermissionRequest];
+  await codex.driver.replyPermission(home.project, id, 'once', undefined, session);
+  await waitFor(() => existsSync(join(home.project, 'begun')) || undefined);
+  await codex.driver.abort(home.project, session);
+  expect(existsSync(join(home.project, '.git'))).toBe(false);
+});
+
 test('an agent that the agent started goes on by itself when the user wants it', async () => {
   model.script(
     { tool: 'multi_agent_v1/spawn_agent', input: { message: 'My colour is blue' } },

@@ -1,3 +1,6 @@
+import { lstatSync } from 'node:fs';
+import { rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
@@ -10,6 +13,8 @@ import { messageOf } from './codex-driver-runtime.ts';
 import { turnMessages } from './codex-turn-messages.ts';
 
 const TURN_IS_OVER = /no active turn to steer/i;
+/** Codex makes these for its sandbox where a project has none. Behind a command that it kills they stay, empty. */
+const SANDBOX_FOLDERS = ['.agents', '.aws', '.codex', '.git'];
 
 /** Which turns run on app servers, and how words join them and they are stopped. */
 export class CodexDriverTurns {
@@ -62,6 +67,7 @@ export class CodexDriverTurns {
     await this.#stopCommands(active).catch((error: unknown) =>
       this.#base.log.dev('Codex commands of a stopped turn could not be ended:', error),
     );
+    if (!(await runtime.hasCommands(active.host))) await removeSandboxFolders(projectPath, active);
     await runtime.finishAppServerTurn(active);
   }
 
@@ -140,5 +146,15 @@ export class CodexDriverTurns {
     const result = parseItem(item, completed, sessionId);
     if (result) this.#driver.units.driver.applyToSession(session, result);
     await this.#base.persistSession(session);
+  }
+}
+
+/** One that was there before stays, and one that has something in it. */
+async function removeSandboxFolders(projectPath: string, active: ActiveAppServerTurn): Promise<void> {
+  const began = turnMessages(active)[0]?.createdAt ?? Infinity;
+  for (const name of SANDBOX_FOLDERS) {
+    const path = join(projectPath, name);
+    const status = lstatSync(path, { throwIfNoEntry: false });
+    if (status && status.birthtimeMs >= began) await rmdir(path).catch(() => undefined);
   }
 }
