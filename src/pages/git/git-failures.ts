@@ -55,7 +55,7 @@ const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [
     /index\.lock': File exists/,
     {
       message:
-        'Another git command is at work in this repository. Try again when it is done. If it was broken off, what it locked is free again after ten minutes.',
+        'Another git command is at work in this repository. Try again when it is done. If it was broken off, delete the index.lock that it left.',
     },
   ],
   [
