@@ -41,7 +41,7 @@ test('the log is paged and searched, and finds a commit by its hash', async () =
 test('commits that are not pushed are told apart, also on a branch without an upstream', async () => {
   using place = repositories();
   const { repo } = place;
-  repo.commit('Start', { a: '1' });
+  repo.commit('Start', { a: '1', HEAD: 'a file of that name' });
   const unpushed = async () => (await git.log(repo.path)).map((commit) => commit.unpushed ?? false);
   expect(await unpushed()).toEqual([false]);
   repo.git('init', '-q', '--bare', place.at('remote'));

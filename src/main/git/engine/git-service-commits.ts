@@ -26,7 +26,7 @@ async function unpushedAmong(git: GitClient, newest: number): Promise<ReadonlySe
   if ((await git.ask('remote')) === '') return new Set();
   const upstream = await git.ask('rev-parse', '--symbolic-full-name', '@{upstream}');
   const pushed = upstream.startsWith('refs/remotes/') ? upstream : '--remotes';
-  const hashes = await git.ask('rev-list', `--max-count=${newest}`, 'HEAD', '--not', pushed);
+  const hashes = await git.ask('rev-list', `--max-count=${newest}`, 'HEAD', '--not', pushed, '--');
   return new Set(hashes.split('\n'));
 }
 

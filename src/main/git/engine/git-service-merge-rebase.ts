@@ -37,7 +37,7 @@ export class GitServiceMergeRebase {
     return this.#core.read(projectPath, async (git) => {
       const onto = assertTreeIsh(target);
       const count = async (kind: string, ...known: string[]): Promise<number> =>
-        Number(await git.read('rev-list', '--count', kind, 'HEAD', '--not', onto, ...known));
+        Number(await git.read('rev-list', '--count', kind, 'HEAD', '--not', onto, ...known, '--'));
       // Nothing moves then, but a merge among them is taken apart.
       if ((await isAncestor(git, onto, 'HEAD')) && (await count('--merges')) === 0) return 0;
       return (await count('--no-merges')) - (await count('--no-merges', '--remotes'));

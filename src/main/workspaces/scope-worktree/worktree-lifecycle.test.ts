@@ -139,7 +139,7 @@ test("what git can't tell is never nothing to lose", async () => {
 
   const loose = await create('Loose');
   git(loose.path, 'checkout', '-q', '--detach');
-  commit(loose.path, 'b.txt', 'on no branch');
+  commit(loose.path, 'HEAD', 'on no branch');
   expect((await service.lifecycleSnapshot(loose.target)).dirtyFiles).toEqual(['commits on no branch: 1']);
 
   // A folder that is gone has nothing left, and its scope can go.

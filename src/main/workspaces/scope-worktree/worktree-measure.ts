@@ -73,9 +73,12 @@ async function measureCheckout(
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=normal'),
       readStatus(worktreePath, CHECKOUT_OF_ITS_OWN, '--ignore-submodules=none', '--untracked-files=all'),
       readIgnoredWork(worktreePath, repoPath, SCRATCH_FOLDER),
-      runGit([...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags'], {
-        cwd: worktreePath,
-      }),
+      runGit(
+        [...CHECKOUT_OF_ITS_OWN, 'rev-list', '--count', 'HEAD', '--not', '--branches', '--remotes', '--tags', '--'],
+        {
+          cwd: worktreePath,
+        },
+      ),
     ]);
     const dirtyFiles = dirtyFilesOf(shown);
     const stamps = new Map<string, string>(
