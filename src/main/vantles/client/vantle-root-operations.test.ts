@@ -113,6 +113,18 @@ test('Git works there, and the thread follows its branch', async () => {
   expect(await run('git:syncPeers')).toEqual(expect.anything());
 });
 
+test('What was written while the machine was out of reach is not discarded once it is back', async () => {
+  const notes = join(thread.settings.vantlePath?.replace(machine.home, machine.homeFolder) ?? '', 'notes.txt');
+  writeFileSync(notes, 'by another computer');
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.spyOn(projects, 'getProject').mockImplementationOnce(async () => void vi.setSystemTime(Date.now() + 60_000));
+  await expect(run('git:discard', ['notes.txt'])).rejects.toThrow('Nothing was changed');
+  vi.useRealTimers();
+  expect(existsSync(notes)).toBe(true);
+  await run('git:discard', ['notes.txt']);
+  expect(existsSync(notes)).toBe(false);
+});
+
 test('Nothing is done for a page that shows another machine, or through another channel', async () => {
   const refused = [
     [() => operations.run('p', 't', 'projectFiles:list', [''], 'former'), 'previously selected Vantle'],

@@ -29,6 +29,17 @@ const BRANCH_CHANNELS = new Set([
   'git:preparePrResolve',
   'git:finishPrResolve',
 ]);
+/** They throw away what lies there, and whoever asks has seen only what lay there then. */
+const LOSING_CHANNELS = new Set([
+  'git:discard',
+  'git:restoreFiles',
+  'git:reset',
+  'git:abortMerge',
+  'git:abortRebase',
+  'git:acceptConflictSide',
+]);
+/** Longer than a slow line takes to answer. */
+const TUNNEL_MS = 15_000;
 
 type RemoteThread = PlacedThread & Pick<Thread, 'title' | 'branch'>;
 
@@ -90,7 +101,12 @@ export class VantleRootOperations {
       throw new TypeError('Invalid Vantle root operation.');
     const projectId = validateEntityId(project, 'Project ID');
     const threadId = validateEntityId(thread, 'Thread ID');
+    const askedAt = Date.now();
     const place = await this.#placeOf(projectId, threadId, expectedVantleId);
+    if (LOSING_CHANNELS.has(channel) && Date.now() - askedAt > TUNNEL_MS)
+      throw new Error(
+        'The Vantle was out of reach for a while, and others may have worked there since. Nothing was changed. Look at what is there now, then try again.',
+      );
     const values: unknown[] = args;
     switch (channel) {
       case 'projectFiles:importPaths':
