@@ -30,6 +30,20 @@ const LEADING = new Set([
   'env',
 ]);
 const ASSIGNMENT = /^([A-Za-z_]\w*)=(.*)$/s;
+/** Programs that put a packed file in the place of another or the other way round, and how the packed one ends. */
+const PACKERS = new Map([
+  ['gzip', '.gz'],
+  ['gunzip', '.gz'],
+  ['pigz', '.gz'],
+  ['bzip2', '.bz2'],
+  ['bunzip2', '.bz2'],
+  ['xz', '.xz'],
+  ['unxz', '.xz'],
+  ['zstd', '.zst'],
+  ['unzstd', '.zst'],
+]);
+/** They only print or look then. */
+const PACKS_NOTHING = /^(?:-[A-Za-z0-9]*[clt]|--(?:stdout|to-stdout|list|test)$)/;
 /** An option of `sed` or `perl` whose value is the next word: the script, or the file that holds it. */
 const SCRIPT_OPTION = /^(?:-[A-Za-z0-9]*[eEf]|--expression|--file)$/;
 
@@ -171,8 +185,13 @@ function writtenOperands(name: string, args: readonly string[]): string[] {
     case 'perl':
       return editedInPlace(name, args);
     default:
-      return [];
+      return args.some((arg) => PACKS_NOTHING.test(arg)) ? [] : packed(operands, PACKERS.get(name));
   }
+}
+
+function packed(operands: readonly string[], end: string | undefined): string[] {
+  if (end === undefined) return [];
+  return operands.flatMap((path) => [path, path.endsWith(end) ? path.slice(0, -end.length) : path + end]);
 }
 
 /** Into a folder, files go under their own names. */

@@ -67,6 +67,7 @@ describe('a command is read as shells and interpreters run it', () => {
     'for f in 1 2; do echo; done; if true; then rm a.txt; fi',
     'A=1 B=2 touch env.txt',
     'true || true; rm -f a.txt b.txt',
+    'gzip -9 a.txt && gzip -c b.txt >/dev/null',
     'grep first a.txt',
     'cat a.txt b.txt | wc -l >/dev/null',
     "sed -n '/first/p' a.txt",
