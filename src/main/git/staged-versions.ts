@@ -1,4 +1,4 @@
-import { detectConflictState } from './engine/git-status.ts';
+import { detectOpenWork } from './engine/git-status.ts';
 import { GitClient, literalPath } from './engine/git-client.ts';
 import { gitFolderAround } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
@@ -7,7 +7,7 @@ import { gitOutput } from './git-runner.ts';
 export async function stagedAsTheyStand(folder: string, paths: readonly string[]): Promise<string[]> {
   const gitFolder = await gitFolderAround(folder);
   // What is staged in the middle of a merge is its result.
-  if (!gitFolder || (await detectConflictState(gitFolder)) !== 'none') return [];
+  if (!gitFolder || (await detectOpenWork(gitFolder)) !== 'none') return [];
   const git = new GitClient(folder);
   const differing = async (...sides: string[]) =>
     new Set((await git.read('diff', ...sides, '--name-only', '--no-renames', '--relative', '-z')).split('\0'));

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { PrResolveSession } from '../../lib/types/source-control/git.ts';
+import type { GitTerminalWork, PrResolveSession } from '../../lib/types/source-control/git.ts';
 import { FailureWithStep, sentenceOf } from '../state/notices.ts';
 import { useStore } from '../state/store.ts';
 import { count } from '../ui/count.ts';
@@ -7,12 +7,17 @@ import { Decide } from '../ui/patterns/frame.tsx';
 import { leavingBranch, switchTo } from './branch-actions.ts';
 import type { Checkout, GitProps } from './checkout.ts';
 
+const TERMINAL_WORK: Readonly<Record<GitTerminalWork, string>> = {
+  am: 'Applying patches.',
+  'cherry-pick': 'Cherry-picking.',
+  revert: 'Reverting.',
+};
 const LOSS = 'What you have resolved or staged since it began is lost.';
 
 /** What git has left unfinished, and the ways to end it. `children` is the next step while files are conflicted. */
 export function IntegrationBar({ checkout, snapshot: { status }, children }: GitProps & { children?: ReactNode }) {
   const { api, projectId, scope } = checkout;
-  const { conflictState, conflicted, mergeMessage, prResolveSession } = status;
+  const { conflictState, underWay, conflicted, mergeMessage, prResolveSession } = status;
   const isBusy = useStore(checkout.busy) !== null;
   const left = conflicted.length > 0 && `${count(conflicted.length, 'file has', 'files have')} conflicts.`;
   const risky = (label: string, text: string, doing: string, work: () => Promise<unknown>) => (
@@ -25,6 +30,14 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
       {label}
     </button>
   );
+  if (underWay) {
+    const ways = `In a terminal, git ${underWay} --continue goes on, and git ${underWay} --abort takes it back.`;
+    return (
+      <Decide question={TERMINAL_WORK[underWay]} note={left ? `${left} ${ways}` : ways}>
+        {left && children}
+      </Decide>
+    );
+  }
   if (conflictState === 'merge') {
     return (
       <Decide

@@ -1,4 +1,6 @@
 export type GitConflictState = 'merge' | 'rebase' | 'none';
+/** What the app neither begins nor ends. */
+export type GitTerminalWork = 'am' | 'cherry-pick' | 'revert';
 export type GitChangeStatus = 'conflicted' | 'untracked' | 'renamed' | 'deleted' | 'added' | 'modified';
 
 export interface GitFileChange {
@@ -21,6 +23,8 @@ export interface GitStatus {
   detached: boolean;
   upstream: string | null;
   conflictState: GitConflictState;
+  /** Begun in a terminal, and not over: some of its commits may be yet to come. */
+  underWay?: GitTerminalWork;
   clean: boolean;
   /** A staged file that changed again since is here twice. */
   changes: GitFileChange[];

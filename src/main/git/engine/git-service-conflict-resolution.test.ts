@@ -132,6 +132,26 @@ test('an open merge or rebase is not left for another branch, and a rebase that 
   expect(tips()).toBe(before);
 });
 
+test('what a terminal has begun is named until its last commit, and not taken for a rebase', async () => {
+  using place = repositories();
+  const { repo } = place;
+  diverge(repo, { a: ['1\n', '2\n', '3\n'] });
+  repo.git('checkout', '-q', 'side');
+  repo.commit('Last', { b: '1' });
+  repo.git('checkout', '-q', 'main');
+  const underWay = async () => (await git.getStatus(repo.path)).underWay;
+  expect(() => repo.git('cherry-pick', 'main..side')).toThrow('could not apply');
+  expect(await git.acceptConflictSide(repo.path, 'incoming')).toMatchObject({ underWay: 'cherry-pick' });
+  // The commit ends the conflict alone.
+  expect(await git.commit(repo.path, 'Theirs')).toMatchObject({ clean: true, underWay: 'cherry-pick' });
+  await expect(git.checkout(repo.path, 'side')).rejects.toThrow('in-progress cherry-pick');
+  repo.git('cherry-pick', '--continue');
+  expect([await underWay(), repo.subjects()[0]]).toEqual([undefined, 'Last']);
+  const patch = repo.git('format-patch', '-1', 'side~1', '-o', place.at('patches'));
+  expect(() => repo.git('am', patch)).toThrow('does not apply');
+  expect(await underWay()).toBe('am');
+});
+
 test('a continued rebase keeps a message that begins with an issue’s number', async () => {
   using place = repositories();
   const { repo } = place;

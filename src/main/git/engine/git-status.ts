@@ -6,6 +6,7 @@ import type {
   GitConflictState,
   GitFileChange,
   GitStatus,
+  GitTerminalWork,
 } from '../../../lib/types/source-control/git.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
@@ -35,12 +36,14 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
   const count = (isCounted: (change: GitFileChange) => boolean): number =>
     changes.filter((change) => change.status !== 'conflicted' && isCounted(change)).length;
   const conflictState = await detectConflictState(gitDirectory);
+  const underWay = await detectTerminalWork(gitDirectory, conflictState);
   return {
     repositoryRoot: git.directory,
     branch,
     detached: branch === 'HEAD',
     upstream,
     conflictState,
+    ...(underWay && { underWay }),
     clean: changes.length === 0,
     changes,
     stagedChanges: count(({ staged }) => staged),
@@ -117,8 +120,30 @@ export async function detectConflictState(gitDirectory: string): Promise<GitConf
   return rebase.includes(true) ? 'rebase' : 'none';
 }
 
+async function detectTerminalWork(
+  gitDirectory: string,
+  conflictState: GitConflictState,
+): Promise<GitTerminalWork | undefined> {
+  const has = (name: string) => pathIsAccessible(join(gitDirectory, name));
+  // Patches are applied in the folder of a rebase.
+  if (conflictState !== 'none') return (await has('rebase-apply/applying')) ? 'am' : undefined;
+  const [picks, reverts, todo] = await Promise.all([
+    has('CHERRY_PICK_HEAD'),
+    has('REVERT_HEAD'),
+    readFile(join(gitDirectory, 'sequencer/todo'), 'utf8').catch(() => ''),
+  ]);
+  if (reverts || todo.startsWith('revert')) return 'revert';
+  return picks || todo !== '' ? 'cherry-pick' : undefined;
+}
+
+/** Whatever git has begun in a checkout. */
+export async function detectOpenWork(gitDirectory: string): Promise<GitConflictState | GitTerminalWork> {
+  const conflictState = await detectConflictState(gitDirectory);
+  return (await detectTerminalWork(gitDirectory, conflictState)) ?? conflictState;
+}
+
 export async function assertNothingOpen(git: GitClient, occasion: string): Promise<void> {
-  const open = await detectConflictState(await gitDirPath(git));
+  const open = await detectOpenWork(await gitDirPath(git));
   if (open !== 'none') throw new GitRefusal(`Finish or abort the in-progress ${open} ${occasion}`);
 }
 
