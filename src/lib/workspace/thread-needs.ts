@@ -59,9 +59,13 @@ export function undoneBy(thread: Thread): string | undefined {
   return isUndone ? lastError : undefined;
 }
 
+/** Also while its agent asks something since. A thread whose turn asks waits for nothing besides. */
+export const isBetweenTurns = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
+  status === 'awaiting_approval' ? waitsFor !== undefined : !isUnderWay(status);
+
 /** Nothing is left that would begin its next turn. What an agent asks between two turns is no part of the work. */
-export const isWorkDone = ({ status, waitsFor }: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
-  status === 'awaiting_approval' ? waitsFor === 'user' : !isUnderWay(status) && waitsFor === undefined;
+export const isWorkDone = (thread: Pick<Thread, 'status' | 'waitsFor'>): boolean =>
+  isBetweenTurns(thread) && thread.waitsFor === (thread.status === 'awaiting_approval' ? 'user' : undefined);
 
 /** How its work ended that is done, also while its agent asks something since. */
 export const endOfWork = ({ status, lastOutcome }: Pick<Thread, 'status' | 'lastOutcome'>): ThreadStatus =>

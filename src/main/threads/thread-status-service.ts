@@ -1,4 +1,4 @@
-import { worksOn } from '../../lib/workspace/thread-needs.ts';
+import { isBetweenTurns, worksOn } from '../../lib/workspace/thread-needs.ts';
 import { hasEndedWell, isThreadBusyStatus, isUnderWay, type ThreadStatus } from '../../lib/workspace/thread-status.ts';
 import type { ThreadTries } from '../../lib/workspace/thread-tries.ts';
 import { turnModelOf } from '../../lib/workspace/turn-model.ts';
@@ -133,7 +133,8 @@ export class ThreadStatusService {
   ): Promise<Thread | undefined> {
     let isDone = false;
     const thread = await this.#rows.changeAndAnnounce(projectId, threadId, (stored) => {
-      if (stored.waitsFor === waitsFor || isUnderWay(stored.status)) return stored;
+      const left = waitsFor ?? (stored.status === 'awaiting_approval' ? 'user' : undefined);
+      if (stored.waitsFor === left || !isBetweenTurns(stored)) return stored;
       isDone = waitsFor === undefined;
       const now = Date.now();
       const isAtRest = isDone || waitsFor === 'user';
@@ -142,7 +143,7 @@ export class ThreadStatusService {
         status: 'interrupted' as const,
         ...errorFields(threadId, 'interrupted', { error: failure }, now),
       };
-      return { ...stored, waitsFor, ...news, ...end, updatedAt: now };
+      return { ...stored, waitsFor: left, ...news, ...end, updatedAt: now };
     });
     return isDone ? thread : undefined;
   }

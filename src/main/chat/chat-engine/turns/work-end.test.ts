@@ -76,6 +76,19 @@ test('work is done once nobody works for the thread any more, also when the app 
   expect(lead()).toEqual({ status: 'completed', read: false, waitsFor: undefined });
   await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 'helper', 'late');
 
+  // Nor does what the lead asks meanwhile.
+  await threadManager.markRead(TEST_PROJECT, 'lead');
+  const sorts = await handOn();
+  const asking = threadManager.findThread('lead')?.sessionId ?? '';
+  driver.emit({ type: 'question.asked', sessionId: asking, requestId: 'aside', questions: [{ prompt: 'By name?' }] });
+  await expect.poll(lead).toMatchObject({ status: 'awaiting_approval', waitsFor: 'agents' });
+  sorts();
+  await expect.poll(() => done.slice(2)).toEqual(['helper', 'lead']);
+  expect(lead()).toMatchObject({ status: 'awaiting_approval', waitsFor: 'user' });
+  await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 'lead', 'aside');
+  await expect.poll(lead).toMatchObject({ status: 'completed', waitsFor: undefined });
+  expect(done.splice(2)).toHaveLength(2);
+
   // The user stops it while only its helper is at work.
   await threadManager.markRead(TEST_PROJECT, 'lead');
   const stops = await handOn();

@@ -2,9 +2,9 @@ import { isAssignmentUnderWay } from '../../../../lib/assignment/assignment-stat
 import type { AssignmentPlan } from '../../../../lib/types/planning/assignment.ts';
 import type { Thread, WorkLeft } from '../../../../lib/types/thread.ts';
 import { runsOnVantle } from '../../../../lib/vantles/vantle.ts';
-import { brokeOff, isWorkDone, worksOn } from '../../../../lib/workspace/thread-needs.ts';
+import { brokeOff, endOfWork, isBetweenTurns, isWorkDone, worksOn } from '../../../../lib/workspace/thread-needs.ts';
 import { isCoordinatorThread, isKeptSideChat, isPawnThread } from '../../../../lib/workspace/thread-roles.ts';
-import { hasEndedWell, isUnderWay, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
+import { hasEndedWell, type ThreadStatus } from '../../../../lib/workspace/thread-status.ts';
 import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
 import { settingsOfTurn } from '../../../../lib/workspace/turn-model.ts';
 import { AssignmentRepo } from '../../../database/repositories/assignment-repo.ts';
@@ -152,8 +152,8 @@ async function review(host: ChatEngine, threadId: string): Promise<void> {
   if (host.state.isClosing) return;
   try {
     const thread = host.threadManager.findThread(threadId);
-    if (!thread || isUnderWay(thread.status) || thread.status === 'created') return;
-    const left = await workLeft(host, thread, thread.waitsFor === undefined);
+    if (!thread || !isBetweenTurns(thread) || thread.status === 'created') return;
+    const left = await workLeft(host, { ...thread, status: endOfWork(thread) }, isWorkDone(thread));
     const failure = left === undefined && (await hasLostHelper(host, thread)) ? LOST_HELPER_MESSAGE : undefined;
     const read = left === undefined && (await isHeardElsewhere(host, threadId));
     const done = await host.threadManager.setWorkLeft(thread.projectId, threadId, left, { failure, read });
