@@ -48,7 +48,7 @@ export function CardFrame({
     if (!focus || !wanted) return;
     // A card in a conversation that is still being laid out can't take the focus yet.
     const reach = () => {
-      section.current?.focus();
+      enter(section.current);
       if (document.activeElement === section.current) cardFocus.set(false);
       else frame = requestAnimationFrame(reach);
     };
@@ -70,7 +70,7 @@ export function CardFrame({
     shown.current = title;
     const { activeElement, body } = document;
     const isHere = activeElement === body || section.current?.contains(activeElement);
-    if (usesKeys.current && isHere && !activeElement?.matches(TEXT_FIELDS)) section.current?.focus();
+    if (usesKeys.current && isHere && !activeElement?.matches(TEXT_FIELDS)) enter(section.current);
   }, [title]);
   const onKeyDown = (event: KeyboardEvent) => {
     usesKeys.current = true;
@@ -115,6 +115,12 @@ export function CardFrame({
       {children}
     </section>
   );
+}
+
+/** What is asked is in view, also where its answers then are not. */
+function enter(card: HTMLElement | null): void {
+  card?.focus({ preventScroll: true });
+  card?.scrollIntoView({ block: 'start' });
 }
 
 function focusComposer({ composer }: Workspace): void {

@@ -96,8 +96,12 @@ export function QuestionCard({
   }
   const onKey = (key: string): boolean => {
     const option = /^[1-9]$/.test(key) ? options[Number(key) - 1] : undefined;
-    if (option) choose(option.label);
-    else if (key === 'enter') void go();
+    if (option) {
+      // The keyboard stays on the card, so nobody hears what its number chose.
+      const isTaken = !question.multiple || !chosen.includes(option.label);
+      workspace.notices.say(`${option.label} is ${isTaken ? '' : 'no longer '}chosen.`, 'chosen answer');
+      choose(option.label);
+    } else if (key === 'enter') void go();
     else return false;
     return true;
   };

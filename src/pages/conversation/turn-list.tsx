@@ -7,11 +7,11 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { workedElsewhere } from '../changes/changes-elsewhere.tsx';
 import { changesByTurn } from '../changes/changes-of-turns.ts';
 import { Card } from '../cards/card.tsx';
+import { useRailOver } from '../cards/use-rail-over.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
 import type { Changes } from '../changes/changes.ts';
-import { useSelected, useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useStore } from '../state/store.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { StretchView } from './turn-view.tsx';
 import type { Stretch, Turn } from './turns.ts';
@@ -101,10 +101,8 @@ export function TurnList({
   const newest = hasNewer ? undefined : turns.at(-1);
   const unseen = newest && leftAt !== null ? firstUnseen(newest, leftAt) : undefined;
   const last = rows.length - 1;
-  const { place, floats } = useWorkspace().navigation;
-  const isRailOpen = useSelected(place, ({ rail }) => rail);
   // A rail that lies over the conversation would leave the answers of a card in view, and hide what they are about.
-  const isOnRail = useStore(floats) && isRailOpen && cards.length > 0 && needOf(thread) === 'answer';
+  const isOnRail = useRailOver() && cards.length > 0 && needOf(thread) === 'answer';
   const end = useMemo(
     () => (
       <>

@@ -109,6 +109,8 @@ export function useReadingPlace(
       onClickCapture: stay,
       onWheel: touch,
       onKeyDown: touch,
+      // What gets the keyboard is brought into view.
+      onFocus: touch,
       onTouchMove: touch,
       onPointerDown: hold,
     },

@@ -1,5 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { HIDDEN_CONTAINER_PROJECT_IDS } from '../../lib/types/thread.ts';
+import { useRailOver } from '../cards/use-rail-over.ts';
 import type { Suggestion } from '../composer/suggestions.ts';
 import { callPanel } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
@@ -52,7 +53,10 @@ export const planning: Feature = {
   ],
   ThreadHead: ({ thread }) => thread.coordinatorThreadId && <Lead thread={thread} />,
   ComposerPick: ({ thread }) => <StagesPick key={thread.id} thread={thread} />,
-  Offers: ({ thread }) => hasPlanning(thread) && <ReviewCard thread={thread} />,
+  Offers: function Review({ thread }) {
+    const isCovered = useRailOver();
+    return hasPlanning(thread) && <ReviewCard thread={thread} focus={!isCovered} />;
+  },
   RailSection: RailReviews,
   commands: [
     {

@@ -37,7 +37,7 @@ function Review({ threadId, open }: { threadId: string; open: boolean }) {
         {open && !floats ? (
           <p className="fact">Open at the left</p>
         ) : hasPlanning(thread) ? (
-          <ReviewCard thread={thread} />
+          <ReviewCard thread={thread} focus={open} />
         ) : (
           thread.lastError && <p className="fact">{thread.lastError}</p>
         )}

@@ -1,6 +1,7 @@
 import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { CardFrame } from '../cards/card-frame.tsx';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { useWorkspace } from '../state/workspace.ts';
@@ -80,7 +81,7 @@ function Passed({ thread, planned: { audit } }: { thread: Thread; planned: Plann
 }
 
 /** A document, a graph or a report that waits for the person. No agent stands still for it, so it has no tile. */
-export function ReviewCard({ thread }: { thread: Thread }) {
+export function ReviewCard({ thread, focus }: { thread: Thread; focus: boolean }) {
   const workspace = useWorkspace();
   const planned = usePlanned(thread)?.value;
   if (!planned || !hasPlanning(thread)) return null;
@@ -105,7 +106,7 @@ export function ReviewCard({ thread }: { thread: Thread }) {
       mark={mark}
       label={tabName(tab)}
       title={title}
-      focus={false}
+      focus={focus && needOf(thread) === 'review'}
       aside={<span className="fact">{tabName(tab)}</span>}
     >
       {summary && (

@@ -422,7 +422,8 @@ export class Workspace {
     const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
     if (!waiting.length) return this.notices.say('All caught up.', 'next waiting');
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
-    const isPast = !asks(waiting[open]) || document.activeElement?.closest('.card');
+    // Where there is no card after all, the next call leads on.
+    const isPast = !asks(waiting[open]) || this.navigation.cardFocus.get() || document.activeElement?.closest('.card');
     const next = waiting[isPast ? (open + 1) % waiting.length : open];
     if (!next) return;
     if (asks(next)) this.navigation.openWaiting(next.id);
@@ -526,7 +527,9 @@ export class Workspace {
 }
 
 /** Its card takes the keys. */
-const asks = (thread: Thread | undefined): boolean => thread !== undefined && needOf(thread) === 'answer';
+/** It has a card that is answered. */
+const asks = (thread: Thread | undefined): boolean =>
+  thread !== undefined && ['answer', 'review'].includes(needOf(thread) ?? '');
 
 const WorkspaceContext = createContext<Workspace | null>(null);
 export const WorkspaceProvider = WorkspaceContext.Provider;
