@@ -117,6 +117,17 @@ test('who hears the window is told once that the agent asks, was stopped or has 
     await becomes(status);
     await soon(() => spoken.textContent()).toBe(words);
   }
+  // The end of a turn before one that is deleted is no news.
+  await page.getByRole('button', { name: 'More for this message' }).last().click();
+  await page.getByRole('menuitem', { name: 'Delete from here on' }).click();
+  await page
+    .getByRole('alertdialog')
+    .getByText(/^“.+” and everything after it go for good\./)
+    .waitFor();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
+  await page.waitForTimeout(500);
+  expect(await spoken.textContent()).toBe('');
 });
 
 test('a message for the next turn leaves the composer free, and comes back when the running turn breaks off', async () => {

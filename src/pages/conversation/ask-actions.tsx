@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
+import { cutText } from '../../lib/text-bounds.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { isEmpty, type Draft } from '../state/drafts.ts';
@@ -10,10 +11,12 @@ import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
 import { draftOf } from './draft-of.ts';
+import { wordsOf } from './heard-words.ts';
 import { askOf, type Ask, type Turn } from './turns.ts';
 
 /** As much of an answer as stands above a reply to it. */
 const QUOTE_LENGTH = 500;
+const NAME_LENGTH = 80;
 
 const MORE = <IconButton label="More for this message" icon={Ellipsis} title="More" />;
 
@@ -40,6 +43,8 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   const conversation = workspace.open.get()?.conversation;
   if (!thread || !conversation) return [];
   const { message, text } = turn.ask;
+  // The question hides the conversation, and whoever hears the window had nothing but the name of the menu.
+  const name = `“${cutText(wordsOf(turn.ask).replace(/\s+/g, ' '), NAME_LENGTH, '…')}”`;
   const again: Draft = { ...draftOf(turn.ask, thread), replaces: message.id };
   const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
   const toComposer = () => workspace.composer.current?.focus();
@@ -100,13 +105,11 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     },
     remove(
       'Delete from here on',
-      'This message and everything after it go for good.',
+      `${name} and everything after it go for good.`,
       () => conversation.deleteFrom(message.id),
       true,
     ),
-    remove('Delete only this', 'This message and its answer go for good.', () => removeTurns('single')),
-    remove('Delete up to here', 'This message, its answer and everything before them go for good.', () =>
-      removeTurns('up'),
-    ),
+    remove('Delete only this', `${name} and its answer go for good.`, () => removeTurns('single')),
+    remove('Delete up to here', `${name}, its answer and everything before them go for good.`, () => removeTurns('up')),
   ];
 }

@@ -22,11 +22,16 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
   // The message below has the keyboard in every thread.
   const [title] = useState(thread.title);
   useEffect(() => notices.say(title, 'open thread'), [notices, title]);
-  // What stood there when the thread was opened is no news.
+  // What stood there when the thread was opened is no news, nor is the end of a turn before one that was deleted.
   const [openedAt] = useState(thread.statusAt);
+  const { statusAt } = thread;
+  const askedAt = turn?.ask?.message.createdAt ?? 0;
+  const [latest, setLatest] = useState({ statusAt, askedAt });
+  if (statusAt !== latest.statusAt || askedAt > latest.askedAt) setLatest({ statusAt, askedAt });
+  const isNews = statusAt !== openedAt && (statusAt !== latest.statusAt || askedAt >= latest.askedAt);
   return (
     <p className="spoken" role="status">
-      {thread.statusAt !== openedAt && words && <Settled key={words}>{words}</Settled>}
+      {isNews && words && <Settled key={words}>{words}</Settled>}
     </p>
   );
 }
