@@ -227,6 +227,82 @@ test('whoever answers by keys hears each question, and never finds what stops th
   await hasFocus(message(page));
 });
 
+test('in a small window with large letters, the keys lead to what is asked and never behind it', async () => {
+  const page = await host.open({ scenario: 'busy', width: 512, height: 350 });
+  const { keyboard } = page;
+  const isInView = (target: Locator) =>
+    soon(() =>
+      target.evaluate((element) => {
+        const { left, right, top, bottom } = element.getBoundingClientRect();
+        const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+        return element.contains(document.elementFromPoint(x, y));
+      }),
+    ).toBe(true);
+  await threads(page).waitFor();
+  await open(page, 'Make the invoice');
+  const card = page.getByRole('main').getByRole('region', { name: 'Question' });
+  await card.getByRole('button', { name: 'Answer' }).waitFor();
+  await keyboard.press('Control+j');
+  await hasFocus(card);
+  await isInView(card.getByRole('heading'));
+  await soon(() => card.getAttribute('data-unread')).toBe(null);
+  await keyboard.press('2');
+  await page.locator('body > .spoken', { hasText: /is chosen\.$/ }).waitFor({ state: 'attached' });
+
+  // A file that is open already takes the keyboard as one that is opened for the first time.
+  await open(page, 'Upgrade Fastify');
+  for (const times of ['once', 'twice']) {
+    await keyboard.press('Control+k');
+    await keyboard.type('README');
+    await page.getByRole('option', { name: 'README.md' }).waitFor();
+    await keyboard.press('Enter');
+    await hasFocus(page.getByRole('textbox', { name: 'Text of README.md' }));
+    await keyboard.type(`${times} `);
+    await keyboard.press('Control+Shift+L');
+    await hasFocus(message(page));
+  }
+
+  await page.evaluate(() =>
+    standIn.emit('window:confirmClose', { work: [{ kind: 'agent', name: 'Count', endsWith: 'app' }] }),
+  );
+  const question = page.getByRole('alertdialog', { name: 'Quit now?' });
+  await question.getByRole('button', { name: 'Save it' }).press('Enter');
+  await hasFocus(question.getByRole('button', { name: 'Stay' }));
+  await keyboard.press('Enter');
+  await question.waitFor({ state: 'detached' });
+
+  // What fails is told in view, also where a question stands below.
+  await command(page, 'stage and commit');
+  await hasFocus(page.getByRole('textbox', { name: 'Commit message' }));
+  const details = Array.from({ length: 9 }, (_, line) => `line ${line}`).join('\n');
+  await page.evaluate(
+    (more) => standIn.emit('app:toast', { type: 'error', message: 'It failed.', details: more }),
+    details,
+  );
+  await isInView(page.getByRole('alert').getByRole('button', { name: 'Close' }));
+  await page.getByRole('alert').getByRole('button', { name: 'Close' }).press('Enter');
+
+  // An undo that can bring nothing back says so to whoever asked by key.
+  await command(page, 'show the changes');
+  const pane = page.getByRole('region', { name: 'Turns and files' });
+  await pane.getByRole('button', { name: 'Customers get' }).press('Enter');
+  await pane.getByRole('button', { name: 'client.ts' }).press('Enter');
+  await page.getByRole('button', { name: 'Undo this file' }).press('Enter');
+  await hasFocus(page.getByRole('alertdialog', { name: 'Undo this turn?' }).getByRole('button', { name: 'Close' }));
+  await keyboard.press('Enter');
+
+  await command(page, 'new project');
+  await hasFocus(page.getByRole('dialog', { name: 'New project' }).getByRole('textbox', { name: 'Name' }));
+  await keyboard.press('Escape');
+  await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
+
+  const planned = await host.open({ scenario: 'planned', width: 512, height: 350 });
+  await open(planned, 'Per-tenant rate limits');
+  await planned.getByRole('main').getByRole('button', { name: 'Read it' }).waitFor();
+  await keyboard.press('Control+j');
+  await hasFocus(planned.getByRole('main').getByRole('region', { name: 'Specification' }));
+});
+
 test('the dock is reached, left and called back by keys', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');
@@ -238,6 +314,14 @@ test('the dock is reached, left and called back by keys', async () => {
   await keyboard.press('Control+Shift+L');
   await hasFocus(message(page));
 
+  // Until a panel is read, what is typed there is for nobody.
+  await page.evaluate(() => standIn.held.set('git:status', Promise.withResolvers()));
+  await command(page, 'stage and commit');
+  await panel('Git').getByText('Reading the repository').waitFor();
+  await keyboard.type('Fix');
+  await page.evaluate(() => standIn.held.get('git:status')?.resolve());
+  await hasFocus(page.getByRole('textbox', { name: 'Commit message' }));
+  expect(await message(page).inputValue()).toBe('');
   await keyboard.press('Control+Shift+G');
   await isInPanel('Git');
   await keyboard.press('Control+Shift+B');

@@ -55,7 +55,12 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           .filter(Boolean)
           .join(' ')}
       </p>
-      <button type="button" className="quiet" onClick={() => changes.undoing.set(null)}>
+      <button
+        type="button"
+        className="quiet"
+        autoFocus={choices.length === 0}
+        onClick={() => changes.undoing.set(null)}
+      >
         {paths.length > 0 ? 'Keep everything' : 'Close'}
       </button>
       {changed.length > 0 && (

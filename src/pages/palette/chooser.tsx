@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type UIEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dropSecondClick, isSecondClick } from '../ui/second-click.ts';
@@ -80,7 +81,8 @@ export function Chooser({
 
   const run = (hit: Hit | undefined) => {
     if (!hit) return;
-    onClose();
+    // What opens next gives the keyboard back to where it was before this list.
+    flushSync(onClose);
     hit.run();
   };
   const onKeyDown = (event: KeyboardEvent) => {

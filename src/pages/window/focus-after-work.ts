@@ -4,6 +4,8 @@ const STOPS =
 const CARD = '.card';
 const CARD_FIELDS = '.card :is(input, textarea)';
 const REGIONS = '[role=dialog], main, aside, nav, header, .notices';
+/** In front of the page. One that stands in a panel goes with what is pressed there. */
+const QUESTION = '[role=alertdialog]';
 
 let last: EventTarget | null = null;
 
@@ -54,7 +56,7 @@ export function returnFocusAfterWork(): void {
     pressed = target;
     card = target.closest<HTMLElement>(CARD);
     // Next to a card that is answered stands what stops the agent.
-    region = card ? null : target.closest(REGIONS);
+    region = card ? null : (target.closest(REGIONS) ?? target.closest(QUESTION));
     const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter((each) => !each.closest(CARD));
     const isAfter = (each: Element): boolean =>
       Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);
