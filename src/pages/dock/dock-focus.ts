@@ -6,45 +6,48 @@ const ENTRIES = ['.xterm-helper-textarea', '.item[tabindex="0"]', '[role=tree]',
 /** What takes the keyboard where there is nothing of the kind; a head is often there before its list. */
 const OTHERS = [':is(input, textarea):enabled', '[tabindex="0"]:not(button)'];
 const HEAD_START_MS = 300;
+const READING = '#dock .working';
 const OPEN_TAB = '.head-dock [role=tab][aria-selected=true]';
-/** A panel that opens for the first time is still being read. */
+/** A panel that opens for the first time is still on its way. */
 const PATIENCE_MS = 2_000;
 
 const isInDock = (): boolean => Boolean(document.activeElement?.closest('.dock, .head-dock'));
 
-/** Gives the keyboard to the open panel, once there is something in it, or what is wanted; not if the reader goes elsewhere meanwhile. */
+/** Gives the keyboard to the open panel, and there to what is worked with, or wanted, once it is read; not if the reader goes elsewhere meanwhile. */
 export function enterDock(wanted?: string): void {
-  const from = document.activeElement;
+  let from = document.activeElement;
   const began = performance.now();
   const look = (): void => {
     if (document.activeElement !== from) return;
     const waited = performance.now() - began;
-    const isLate = !wanted && waited > HEAD_START_MS;
+    const isReading = document.querySelector(READING) !== null;
+    const isLate = !wanted && !isReading && waited > HEAD_START_MS;
     const entry = (wanted ? [wanted] : [...ENTRIES, ...(isLate ? OTHERS : [])])
       .map((each) => document.querySelector<HTMLElement>(`#dock ${each}`))
       .find(Boolean);
-    if (entry) entry.focus();
-    else if (isLate && document.querySelector('#dock button:enabled')) enterBeforeButtons();
-    else if (waited < PATIENCE_MS) requestAnimationFrame(look);
+    if (entry) return entry.focus();
+    from = waitInDock() ?? from;
+    if (isReading || waited < PATIENCE_MS) requestAnimationFrame(look);
   };
   look();
 }
 
-/** What is typed must not press one: a space would end a program. Tab leads to the first. */
-function enterBeforeButtons(): void {
+/** What is typed there goes to no agent and presses no button: a space would end a program. Tab leads to the first. */
+function waitInDock(): HTMLElement | null {
   const panel = document.querySelector<HTMLElement>('#dock');
-  if (!panel) return;
+  if (!panel || panel === document.activeElement) return panel;
   panel.tabIndex = -1;
   panel.focus();
   // A click beside the buttons leaves the keyboard to the message.
   panel.addEventListener('blur', () => panel.removeAttribute('tabindex'), { once: true });
+  return panel;
 }
 
 /** Opens a panel that the reader asks for, with the keyboard: what they type next is for it, not for the agent. */
-export function callPanel({ navigation }: Workspace, tab: DockTabId): void {
+export function callPanel({ navigation }: Workspace, tab: DockTabId, wanted?: string): void {
   navigation.openDock(tab);
   // The list of commands first gives the keyboard back to where it was.
-  requestAnimationFrame(() => enterDock());
+  requestAnimationFrame(() => enterDock(wanted));
 }
 
 /** Does what may put another panel in the place of the one that has the keyboard, which then goes to that. */

@@ -1,6 +1,6 @@
 import type { Thread } from '../../lib/types/thread.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
-import { callPanel, enterDock } from '../dock/dock-focus.ts';
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
 import { type FilePlace, placeOfThread } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -9,6 +9,8 @@ import type { Checkout } from './checkout.ts';
 import { type GitView, openGit, parseGitSubject } from './git-subject.ts';
 
 const isInProject = (thread: Thread): boolean => resolveThreadBoundScope(thread) !== null;
+
+const writing = acting('Stage and commit', 'status amend', (checkout) => checkout.writeMessage());
 
 export const git: Feature = {
   dockTabs: [
@@ -30,7 +32,13 @@ export const git: Feature = {
   ],
   commands: [
     { ...acting('Show Git', 'status source control'), id: 'show-git', keys: 'Mod Shift G' },
-    acting('Stage and commit', 'status amend', (checkout) => checkout.writeMessage() || enterDock('.commit textarea')),
+    {
+      ...writing,
+      run: (workspace) =>
+        workspace.navigation.place.get().sheet?.kind === 'project'
+          ? writing.run(workspace)
+          : callPanel(workspace, 'git', '.commit textarea'),
+    },
     showing('Show the history', 'log commits reset', 'history'),
     showing('Show the branches', 'switch checkout merge rebase', 'branches'),
     showing('Show the stashes', 'pop', 'stashes'),

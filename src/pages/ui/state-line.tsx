@@ -53,6 +53,12 @@ export function useLate(): boolean {
   return late;
 }
 
+/** Stands where content is about to be, also before it is seen. */
 export function WorkingLine({ children }: { children: ReactNode }) {
-  return useLate() && <StateLine mark="run">{children}</StateLine>;
+  return (
+    <div className="state working" role="status" hidden={!useLate()}>
+      <Mark name="run" />
+      <span className="said">{children}</span>
+    </div>
+  );
 }
