@@ -493,7 +493,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     turn: PreparedTurn,
     error: unknown,
   ): Promise<void> {
-    const { units, sessionRegistry, state, threadManager, checkpointManager, log } = this.host;
+    const { units, sessionRegistry, state, checkpointManager, log } = this.host;
     const { sessionId, turnId, driverId } = turn;
     const text = errorText(error);
     state.pendingMemoryDecisions.delete(sessionId);
@@ -509,9 +509,27 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     this.host.state.sessionWatchdogs.delete(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
     if (isStopped(this.host, sessionId)) return;
-    await threadManager.setStatus(projectId, threadId, 'failed', { error: text, errorDetail: errorDetail(error) });
-    const issue = units['providers-accounts'].fallbackProviderIssue(driverId, error, errorDetail(error));
-    void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
+    await this.#settleThread(projectId, threadId, sessionId, driverId, error);
+  }
+
+  /** Whether it will go on by itself decides how the thread rests: messages for its next turn leave one that failed. */
+  async #settleThread(
+    projectId: string,
+    threadId: string,
+    sessionId: string,
+    harnessId: string,
+    error: unknown,
+  ): Promise<void> {
+    const { units, threadManager } = this.host;
+    const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, error, errorDetail(error));
+    if (await surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue)) return;
+    const thread = await threadManager.getThread(projectId, threadId);
+    if (thread && isThreadBusyStatus(thread.status))
+      await threadManager.setStatus(projectId, threadId, 'failed', {
+        read: false,
+        error: errorText(error),
+        errorDetail: errorDetail(error),
+      });
   }
 
   /** A thread must not go on working with no turn behind it. */
@@ -529,23 +547,15 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
         return;
       }
-      const text = errorText(error);
       log.info('A turn failed before its harness was dispatched', {
         projectId,
         threadId,
         status: thread.status,
-        error: text,
+        error: errorText(error),
       });
       const { sessionId = '' } = thread;
       await units.utilities?.cleanupTurnUtilities(sessionId);
-      await threadManager.setStatus(projectId, threadId, 'failed', {
-        read: false,
-        error: text,
-        errorDetail: errorDetail(error),
-      });
-      const { harnessId = DEFAULT_AGENT_ID } = settings;
-      const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, error, errorDetail(error));
-      void surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
+      await this.#settleThread(projectId, threadId, sessionId, settings.harnessId ?? DEFAULT_AGENT_ID, error);
     } catch (cause) {
       log.error('A failed turn could not be settled on its thread', { projectId, threadId, error: errorText(cause) });
     }

@@ -177,10 +177,13 @@ test.for([
   const driver = new ScriptedDriver();
   driver.play(...Array.from({ length: 20 }, () => ends(error)), answer('Here it is.'));
   await using running = await start(driver);
+  const setStatus = vi.spyOn(running.engine.threadManager, 'setStatus');
   // Whoever sends what can't leave is told at once.
   await running.engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go').catch(() => undefined);
   for (let looks = 0; looks < 300 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(2 * MINUTE);
   expect([await statusOf(running), driver.prompts.length]).toEqual(['completed', 21]);
+  // Messages for the next turn would not wait behind it, and its lead would hear of it.
+  expect(setStatus.mock.calls.map(([, , status]) => status)).not.toContain('failed');
 });
 
 test('what took the place of a message is said by itself once the lost connection is back', async () => {
