@@ -80,7 +80,7 @@ test('an Achievement that an agent begins without a goal works toward what the u
   expect(achievementGoal).toBe(`Thread: ${title}\n\nLatest request from the user:\nBuild the export`);
 });
 
-test('a lead that hears of one report hears of all that came in with it', async () => {
+test('a lead that hears of one report hears of all that came in with it, and of what the user told the workers', async () => {
   const driver = new ScriptedDriver();
   await using app = await testAudits(driver);
   const { threads, assignments } = app;
@@ -89,14 +89,16 @@ test('a lead that hears of one report hears of all that came in with it', async 
   const { id } = await assignments.activate(...HERE);
   for (const task of ['a', 'b']) {
     const { thread } = await assignments.tasks.assignTask(id, task, task);
+    await app.host.sendPrompt(HERE[0], thread!.id, SETTINGS, `In euros, ${task}`);
     const report = { status: 'blocked' as const, summary: 'No key', evidence: [], reportedAt: Date.now() };
     await assignments.tasks.reportTask(id, task, thread!.id, report, `${task} reports`);
   }
   driver.play((turn) => turn.accept());
   const plan = assignments.getActive(...HERE)!;
   await Promise.all(['a', 'b'].map((task) => app.audit.promptCoordinatorForAudit(plan, task)));
-  expect(driver.prompts[0]?.text).toMatch(/reported the task “[^]*Also waiting for you: “/);
-  expect([driver.prompts.length, driver.steers.length]).toEqual([1, 0]);
+  expect(driver.prompts[2]?.text).toMatch(/reported the task “[^]*Also waiting for you: “/);
+  for (const task of ['a', 'b']) expect(driver.prompts[2]?.text).toContain(`\n- On “Task ${task}”: In euros, ${task}`);
+  expect([driver.prompts.length, driver.steers.length]).toEqual([3, 0]);
 });
 
 test('the lead is told where to look for the files of a worker that has a checkout of its own', async () => {

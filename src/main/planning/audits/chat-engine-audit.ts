@@ -18,6 +18,7 @@ import type { NotificationService } from '../../notifications/notification-servi
 import { checklistFile } from '../assignments/assignment-artifact-writer.ts';
 import { coordinatorWaitingInstruction } from '../coordinator/coordinator-prompts.ts';
 import type { Planning } from '../planning.ts';
+import { wordsToWorkers } from '../workers/words-to-workers.ts';
 import type { AuditorThreads } from './auditor-threads.ts';
 import { AuditCutShortError, AuditStoppedError } from './auditor-turns.ts';
 import type { AssignmentAuditResult, ChatEngineAuditRun } from './chat-engine-audit-run.ts';
@@ -342,10 +343,12 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
       if (worker && worker.workingDirectory !== workingDirectory)
         (assignments.tasks.branchFor(plan, each) ? merged : apart).add(worker.workingDirectory);
     }
+    const words = await wordsToWorkers(this.host, plan, [...(task ? [task] : []), ...others]);
     const prompt = [
       `${task?.workerName ?? task?.threadId ?? taskId} reported the task “${task?.title ?? taskId}”.`,
       ...(others.length > 0 ? [`Also waiting for you: ${others.map(({ title }) => `“${title}”`).join(', ')}.`] : []),
       `Inspect the worker thread, the project changes, and "audit-checklist.md", "baseline.txt" and "check.txt" below ${evidence}, and audit every checklist item correctly.`,
+      ...(words ? [words] : []),
       ...(merged.size > 0 ? [`${elsewhere(merged)} Your pass commits them and merges them into your folder.`] : []),
       ...(apart.size > 0
         ? [

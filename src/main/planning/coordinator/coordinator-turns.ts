@@ -6,6 +6,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { isAgentsWork } from '../../chat/chat-engine/turns/turn-boundaries.ts';
 import { AppToasts } from '../../system/app-toasts.ts';
 import type { Planning } from '../planning.ts';
+import { wordsToWorkers } from '../workers/words-to-workers.ts';
 import { coordinatorBrief, coordinatorDelegationPolicy, coordinatorDelta } from './coordinator-prompts.ts';
 
 /** Opens the brief, so that a later run of the app can tell whether the coordinator holds it. */
@@ -74,7 +75,10 @@ export class CoordinatorTurns {
 
   /** As much as the coordinator's session needs to go on. */
   async resume(assignment: AssignmentPlan): Promise<string> {
-    return (await this.#holdsBrief(assignment)) ? this.#continuation(assignment) : this.brief(assignment);
+    const open = assignment.content.tasks.filter(({ status }) => status !== 'completed');
+    const words = await wordsToWorkers(this.#host, assignment, open);
+    const prompt = (await this.#holdsBrief(assignment)) ? this.#continuation(assignment) : this.brief(assignment);
+    return [await prompt, ...(words ? [words] : [])].join('\n\n');
   }
 
   /** What a user's turn on the thread is told; empty unless it coordinates an open Assignment. */

@@ -307,6 +307,10 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   expect(driver.prompts.at(-1)?.text).toMatch(/Continue the task “Task a”[^]*Bearer/);
   expect(await work.threads.wasStoppedByUser(TEST_PROJECT, former)).toBe(false);
 
+  await work.host.abort(TEST_PROJECT, former);
+  driver.play(half);
+  await work.host.sendPrompt(TEST_PROJECT, former, SETTINGS, 'In euros, not in francs');
+
   const failed = { status: 'failed' as const, summary: 'No disk', evidence: ['df'], reportedAt: Date.now() };
   await work.assignments.tasks.reportTask(work.id, 'a', former, failed, '7');
   const review = { decision: 'fail' as const, checklistResults: [], notes: 'Somebody else', reviewedAt: Date.now() };
@@ -318,7 +322,7 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   const next = await work.assign('a');
   expect(next).not.toBe(former);
   expect(driver.prompts.at(-1)?.text).toMatch(
-    /^# Assignment task: Task a\n[^]*Earlier work[^]*No disk[^]*Somebody else/,
+    /^# Assignment task: Task a\n[^]*Earlier work[^]*No disk[^]*Somebody else[^]*it holds instead of them:\n- On “Task a”: In euros, not in francs\n\n/,
   );
   expect(driver.busySessions).not.toContain((await work.threadOf(former)).sessionId);
   const { status, assignmentId } = await work.threadOf(former);

@@ -41,6 +41,7 @@ import {
   takenOverTask,
 } from './worker-prompts.ts';
 import type { WorkerCompletion, WorkerIds } from './worker-prompts.ts';
+import { wordsToWorkers } from './words-to-workers.ts';
 import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 export type WorkerServices = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
@@ -81,7 +82,10 @@ export class AssignmentWorkers {
       const paragraphs = isResuming
         ? [continuedTask(task, before?.review?.decision === 'rework' ? before.review : undefined)]
         : [assignments.workerPrompt(assignment, task)];
-      if (before?.threadId && before.threadId !== thread.id) paragraphs.push(takenOverTask(before));
+      if (before?.threadId && before.threadId !== thread.id) {
+        const words = await wordsToWorkers(this.#host, assignment, [before]);
+        paragraphs.push(takenOverTask(before), ...(words ? [words] : []));
+      }
       const branch = assignments.tasks.branchFor(assignment, task);
       if (branch && before?.threadId && thread.scopeBucketId !== assignment.scopeBucketId)
         paragraphs.push(behindBranch(branch));

@@ -1,0 +1,30 @@
+import { summarizeUserMessage } from '../../../lib/conversation/user-message-summary.ts';
+import { cutText } from '../../../lib/text-bounds.ts';
+import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
+import { isUsersOwn } from '../../chat/chat-engine/turns/chat-engine-turns-steer.ts';
+
+const MAX_WORDS = 2_000;
+
+/**
+ * What the user has told the workers of these tasks themselves, for whoever reviews a task or takes it over: its plan knows
+ * nothing of it. Empty when they have said nothing.
+ */
+export async function wordsToWorkers(
+  { threadManager }: ChatEngine,
+  { projectId }: AssignmentPlan,
+  tasks: readonly AssignmentTask[],
+): Promise<string> {
+  const told: string[] = [];
+  for (const { owner, title, threadId } of tasks) {
+    if (owner !== 'worker' || !threadId) continue;
+    const messages = await threadManager.loadMessageRecords(projectId, threadId);
+    for (const { parts } of messages.filter((each) => each.role === 'user' && !each.unread && isUsersOwn(each)))
+      told.push(`- On “${title}”: ${cutText(summarizeUserMessage(parts).content, MAX_WORDS, '…')}`);
+  }
+  if (told.length === 0) return '';
+  return [
+    'The user has told workers this themselves. Where it differs from the task or its checklist, it holds instead of them:',
+    ...told,
+  ].join('\n');
+}
