@@ -119,7 +119,7 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
     expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
     expect(await service.hasLeftRunning('other', [])).toBe(false);
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
-    running = [process_(16, 1, 'gpg-agent --daemon', 60_500), process_(17, 1, 'caddy run', 60_500)];
+    running = [process_(16, 1, 'gpg-agent --daemon', 60_500), process_(17, 1, '/opt/envs/web/bin/caddy run', 60_500)];
     // Left by a harness that serves several sessions, whose mark none of them can be told by.
     const mark = { owned: true, instance: INSTANCE_OWNER_ID, sessionId: null };
     vi.spyOn(service, 'readOwnership').mockImplementation(async (pids) => new Map(pids.map((pid) => [pid, mark])));

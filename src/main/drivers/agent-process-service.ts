@@ -1,3 +1,4 @@
+import { asTyped } from '../../lib/commands/as-typed.ts';
 import type { Work } from '../../lib/types/work.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
 import { INSTANCE_OWNER_ID, isRecycledPid, isSharedDaemon } from '../base/process-ownership.ts';
@@ -201,7 +202,7 @@ export class AgentProcessService {
     };
     return left
       .filter((process) => !isWrapper(process) && !isPartOfAnother(process))
-      .map(({ command, threadId }) => ({ kind: 'server', name: command, threadId, endsWith: 'app' }));
+      .map(({ command, threadId }) => ({ kind: 'server', name: asTyped(command), threadId, endsWith: 'app' }));
   }
 
   /** By its harnesses or one that threads share, also what those have let go of. */

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { asTyped } from '../../lib/commands/as-typed.ts';
 import type {
   TaskManagerProcess,
   TaskManagerService,
@@ -133,6 +134,7 @@ function Process({
   stop: (process: TaskManagerProcess, force: boolean) => void;
 }) {
   const [asked, setAsked] = useState(false);
+  const name = asTyped(process.command);
   const facts = [process.ports.length && `port ${process.ports.join(', ')}`, clock(now - process.startedAt), where]
     .filter(Boolean)
     .join(', ');
@@ -140,14 +142,14 @@ function Process({
     <div className="runner" title={`${process.command}\n${process.cwd}`}>
       <Mark name="run" />
       <div>
-        <code className="cut">{process.command}</code>
+        <code className="cut">{name}</code>
         <span className="fact cut">{facts}</span>
       </div>
       <Load of={process} />
       <button
         type="button"
         className="quiet"
-        aria-label={`${asked ? 'Force' : 'Stop'} ${process.command}`}
+        aria-label={`${asked ? 'Force' : 'Stop'} ${name}`}
         title={asked ? 'End it at once' : 'Ask it to end'}
         onClickCapture={dropSecondClick}
         onClick={() => {
