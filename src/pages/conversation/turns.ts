@@ -1,5 +1,6 @@
 import { normalizeAgentQuestions, QUESTION_DISMISSED } from '../../lib/conversation/agent-questions.ts';
 import { applyTodoPart, type AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
+import { isAsk, isShown } from '../../lib/conversation/asks.ts';
 import { storedRate } from '../../lib/conversation/generation-rate.ts';
 import type {
   AgentMessage,
@@ -216,17 +217,12 @@ function cut(items: readonly TurnItem[], begins: Set<string>, asked: boolean): T
 function groupsOf(messages: readonly AgentMessage[]): AgentMessage[][] {
   const groups: AgentMessage[][] = [];
   for (const message of messages) {
-    if (message.visibility === 'hidden' || message.visibility === 'subagent_trace') continue;
+    if (!isShown(message)) continue;
     if (isAsk(message) || !groups.length) groups.push([]);
     groups.at(-1)?.push(message);
   }
   return groups;
 }
-
-/** An answered card belongs to the turn that asked, and so does a note that OpenCode keeps in the place of a prompt. */
-export const isAsk = (message: AgentMessage): boolean =>
-  message.role === 'user' &&
-  !message.parts.some(({ type }) => type === 'user-presentation' || type === 'compaction' || type === 'subagent');
 
 export function askOf(message: AgentMessage): Ask {
   const quote = message.parts.find((part) => part.type === 'reply');

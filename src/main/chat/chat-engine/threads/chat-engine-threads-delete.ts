@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { isAsk } from '../../../../lib/conversation/asks.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
@@ -23,7 +24,7 @@ import { isAutomaticRetryWaitActive } from '../waits/provider-waits.ts';
 
 /**
  * `down` removes the message and everything after it, `up` everything up to the end of its turn, `single` the message and
- * the rest of its turn.
+ * the rest of its turn. A turn ends where the window shows the next question.
  */
 export type DeleteMode = 'down' | 'single' | 'up';
 
@@ -280,9 +281,9 @@ export function messagesAfterDeletion(
   const index = messages.findIndex(({ id }) => id === messageId);
   const target = messages[index];
   if (!target) return [...messages];
-  const nextPrompt = messages.findIndex(({ role }, at) => at > index && role === 'user');
-  const after = nextPrompt === -1 ? [] : messages.slice(nextPrompt);
   // What waits for the next turn is no part of the conversation yet.
+  const next = messages.findIndex((message, at) => at > index && (isAsk(message) || message.unread === 'turn'));
+  const after = next === -1 ? [] : messages.slice(next);
   const later = mode === 'down' ? after.filter(({ unread }) => unread === 'turn') : after;
   const earlier = mode === 'up' ? [] : messages.slice(0, index);
   return [...earlier, ...later].filter(

@@ -5,6 +5,7 @@ import { messageId } from '../../../../lib/ids.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
+import { sendContinuation } from '../turns/continuation-turn.ts';
 import type { PromptOptions } from '../turns/turn-preparation.ts';
 import { tearDownThread } from './thread-teardown.ts';
 
@@ -74,6 +75,31 @@ test('with a failed turn its failure is deleted, and the answer before it counts
   expect([await status(), await engine.getSessionStatus(...ids)]).toEqual(['completed', null]);
   await send('When?', 'when');
   expect(JSON.stringify(driver.prompts.at(-1))).not.toContain('cut off');
+});
+
+test('a question goes with all that its agent said to it, also once it went on after a failure', async () => {
+  const driver = new ScriptedDriver();
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  const { settings = {} } = await running.createThread('thread');
+  const ids = [TEST_PROJECT, 'thread'] as const;
+  const thread = () => engine.threadManager.getThread(...ids);
+  const send = (text: string, userMessageId: string) => engine.sendPrompt(...ids, settings, text, { userMessageId });
+  driver.play((turn) => {
+    turn.accept();
+    turn.fail('Invalid tool schema');
+    turn.idle();
+  });
+  await send('The key is swordfish', 'first');
+  await expect.poll(async () => (await thread())?.status).toBe('failed');
+  await sendContinuation(engine, (await thread())!);
+  await expect.poll(async () => (await thread())?.status).toBe('completed');
+  expect(driver.prompts.at(-1)?.text).toContain('swordfish');
+  await send('Why?', 'second');
+  await expect.poll(async () => (await thread())?.status).toBe('completed');
+  await engine.units['threads-delete'].deleteMessages(...ids, 'first', 'single');
+  const left = await engine.threadManager.loadMessageRecords(...ids);
+  expect([left[0]?.id, left.length]).toEqual(['second', 2]);
 });
 
 test('what is said while messages are deleted begins with what is left, and is not stopped with the old session', async () => {
