@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
@@ -9,7 +9,7 @@ import type { AppWindow, Shell } from '../../shell/index.ts';
 import { writeMenuEntry } from '../../shell/menu-entry.ts';
 import { SessionBus } from '../../shell/session-bus.ts';
 import { sendToRenderer } from '../ipc/renderer-delivery.ts';
-import { followDamagedFiles, tellOfDamagedFiles } from '../storage/damaged-files.ts';
+import { followNotices, tellUnheardNotices } from '../storage/unheard-notices.ts';
 import { AppToasts } from '../system/app-toasts.ts';
 import { INSTALLED_FILE } from '../base/installed-file.ts';
 import { Logger } from '../base/logger.ts';
@@ -40,19 +40,10 @@ interface WorkspaceOptions {
   root: string;
   programRoot: string;
   openWith: OpenWithService;
-  /** Another browser than the one in the settings draws the windows. */
-  preferredBrowserFailed(): boolean;
 }
 
 /** Opens the stores and the window side by side, shows the conversation that the user left, and then starts the rest. */
-export async function openWorkspace({
-  shell,
-  browser,
-  root,
-  programRoot,
-  openWith,
-  preferredBrowserFailed,
-}: WorkspaceOptions): Promise<void> {
+export async function openWorkspace({ shell, browser, root, programRoot, openWith }: WorkspaceOptions): Promise<void> {
   const state = createBootstrapState();
   const pipeline = new ShutdownPipeline();
   const sessionBus = new SessionBus();
@@ -155,18 +146,7 @@ export async function openWorkspace({
     // By now there is another way to it.
     else unseen.destroy();
   }
-  followDamagedFiles((path) =>
-    sendToRenderer(state.mainWindow?.contents, 'app:toast', {
-      id: `damaged:${path}`,
-      type: 'error',
-      message: `${basename(path)} is damaged. What could not be read in it is missing here, and is kept in ${dirname(path)}.`,
-    }),
-  );
-  if (preferredBrowserFailed())
-    new AppToasts(shell.windows).broadcastAppToast({
-      type: 'error',
-      message: `The browser in the settings can't draw the windows, so ${APP_NAME} took another. Correct it under General.`,
-    });
+  followNotices((notice) => sendToRenderer(state.mainWindow?.contents, 'app:toast', notice));
   reportWhenComplete();
 }
 
@@ -174,7 +154,7 @@ export async function openWorkspace({
 function awaitConversation({ ipc }: Services): Promise<void> {
   const ready = Promise.withResolvers<void>();
   ipc.handle('app:conversationReady', (_event, mountedMessages) => {
-    tellOfDamagedFiles();
+    tellUnheardNotices();
     if (startupTelemetry.hasMarked('conversation:ready')) return;
     startupTelemetry.mark('conversation:ready');
     Logger.dev('Conversation ready for reveal', {

@@ -10,6 +10,7 @@ import { RunsUnseen } from '../../shell/single-instance.ts';
 import { chooseConfigRoot } from '../base/config-root.ts';
 import { ensureDir } from '../base/stored-files.ts';
 import { firstProfile, instanceSlot, occupySlot, slotProfile } from '../instances/extra-instances.ts';
+import { noticeOnce } from '../storage/unheard-notices.ts';
 import { LOGS_DIRECTORY } from '../base/log-paths.ts';
 import { Logger } from '../base/logger.ts';
 import { parseOpenedPathArguments } from '../workspaces/open-with-service.ts';
@@ -27,9 +28,12 @@ export async function startApplication(): Promise<void> {
   const programRoot = findProgramRoot();
   const root = await openConfigRoot();
   const slot = instanceSlot();
-  let preferredBrowserFailed = false;
   const shell = await openShell(root, programRoot, slot, (error) => {
-    preferredBrowserFailed = true;
+    noticeOnce({
+      id: 'browser',
+      type: 'error',
+      message: `The browser in the settings can't draw the windows, so ${APP_NAME} took another. Correct it under General.`,
+    });
     Logger.error('The browser in the settings could not be used', error);
   });
   const openWith = installOpenWithHandling(shell.app);
@@ -65,7 +69,6 @@ export async function startApplication(): Promise<void> {
     root,
     programRoot,
     openWith,
-    preferredBrowserFailed: () => preferredBrowserFailed,
   });
 }
 

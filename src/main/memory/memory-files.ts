@@ -6,7 +6,7 @@ import { isEntityId, validateEntityId } from '../../lib/validation.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import type { Log } from '../base/logger.ts';
 import { clearRepeatedFailure, reportRepeatedFailure } from '../base/repeated-failure.ts';
-import { reportDamagedFile } from '../storage/damaged-files.ts';
+import { reportDamagedFile } from '../storage/unheard-notices.ts';
 import type { StorageEngine } from '../storage/storage-engine.ts';
 import { type MemoryFileText, readMemoryMd, serializeMemoryMd } from './memory-markdown.ts';
 import { validateMemoryEntries } from './memory-records.ts';

@@ -6,7 +6,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { readJson } from '../base/stored-files.ts';
-import { reportDamagedFile } from './damaged-files.ts';
+import { reportDamagedFile } from './unheard-notices.ts';
 
 /** Nobody holds a document longer than it takes to read and write it. */
 const LOCK_TIMEOUT_MS = 10_000;
