@@ -134,6 +134,19 @@ test('a list that can’t be read says why in its place, and is read when its re
   await page.getByRole('dialog').getByText('The search is away.').waitFor();
   await page.getByRole('option', { name: 'Round invoice' }).waitFor();
   await page.keyboard.press('Escape');
+  await page.evaluate(() => standIn.failing.set('projectFiles:search', 'The files are away.'));
+  await page.getByRole('tab', { name: 'Files' }).click();
+  const find = page.getByRole('textbox', { name: 'Find a file' });
+  await find.fill('retry-policy');
+  const failure = page.getByRole('alert').filter({ hasText: 'The files are away.' });
+  await failure.waitFor();
+  await page.evaluate(() => standIn.failing.delete('projectFiles:search'));
+  await failure.getByRole('button', { name: 'Try again' }).click();
+  await page
+    .getByRole('option', { name: /retry-policy/ })
+    .first()
+    .waitFor();
+  await find.fill('');
   for (const [channel, command] of lists) {
     await page.keyboard.press('Control+k');
     await page.keyboard.type(command);

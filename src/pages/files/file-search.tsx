@@ -1,11 +1,13 @@
 import { Search } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import type { ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { folderOf, nameOf } from './path-names.ts';
 import { ideOf } from '../ide/ide.ts';
 import { reach } from '../state/file-place.ts';
 import type { WorkFolder } from './work-folder.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { FailedAnswer, WorkingLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 
 /** Finds files by name; the tree stands below until something is typed. */
@@ -57,12 +59,18 @@ export function FileSearch({ folder, children }: { folder: WorkFolder; children:
           onKeyDown={onKeyDown}
         />
       </label>
-      {query && answer && !found.length ? (
+      {query && !answer ? (
+        <WorkingLine key={query}>Looking for files</WorkingLine>
+      ) : query && answer?.failure !== undefined ? (
+        <FailedAnswer of={answer} />
+      ) : query && !found.length ? (
         <p className="none">
-          No file is called that. {answer.failure}{' '}
-          <button type="button" className="quiet small" onClick={searchTexts}>
-            Search their text
-          </button>
+          No file is called that.{' '}
+          {!parseRemoteScopeKey(place.scopeBucketId) && (
+            <button type="button" className="quiet small" onClick={searchTexts}>
+              Search their text
+            </button>
+          )}
         </p>
       ) : query ? (
         <div className="scroll tree" role="listbox" aria-label="Found files">
