@@ -69,9 +69,12 @@ test('a tracked file that is deleted, and nothing else, is a change', async () =
     ['add', '.'],
   ])
     execFileSync('git', args, { cwd: project });
+  // A sandbox around a command of Codex makes them, and takes them away again.
+  const ofSandbox = ['.agents', '.aws', '.codex'].map((name) => join(project, name));
+  for (const path of ofSandbox) mkdirSync(path);
   await settle();
   const before = await tracker.snapshot(project, { includeGitMetadata: true });
-  rmSync(join(project, 'old'), { recursive: true });
+  for (const path of [join(project, 'old'), ...ofSandbox]) rmSync(path, { recursive: true });
   const after = await tracker.snapshot(project, { includeGitMetadata: true, since: before });
   expect(tracker.calculateChanges(before, after)).toMatchObject([{ path: 'old/a', kind: 'deleted' }]);
 });

@@ -48,6 +48,8 @@ export class WorkSlices {
 /** Folders of the app's own, and git's, at any depth. */
 export const OWN_FOLDERS: readonly string[] = ['.git', '.tdl', '.reroruv', '.reroruv-temp', 'reroruv-temp'];
 const isOwnFolder = new Set(OWN_FOLDERS);
+/** While a command of Codex runs, its sandbox keeps these from being made: they stand there, empty, and go with it. */
+const SANDBOX_FOLDERS: ReadonlySet<string> = new Set(['.agents/', '.aws/', '.codex/']);
 
 export interface WalkOptions {
   /** Paths that belong to somebody else. */
@@ -90,7 +92,7 @@ export async function walkProject(
     if (reason) leaveOut(folder, reason);
     if (reason || typeof entries === 'string') continue;
     output.noteNames(folder.slice(0, -1), names);
-    if (entries.length === 0 && folder !== '') paths.push(folder);
+    if (entries.length === 0 && folder !== '' && !SANDBOX_FOLDERS.has(folder)) paths.push(folder);
     for (const entry of entries) {
       const path = folder + entry.name;
       if (foreign.length > 0 && foreign.includes(path)) continue;
