@@ -20,3 +20,28 @@ test("a worker's brief is copied without the key to its Assignment", () => {
   copy?.run?.();
   expect(writeText).toHaveBeenCalledExactlyOnceWith('# Assignment task: Add up');
 });
+
+test('a message is sent again at once as long as nothing later is lost with it', () => {
+  const messages = ['first', 'last'].map((id): AgentMessage => ({ id, role: 'user', createdAt: 0, parts: [] }));
+  const sendAgain = vi.fn();
+  const asked = vi.fn<(question: { run: () => void }) => void>();
+  const conversation = {
+    load: { get: () => ({ state: 'ready', hasOlder: false, hasNewer: false }) },
+    shown: { get: () => ({ messages }) },
+  };
+  const workspace = {
+    currentThread: () => ({ id: 'thread' }),
+    open: { get: () => ({ conversation }) },
+    outbox: { sendAgain },
+    asked: { set: asked },
+  };
+  const sent = messages.map((message) => {
+    const turn = { id: message.id, lastId: message.id, stretches: [], items: [], tasks: [], ask: askOf(message) };
+    const entries = entriesOf(workspace as never, turn, false);
+    entries.find(({ label }) => label === 'Send it again')?.run?.();
+    return sendAgain.mock.calls.length;
+  });
+  expect(sent).toEqual([0, 1]);
+  asked.mock.calls[0]?.[0].run();
+  expect(sendAgain.mock.calls.map(([, { replaces }]) => replaces)).toEqual(['last', 'first']);
+});

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef } from 'react';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
+import { isAsk } from '../../lib/conversation/asks.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
@@ -71,6 +72,18 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
       answers: { messageId: turn.lastId, speakerName, excerpt: said.at(-1)?.slice(0, QUOTE_LENGTH) ?? '' },
     });
   };
+  const sendAgain = () => {
+    const send = () => void outbox.sendAgain(thread, again);
+    const load = conversation.load.get();
+    const isLast = conversation.shown.get().messages.findLast(isAsk)?.id === message.id;
+    if (isLast && !(load.state === 'ready' && load.hasNewer)) return send();
+    workspace.asked.set({
+      title: 'Send it again?',
+      text: 'Its answer and everything after it go for good. Files that were changed stay as they are.',
+      confirm: 'Send it again',
+      run: send,
+    });
+  };
   const remove = (label: string, text: string, run: () => Promise<unknown>, apart = false): MenuEntry => ({
     label: `${label}…`,
     disabled: busy,
@@ -91,11 +104,7 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     { label: 'Copy the message', run: () => void navigator.clipboard.writeText(withoutApiAccess(text)) },
     { label: 'Reply to the answer', disabled: said.length === 0 || thread.userInputLocked, run: reply },
     { label: 'Write it anew', disabled: busy, apart: true, run: writeAnew },
-    {
-      label: 'Send it again',
-      disabled: busy,
-      run: () => void outbox.sendAgain(thread, again),
-    },
+    { label: 'Send it again', disabled: busy, run: sendAgain },
     {
       label: 'Go on from here in a new thread',
       run: () =>
