@@ -44,6 +44,8 @@ export interface Agent {
   confinesWrites?: true;
   /** What it does on the user's other machines. `usual` is set up there unless the user says otherwise. */
   elsewhere?: 'usual' | 'works' | 'installed';
+  /** It asks for the user's permission there, too. */
+  asksElsewhere?: true;
 }
 
 /** Every agent but Claude Code reads it. */
@@ -67,6 +69,7 @@ export const AGENTS: readonly Agent[] = [
     guardsSecretFiles: true,
     projectPrograms: 'when allowed',
     elsewhere: 'usual',
+    asksElsewhere: true,
   },
   {
     id: OPENCODE_HARNESS_ID,
@@ -109,6 +112,7 @@ export const AGENTS: readonly Agent[] = [
     findsSkills: true,
     projectPrograms: 'when allowed',
     elsewhere: 'usual',
+    asksElsewhere: true,
   },
   {
     id: 'cline',

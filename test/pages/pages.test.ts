@@ -625,6 +625,8 @@ test('a thread chooses all that its model and its machine offer', async () => {
   });
   await page.getByRole('combobox', { name: 'Model' }).filter({ hasText: 'Default' }).waitFor();
   await soon(() => page.getByRole('button', { name: 'Speed and context' }).count()).toBe(0);
+  await page.getByRole('combobox', { name: 'Permissions' }).click();
+  await page.getByRole('option', { name: 'can’t ask you' }).waitFor();
 });
 
 describe('cards', () => {

@@ -7,6 +7,7 @@ import {
   type Thread,
   type ThreadSettings,
 } from '../../lib/types/thread.ts';
+import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { agentName } from '../harnesses/harness-facts.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
@@ -31,6 +32,8 @@ const UNASKED_NOTES = {
   refused:
     'This agent can’t ask you: what loses work, gives rights or sends private data, unknown tools and secret files are refused; the rest passes',
   sandboxed: 'This agent can’t ask you, and the app refuses it nothing: only its own sandbox holds it back',
+  elsewhere:
+    'On another machine this agent can’t ask you, and the app refuses it nothing: only its own rules hold it back',
 };
 
 const FILES = [
@@ -209,7 +212,7 @@ export function SettingsPickers({
       {!isConfined && (
         <Pick
           label="Permissions"
-          choices={permissionsOf(settings.harnessId)}
+          choices={permissionsOf(settings)}
           value={settings.permissionLevel ?? 'auto_review'}
           onChange={(permissionLevel) => change({ ...settings, permissionLevel })}
         />
@@ -218,8 +221,9 @@ export function SettingsPickers({
   );
 }
 
-function permissionsOf(harnessId = ''): PermissionChoice[] {
-  const unasked = findAgent(harnessId)?.asksNoPermission;
+function permissionsOf({ harnessId = '', vantleId }: ThreadSettings): PermissionChoice[] {
+  const agent = findAgent(harnessId);
+  const unasked = isRemoteVantleId(vantleId) && !agent?.asksElsewhere ? 'elsewhere' : agent?.asksNoPermission;
   return [unasked ? { ...AUTO_REVIEW, note: UNASKED_NOTES[unasked] } : AUTO_REVIEW, FULL_ACCESS];
 }
 
