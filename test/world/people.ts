@@ -1,5 +1,6 @@
 import { globSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
+import { isAsk } from '../../src/lib/conversation/asks.ts';
 import { textOfParts } from '../../src/lib/conversation/text-of-parts.ts';
 import type { AgentMessage } from '../../src/lib/types/agent-message.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
@@ -8,7 +9,6 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
 import { processExists } from '../../src/main/base/process-exists.ts';
 import type { Changes } from '../../src/pages/changes/changes.ts';
-import { isAsk } from '../../src/pages/conversation/turns.ts';
 import { isUndone } from '../../src/pages/changes/turn-parts.ts';
 import { another, one, planSteps } from '../support/plays.ts';
 import { OUTAGES } from './agent.ts';
