@@ -86,20 +86,24 @@ test('a double click opens or makes what one click does', async () => {
   expect(await callsOf(page, 'note:createSticky')).toHaveLength(1);
 });
 
-test('the palette opens although its key came before the page listened, and last time’s thread opens behind it', async () => {
+test('the palette opens although its key came before the page listened, with what was typed then, and last time’s thread opens behind it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await using _ = await page.addInitScript(() => {
     standIn.world.openThread = { projectId: 'ledger-api', threadId: 'cents' };
     // The page's own code runs after this.
     document.addEventListener('readystatechange', () => {
       if (document.readyState !== 'interactive') return;
-      for (let times = 0; times < 2; times += 1)
-        dispatchEvent(new KeyboardEvent('keydown', { key: 'k', ctrlKey: true, cancelable: true }));
+      const press = (key: string, ctrlKey = false) =>
+        dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, cancelable: true }));
+      for (let times = 0; times < 2; times += 1) {
+        press('k', true);
+        for (const letter of 'theme') press(letter);
+      }
     });
   });
   await page.reload();
   await page.getByRole('heading', { name: 'Round invoice totals' }).waitFor();
-  await page.getByRole('combobox', { name: 'Search and commands' }).waitFor();
+  await soon(() => page.getByRole('combobox', { name: 'Search and commands' }).inputValue()).toBe('theme');
 });
 
 test('the threads are reached while none is open, and the focus stays among them when one is archived', async () => {
@@ -291,10 +295,14 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await hasFocus(page.getByRole('alertdialog', { name: 'Undo this turn?' }).getByRole('button', { name: 'Close' }));
   await keyboard.press('Enter');
 
+  await command(page, 'everything that needs');
+  await hasFocus(page.getByRole('complementary', { name: 'Needs you' }));
+  await keyboard.press('Escape');
+  await hasFocus(message(page));
   await command(page, 'new project');
   await hasFocus(page.getByRole('dialog', { name: 'New project' }).getByRole('textbox', { name: 'Name' }));
   await keyboard.press('Escape');
-  await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
+  await hasFocus(message(page));
 
   const planned = await host.open({ scenario: 'planned', width: 512, height: 350 });
   await open(planned, 'Per-tenant rate limits');

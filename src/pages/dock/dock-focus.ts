@@ -26,15 +26,15 @@ export function enterDock(wanted?: string): void {
       .map((each) => document.querySelector<HTMLElement>(`#dock ${each}`))
       .find(Boolean);
     if (entry) return entry.focus();
-    from = waitInDock() ?? from;
+    from = enterBeforeButtons('#dock') ?? from;
     if (isReading || waited < PATIENCE_MS) requestAnimationFrame(look);
   };
   look();
 }
 
 /** What is typed there goes to no agent and presses no button: a space would end a program. Tab leads to the first. */
-function waitInDock(): HTMLElement | null {
-  const panel = document.querySelector<HTMLElement>('#dock');
+function enterBeforeButtons(place: '#dock' | '.rail'): HTMLElement | null {
+  const panel = document.querySelector<HTMLElement>(place);
   if (!panel || panel === document.activeElement) return panel;
   panel.tabIndex = -1;
   panel.focus();
@@ -48,6 +48,12 @@ export function callPanel({ navigation }: Workspace, tab: DockTabId, wanted?: st
   navigation.openDock(tab);
   // The list of commands first gives the keyboard back to where it was.
   requestAnimationFrame(() => enterDock(wanted));
+}
+
+/** The same for the rail of everything that waits. */
+export function callRail({ navigation }: Workspace): void {
+  navigation.toggleRail(true);
+  requestAnimationFrame(() => enterBeforeButtons('.rail'));
 }
 
 /** Does what may put another panel in the place of the one that has the keyboard, which then goes to that. */

@@ -1,4 +1,4 @@
-import { enterDock } from '../dock/dock-focus.ts';
+import { callPanel } from '../dock/dock-focus.ts';
 import type { Hit } from '../palette/chooser.tsx';
 import { reach } from '../state/file-place.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -23,11 +23,9 @@ export async function fileHits(workspace: Workspace, query: string): Promise<Hit
       title: nameOf(path),
       where: folderOf(path),
       run: () => {
-        workspace.navigation.openDock('files');
         void tree.reveal(path);
         void files.show(path);
-        // An editor that stands there already takes no keyboard by itself.
-        requestAnimationFrame(() => enterDock('.cm-content'));
+        callPanel(workspace, 'files', '.cm-content');
       },
     }));
 }

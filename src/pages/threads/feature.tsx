@@ -1,5 +1,6 @@
 import type { Project } from '../../lib/types/project.ts';
 import { INBOX_PROJECT_ID, type Thread } from '../../lib/types/thread.ts';
+import { callRail } from '../dock/dock-focus.ts';
 import type { Command, Feature } from '../feature.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
@@ -37,7 +38,7 @@ export const threads: Feature = {
       keys: 'Mod J',
       run: (workspace) => workspace.nextWaiting(),
     },
-    { title: 'Show everything that needs you', run: ({ navigation }) => navigation.toggleRail(true) },
+    { title: 'Show everything that needs you', run: callRail },
     {
       id: 'previous-thread',
       title: 'Go to the thread above',
