@@ -1,9 +1,11 @@
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { PageApi } from '../../src/lib/ipc/page-api.ts';
 import type { VideoStudioState } from '../../src/lib/types/video.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads, openFifth } from './steps.ts';
 
+declare const api: PageApi;
 let host: PageHost;
 beforeAll(async () => {
   host = await PageHost.start();
@@ -51,6 +53,16 @@ describe('changes', () => {
     await page.keyboard.type('undo the last');
     await page.keyboard.press('Enter');
     await question.getByText('stays as it is').waitFor();
+  });
+
+  test('a message whose commit was made behind the app’s back is not that of the next one', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await open(page, 'Upgrade Fastify');
+    await page.getByRole('tab', { name: 'Git' }).click();
+    const commitMessage = page.getByRole('textbox', { name: 'Commit message' });
+    await commitMessage.fill('Ask less often');
+    await page.evaluate(() => api.invoke('git:commit', 'ledger-api', 'Ask less often'));
+    await soon(() => commitMessage.inputValue()).toBe('');
   });
 
   test('a notice hides no answer to an open merge, nor the message of a commit', async () => {

@@ -11,12 +11,16 @@ const wholeMessage = ({ message, body }: GitCommit): string => `${message}\n\n${
 
 /** The message stays until its commit is made. */
 export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps) {
-  const unsaved = useUnsaved<string>(`commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`);
+  const [last] = recent;
+  const unsaved = useUnsaved(
+    `commit message ${checkout.projectId} ${checkout.place.scopeBucketId ?? ''}`,
+    // Git finishes a commit also when the app has ended meanwhile.
+    last && wholeMessage(last),
+  );
   const typed = unsaved.content;
   const [isCommitting, setIsCommitting] = useState(false);
   /** The commit that stood there when the reader chose to amend it; another may have followed since. */
   const [chosen, setChosen] = useState<GitCommit>();
-  const [last] = recent;
   const isMerge = status.conflictState === 'merge';
   // In the middle of a rebase the last commit may be somebody else's.
   const canAmend = last !== undefined && status.conflictState === 'none' && status.conflicted.length === 0;
