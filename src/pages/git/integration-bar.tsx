@@ -62,7 +62,7 @@ export function IntegrationBar({ checkout, snapshot: { status }, children }: Git
         )}
         {risky(
           'Skip this commit',
-          'The commit is left out of the branch, and all uncommitted changes go with it.',
+          'The commit is left out of the branch, unless git has made it already. All uncommitted changes are lost.',
           'Skipping',
           () => api.invoke('git:rebaseAction', projectId, 'skip', scope),
         )}
