@@ -67,6 +67,8 @@ export type Errand = keyof typeof ERRANDS;
 /** What the app names of what agents have written and said. */
 const FILES = /\bword-\d+-\w+\.txt/g;
 const ANSWERS = /\bAnswer to word-\d+/g;
+/** It also tells whoever reviews a task, or takes it over, what the person has said to its worker. */
+const TO_WORKERS = /^The user has told workers this.*(\n.+|\n\nDo .+)*/gm;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
 
 const LIMIT = 'Usage limit reached, resets in 1 hour';
@@ -186,7 +188,7 @@ export class PlayedAgent extends ScriptedDriver {
     this.tools.noteTurn(sessionId);
     console.log(`the agent reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
-    const said = text.replaceAll(FILES, '').replaceAll(ANSWERS, '');
+    const said = text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '').replaceAll(ANSWERS, '');
     // It says again what an agent may have missed as the app ended.
     const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
     const { heard, pawns, promised, sent } = computer.journal;
@@ -227,7 +229,7 @@ class Work {
     this.agent = agent;
     this.#folder = folder;
     // Neither the report of a pawn nor the name of a file that was undone asks for anything.
-    const told = turn.prompt.text.replaceAll(FILES, '');
+    const told = turn.prompt.text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '');
     const text = isReport(told) ? told.replaceAll(ANSWERS, '') : told;
     this.#word = wordsIn(text).at(-1) ?? 'none';
     const [, how = '0'] = [...text.matchAll(HOW)].at(-1) ?? [];
