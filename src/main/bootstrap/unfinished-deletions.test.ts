@@ -48,6 +48,9 @@ test('what was being deleted when the app died is hidden from the start and then
   await threadManager.upsertMessages(kept.id, 'used since', [
     { id: 'm', role: 'user', origin: 'user', createdAt: Date.now() + 1, parts: [] },
   ]);
+  // Its agent may have forgotten a message that still stands there.
+  await threadManager.setSessionId(kept.id, 'stays', 'cut');
+  await notes.write({ kind: 'session', id: 'stays', projectId: kept.id });
   await notes.write({ kind: 'project', id: gone.id, deleteFolder: true });
   await notes.write({ kind: 'project', id: again.id, deleteFolder: true });
   const { pid } = spawnSync('true');
@@ -97,6 +100,7 @@ test('what was being deleted when the app died is hidden from the start and then
   expect(projectManager.listProjects().map(({ name }) => name)).toEqual(['Kept']);
   expect((await threadManager.listThreads(kept.id)).map(({ id }) => id).toSorted()).toEqual(['stays', 'used since']);
   expect(threadManager.findThread('leaves')?.status).toBe('interrupted');
+  expect(threadManager.findThread('stays')?.sessionId).toBeUndefined();
 
   await unfinished.finish();
   await vi.waitFor(() => expect(readdirSync(join(configRoot, 'deletions'))).toEqual([]));

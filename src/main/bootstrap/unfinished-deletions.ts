@@ -30,7 +30,7 @@ const AT_WORK = "('planning','executing','awaiting_approval','working-paused')";
 /** Finishes what an earlier process was deleting when it ended. */
 export class UnfinishedDeletions {
   readonly #with: UnfinishedDeletionOptions;
-  readonly #left: Deletion[] = [];
+  readonly #left: Exclude<Deletion, { kind: 'session' }>[] = [];
 
   constructor(options: UnfinishedDeletionOptions) {
     this.#with = options;
@@ -52,7 +52,11 @@ export class UnfinishedDeletions {
   async #hide(isAlive: (pid: number) => boolean): Promise<void> {
     const { notes, database, threadManager } = this.#with;
     for (const note of await notes.leftBehind(isAlive))
-      if (note.kind !== 'folder' && this.#isUsedSince(note.id, note.at)) {
+      if (note.kind === 'session') {
+        // The thread's next prompt tells a new one what stands there.
+        if (threadManager.findThread(note.id)) await threadManager.clearSessionId(note.projectId, note.id);
+        await notes.remove(note);
+      } else if (note.kind !== 'folder' && this.#isUsedSince(note.id, note.at)) {
         // A full disk may leave it hidden, until another start finds the note again.
         if (note.kind === 'project' || (await this.#keepThread(note.id))) await notes.remove(note);
       } else this.#left.push(note);

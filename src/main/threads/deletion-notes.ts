@@ -4,8 +4,12 @@ import { isRecord } from '../../lib/validation.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import { ensureDir, readJson, writeJson } from '../base/stored-files.ts';
 
-/** A folder is what may be left of a project that its user deleted with its files. */
+/**
+ * A folder is what may be left of a project that its user deleted with its files. Of a session, messages are deleted: until they
+ * are gone from the thread, its agent knows less than its user sees.
+ */
 export type Deletion =
+  | { kind: 'session'; id: string; projectId: string }
   | { kind: 'thread'; id: string; projectId: string }
   | { kind: 'project'; id: string; deleteFolder: boolean }
   | { kind: 'folder'; id: string; path: string; name: string };
@@ -72,5 +76,7 @@ function isDeletion(note: unknown): note is Note {
   if (typeof note['pid'] !== 'number' || typeof note['at'] !== 'number') return false;
   const { kind, projectId, deleteFolder, path, name } = note;
   if (kind === 'folder') return typeof path === 'string' && typeof name === 'string';
-  return kind === 'thread' ? typeof projectId === 'string' : kind === 'project' && typeof deleteFolder === 'boolean';
+  return kind === 'thread' || kind === 'session'
+    ? typeof projectId === 'string'
+    : kind === 'project' && typeof deleteFolder === 'boolean';
 }

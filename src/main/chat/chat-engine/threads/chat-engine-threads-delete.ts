@@ -4,6 +4,7 @@ import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-messag
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { DeletionNotes } from '../../../threads/deletion-notes.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
@@ -39,6 +40,7 @@ interface SessionRuntime {
 /** Removes history, and keeps the harness's session in step with what is left. */
 export class ChatEngineThreadsDelete extends EngineUnit {
   readonly #threads = new KeyedQueue();
+  readonly #notes = new DeletionNotes(this.host.storage.root, this.host.log);
 
   /** Once no message of the thread is being deleted: a turn that began earlier would be stopped with its session. */
   settled(threadId: string): Promise<void> {
@@ -117,6 +119,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
       );
       await threadManager.saveMessages(projectId, threadId, [...messages, ...next]);
       if (failed?.sessionId) await this.#giveUpSession(failed, failed.sessionId);
+      await this.#notes.remove({ kind: 'session', id: threadId });
       throw error;
     }
   }
@@ -168,6 +171,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await threadManager.setDraftState(projectId, id, false, null, { known: '', settled });
     await threadManager.saveMessages(projectId, id, kept);
     await shortenConversationFile(this.host, { projectId, id }, kept);
+    await this.#notes.remove({ kind: 'session', id });
     if (gone.some(tellsOfUndone)) await this.host.checkpointManager.tellUndoneAgain(projectId, id);
   }
 
@@ -185,6 +189,7 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     const { state, log } = this.host;
     const { sessionId } = thread;
     if (!sessionId) return;
+    await this.#notes.write({ kind: 'session', id: thread.id, projectId: thread.projectId });
     forget(state, sessionId, 'messages');
 
     const { driver, projectPath } = await this.#runtimeOf(thread, sessionId);

@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
@@ -105,9 +106,16 @@ test('a question goes with all that its agent said to it, also once it went on a
 test('what is said while messages are deleted begins with what is left, and is not stopped with the old session', async () => {
   const driver = new ScriptedDriver();
   const giveUp = Promise.withResolvers<boolean>();
-  Object.assign(driver, { trimSessionHistory: () => giveUp.promise });
   await using running = await testEngine([driver]);
   const { engine } = running;
+  const notes = () => readdirSync(join(engine.storage.root, 'deletions'));
+  let noted: string[] = [];
+  Object.assign(driver, {
+    trimSessionHistory() {
+      noted = notes();
+      return giveUp.promise;
+    },
+  });
   const { settings = {} } = await running.createThread('thread');
   const ids = [TEST_PROJECT, 'thread'] as const;
   const rests = () => expect.poll(async () => (await engine.threadManager.getThread(...ids))?.status).toBe('completed');
@@ -120,6 +128,8 @@ test('what is said while messages are deleted begins with what is left, and is n
   await setTimeout(50);
   giveUp.resolve(false);
   await Promise.all([deleted, sent]);
+  // Had the app ended between, the next start would find that the agent may know less than the thread shows.
+  expect([noted, notes()]).toEqual([['session-thread.json'], []]);
   await rests();
   expect(driver.prompts.at(-1)).toMatchObject({
     historyRecap: expect.stringMatching(/^(?!.*USER: first).*USER: second/s),
