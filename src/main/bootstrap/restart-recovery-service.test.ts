@@ -270,6 +270,8 @@ test('threads on machines out of reach are waited for at once, and behind the ot
   expect(recovered[0]?.lastError).toBe('Reroruv was closed while this turn was running.');
   // Whoever asked still needs the user.
   expect(stopped.map(needOf)).toEqual(['resume']);
+  const said = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'here');
+  expect(said.at(-1)?.error).toBe('Reroruv was closed while this turn waited for your answer.');
 });
 
 test('a launch beside a live instance changes nothing, and a take-over leaves what others drive', async () => {

@@ -248,16 +248,15 @@ export class RestartRecoveryService {
       result.completed.push((await rest('completed')) ?? thread);
       return true;
     }
+    const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
+    const told = isOver && thread.status === 'awaiting_approval' ? APP_CLOSED_QUESTION_MESSAGE : reason;
     // A call that the end of the app cut off tells which files are the turn's, too.
-    await attempt('messages', () => this.#endConversation(thread, messages, reason));
+    await attempt('messages', () => this.#endConversation(thread, messages, told));
     if (isKeptBack()) return false;
     await settleChanges(isDeliberate ? 'markActiveStopped' : 'markActiveInterrupted');
-    const isOver = isDeliberate && !this.#conversations.outlivesApp(thread);
     // An agent that goes on is told of them, and settles them itself.
     if (isOver) await this.#conversations.settleSubagents(thread);
     else await attempt('ledger', async () => noteDueTurn(this.#database, projectId, threadId));
-    const hasAsked = isOver && thread.status === 'awaiting_approval';
-    const told = hasAsked ? APP_CLOSED_QUESTION_MESSAGE : reason;
     result[isOver ? 'stopped' : 'recovered'].push((await rest('interrupted', told)) ?? thread);
     return true;
   }

@@ -1,5 +1,9 @@
 import { basename } from 'node:path';
-import { APP_CLOSED_TURN_MESSAGE, CRASHED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import {
+  APP_CLOSED_QUESTION_MESSAGE,
+  APP_CLOSED_TURN_MESSAGE,
+  CRASHED_TURN_MESSAGE,
+} from '../../../../lib/types/checkpoint.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateThreadSettings } from '../../../ipc/validation/thread-input.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -47,15 +51,16 @@ export async function callAgain(host: ChatEngine, { projectId, id, settings = {}
   return true;
 }
 
+/** How a turn ends that the app did not outlive. */
+const CUT_OFF: readonly unknown[] = [CRASHED_TURN_MESSAGE, APP_CLOSED_TURN_MESSAGE, APP_CLOSED_QUESTION_MESSAGE];
+
 /**
  * What the user said to the thread themselves, and the end of the app cut off. Whoever drives the thread has its agent go on, and
  * knows nothing of that. False when there is none.
  */
 export async function askAgain(host: ChatEngine, { projectId, id, settings = {} }: Thread): Promise<boolean> {
   const messages = await host.threadManager.loadMessageRecords(projectId, id);
-  const cut = messages.findLastIndex(
-    ({ error }) => error === CRASHED_TURN_MESSAGE || error === APP_CLOSED_TURN_MESSAGE,
-  );
+  const cut = messages.findLastIndex(({ error }) => CUT_OFF.includes(error));
   const asked = unansweredRequests(messages.slice(0, cut + 1));
   const own = asked.findLast(isUsersOwn);
   const request = own && pendingContinuationRequest(asked);
