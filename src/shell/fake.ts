@@ -260,8 +260,9 @@ export class FakePageContents extends PageBase implements PageContents {
   getProcessId(): number | undefined {
     return this.state === 'ready' ? process.pid : undefined;
   }
-  setZoomFactor(): void {
+  setZoomFactor(factor: number): void {
     this.requireAlive();
+    this.zoom = factor;
   }
   openDevTools(): void {
     this.requireAlive();

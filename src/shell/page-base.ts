@@ -5,6 +5,7 @@ import { Signal } from './signal.ts';
 export abstract class PageBase {
   readonly id: number;
   protected url: string;
+  protected zoom = 1;
   protected state: 'loading' | 'ready' | 'crashed' | 'destroyed' = 'loading';
   protected readonly signals = {
     key: new Signal<KeyInput>(),
@@ -32,6 +33,10 @@ export abstract class PageBase {
   constructor(id: number, url: string) {
     this.id = id;
     this.url = url;
+  }
+
+  getZoomFactor(): number {
+    return this.zoom;
   }
 
   getURL(): string {

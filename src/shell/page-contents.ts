@@ -46,6 +46,7 @@ export interface PageContents {
   send(channel: string, ...args: unknown[]): void;
   /** Also revives a crashed page. */
   reload(): void;
+  getZoomFactor(): number;
   setZoomFactor(factor: number): void;
   openDevTools(): void;
   /** Lets the drag that the person may begin now carry these files to other programs. */

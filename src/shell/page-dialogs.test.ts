@@ -33,3 +33,15 @@ test('a file that is there already is written over only by who says so', async (
   await answer({ kind: 'save', folder: dirname(book), name: 'book.md' }, [`${book}.new`]);
   expect(await beside).toBe(`${book}.new`);
 });
+
+test('a dialog has the letters of the window in front of which it stands, and is no larger', async () => {
+  const { windows, ipc } = new FakeShell();
+  windows.useEngine();
+  const dialogs = new PageDialogs({ windows, ipc, pages: '/pages', bridge: '/bridge.js' });
+  const front = windows.create({ url: 'file:///index.html', width: 1_000, height: 700 });
+  front.contents.setZoomFactor(2);
+  void dialogs.showOpen({ title: 'Open', choose: 'folder' });
+  const chooser = await vi.waitUntil(() => windows.all().find((each) => each !== front));
+  expect(chooser.contents.getZoomFactor()).toBe(2);
+  expect(chooser.getBounds()).toMatchObject({ width: 1_000, height: 700 });
+});

@@ -54,8 +54,9 @@ export class PageDialogs implements Dialogs {
       return await listFolder(String(path), question.kind === 'message' ? [] : question.extensions);
     });
     ipc.on(DIALOG_CHANNELS.fit, ({ sender }, height) => {
-      if (typeof height === 'number')
-        this.#open.get(sender)?.window.setBounds({ height: Math.min(Math.ceil(height), MAX_HEIGHT) });
+      if (typeof height !== 'number') return;
+      const pixels = Math.ceil(height * sender.getZoomFactor());
+      this.#open.get(sender)?.window.setBounds({ height: Math.min(pixels, MAX_HEIGHT) });
     });
     ipc.on(DIALOG_CHANNELS.answer, ({ sender }, answer) => this.#open.get(sender)?.settle(answer as DialogAnswer));
   }
@@ -147,13 +148,19 @@ export class PageDialogs implements Dialogs {
   ): Promise<DialogAnswer> {
     if (signal?.aborted) return null;
     const { windows, pages, bridge } = this.#options;
+    const front = windows.focused() ?? windows.all()[0];
+    const zoom = front?.contents.getZoomFactor() ?? 1;
+    const space = front?.getBounds() ?? size;
     const window = windows.create({
       url: pathToFileURL(join(pages, 'dialog.html')).href,
-      ...size,
+      width: enlarged(size.width, zoom, space.width),
+      height: enlarged(size.height, zoom, space.height),
       bridge,
       alwaysOnTop: true,
       skipTaskbar: true,
     });
+    // Whoever needs large letters in the app needs them here.
+    if (zoom !== 1) window.contents.setZoomFactor(zoom);
     const { promise, resolve: settle } = Promise.withResolvers<DialogAnswer>();
     this.#open.set(window.contents, { window, question, settle });
     const withdraw = (): void => settle(null);
@@ -192,6 +199,10 @@ export function withFallback(first: Dialogs, second: Dialogs): Dialogs {
     showSave: (options) => either((dialogs) => dialogs.showSave(options)),
   };
 }
+
+/** Beyond its usual size a dialog grows only as far as the window in front of which it stands, which is on the screen. */
+const enlarged = (usual: number, zoom: number, space: number): number =>
+  Math.max(usual, Math.min(Math.round(usual * zoom), space));
 
 async function listFolder(wanted: string, extensions: readonly string[]): Promise<FolderListing> {
   const path = resolve(wanted.replace(/^~(?=\/|$)/, homedir()));

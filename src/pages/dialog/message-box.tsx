@@ -9,7 +9,12 @@ export function MessageBox({
 }) {
   const box = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
-    if (box.current) dialog.fit(box.current.scrollHeight);
+    const { current } = box;
+    if (!current) return;
+    // Its letters may grow a moment after it is drawn.
+    const observer = new ResizeObserver(() => dialog.fit(current.scrollHeight));
+    observer.observe(current);
+    return () => observer.disconnect();
   }, []);
   return (
     <main

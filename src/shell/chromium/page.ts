@@ -47,7 +47,6 @@ export class ChromiumPage extends PageBase implements PageContents {
   #context: number | undefined;
   #channel: PageChannel | undefined;
   #processId: number | undefined;
-  #zoom = 1;
   #withheld: readonly KeyChord[] = [];
   /** The next document is the program's wish, not the page's: nobody is asked. */
   #expected = true;
@@ -80,7 +79,7 @@ export class ChromiumPage extends PageBase implements PageContents {
 
   setZoomFactor(factor: number): void {
     this.requireAlive();
-    this.#zoom = factor;
+    this.zoom = factor;
     this.#applyZoom();
   }
 
@@ -239,7 +238,7 @@ export class ChromiumPage extends PageBase implements PageContents {
     this.state = 'ready';
     // Without a gesture in the document the browser closes its window unasked.
     this.#host?.session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
-    if (this.#zoom !== 1) this.#applyZoom();
+    if (this.zoom !== 1) this.#applyZoom();
     this.signals.loaded.emit();
   }
 
@@ -261,7 +260,7 @@ export class ChromiumPage extends PageBase implements PageContents {
 
   #applyZoom(): void {
     const host = this.#host;
-    host?.browser.helper.then((helper) => helper.setZoom(host.windowId, this.#zoom)).catch(() => {});
+    host?.browser.helper.then((helper) => helper.setZoom(host.windowId, this.zoom)).catch(() => {});
   }
 
   #hear({ name, payload, executionContextId }: Events['Runtime.bindingCalled']): void {
