@@ -49,10 +49,10 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
     { title: 'Repair the search', status: 'attention', report },
     { title: 'Suggest while typing', status: 'blocked' },
   ];
-  const told = (threadStatus: string, status: string, tasks: object[]) => {
-    const content = { title: 'Autumn', summary: '', phases: [], tasks };
+  const told = (threadStatus: string, status: string, tasks: object[], place: object = {}) => {
+    const content = { title: 'Autumn', summary: '', phases: [], tasks, workerScope: { mode: 'dedicated' } };
     const auditCycle = { status: status === 'completed' ? 'available' : 'waiting' };
-    const assignment = { status, content, auditCycle };
+    const assignment = { status, content, auditCycle, ...place };
     const documents = { lifecycle: null, brainstorm: null, prd: null, spec: null, audit: null };
     const decision = decisionNow({
       thread: { status: threadStatus, assignmentRole: 'coordinator' } as Thread,
@@ -65,4 +65,6 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
     'The Sr. Engineer stopped before the tasks were done. 1 of 3 tasks done. Stuck: “Repair the search”. Last reported: It has no index.',
   );
   expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
+  const elsewhere = told('completed', 'completed', [{ ...done, owner: 'worker' }], { scopeBucketId: 'plan' });
+  expect(elsewhere).toContain('1 of 1 task done. That work is on the plan’s own branch');
 });

@@ -1,9 +1,11 @@
 import { isGivenUp, triesInWords } from '../../lib/assignment/assignment-status.ts';
+import { hasWorkerTrees } from '../../lib/assignment/worker-scope.ts';
 import { cutText } from '../../lib/text-bounds.ts';
 import { validateEngineeringSpec } from '../../lib/planning/spec-validation.ts';
-import type { AssignmentTask } from '../../lib/types/planning/assignment.ts';
+import type { AssignmentPlan } from '../../lib/types/planning/assignment.ts';
 import type { DocumentAnnotation } from '../../lib/types/planning/document.ts';
 import type { EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
+import { DEFAULT_SCOPE_BUCKET_ID } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { firstLine } from '../unattended/run-words.ts';
 import { count } from '../ui/count.ts';
@@ -276,20 +278,24 @@ function assignmentDecision(input: Input): Decision | undefined {
       question: givenUp.length
         ? [...(planned.crew === 'stopped' ? ['The workers were stopped.'] : []), ...givenUp.map(triesInWords)].join(' ')
         : `The ${stopped === 'lead' ? 'Sr. Engineer stopped' : workers} before the tasks were done.`,
-      note: howFar(content.tasks),
+      note: howFar(assignment),
       answers: [goOn, { label: 'Stop all', run: () => work.stopAssignment(assignment) }],
     };
   return undefined;
 }
 
+const ON_ITS_BRANCH = 'That work is on the plan’s own branch, and in the project’s folder once you merge it.';
+
 /** What is done and what is in the way of the rest. Tasks that were given up are named beside it. */
-function howFar(tasks: readonly AssignmentTask[]): string {
+function howFar({ content, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan): string {
+  const { tasks } = content;
   const done = tasks.filter(({ status }) => status === 'completed').length;
   const stuck = tasks.filter((task) => task.report && isStuck(task, undefined));
   const named = stuck.filter((task) => !isGivenUp(task)).map(({ title }) => `“${title}”`);
   const last = stuck.flatMap(({ report }) => report ?? []).toSorted((a, b) => b.reportedAt - a.reportedAt)[0];
   return [
     `${done} of ${count(tasks.length, 'task')} done.`,
+    ...(done > 0 && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && hasWorkerTrees(content) ? [ON_ITS_BRANCH] : []),
     ...(named.length ? [`Stuck: ${named.join(', ')}.`] : []),
     ...(last ? [`Last reported: ${cutText(firstLine(last.summary), 240, '…')}`] : []),
   ].join(' ');
@@ -344,7 +350,7 @@ function auditDecision(input: Input): Decision | undefined {
       ...base,
       title: 'Have the work audited?',
       question: 'Have the work audited?',
-      note: `${assignment?.status === 'completed' ? `${howFar(assignment.content.tasks)} ` : ''}Another agent reads it, runs the checks and reports what it finds.`,
+      note: `${assignment?.status === 'completed' ? `${howFar(assignment)} ` : ''}Another agent reads it, runs the checks and reports what it finds.`,
       answers: [
         { label: 'Begin the audit', run: () => work.audit() },
         { label: 'Not now', run: () => work.dismissAudit() },
