@@ -2,8 +2,10 @@ import { EditorState } from '@codemirror/state';
 import { afterEach, expect, test, vi } from 'vitest';
 import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
+import { memoryDisk } from '../memory/memory-disk.ts';
 import { EditedFiles } from './edited-files.ts';
 import { treeDisk } from './file-disk.ts';
+import { joinTexts } from './joined-texts.ts';
 import { Notices } from '../state/notices.ts';
 import { UnsavedTexts } from './unsaved-texts.ts';
 
@@ -140,6 +142,31 @@ test('what others write in other passages joins the text; of a passage that both
   const chosen = text('# The sea', 'One!', 'Two, they say.', 'Three.', 'Four.', 'Five.');
   expect([state()?.editor?.sliceDoc(), state()?.theirs, state()?.dirty]).toEqual([chosen, undefined, true]);
   expect([await files.save('a.txt', chosen), read()]).toEqual([true, chosen]);
+});
+
+test('what others wrote to a memory that is being saved stays, also when its user writes on meanwhile', async () => {
+  let disk = 'Tabs.\n\nCents.';
+  const invoke = async (channel: string, text: string, from: string) => {
+    await new Promise((resolve) => setTimeout(resolve));
+    if (channel === 'memory:saveRaw') disk = joinTexts(from, text, disk).text;
+    return disk;
+  };
+  const unsaved = new UnsavedTexts(new TextKeeper().nextPage(), 'memory');
+  const files = new EditedFiles(
+    memoryDisk({ invoke } as unknown as PageApi, () => {}),
+    new Notices(),
+    unsaved,
+  );
+  const path = 'shared/memory.md';
+  const write = (text: string) => files.keep(path, EditorState.create({ doc: text }));
+  const shown = () => files.all.get().get(path)?.editor?.sliceDoc() ?? '';
+  await files.show(path);
+  write('Tabs.\n\nCents!');
+  disk = 'Tabs, said an agent.\n\nCents.';
+  const saving = files.save(path, shown());
+  write('Tabs.\n\nCents!\n\nEuros.');
+  expect([await saving, await files.save(path, shown())]).toEqual([true, true]);
+  expect([disk, shown()]).toEqual(Array(2).fill('Tabs, said an agent.\n\nCents!\n\nEuros.'));
 });
 
 test('a mark before the text stays in the file, and is not edited with it', async () => {

@@ -234,11 +234,12 @@ export class EditedFiles {
         : write(began));
       if (!written) return false;
       this.#notices.dismiss(idOf(path));
-      let { editor } = this.all.get().get(path) ?? {};
+      const { editor } = this.all.get().get(path) ?? {};
       // Whoever writes on while it is saved has something new to save.
       const dirty = editor !== undefined && editor.sliceDoc() !== sent;
-      if (!dirty && written.content !== sent) ({ editor } = this.#write(path, written.content, 'join'));
-      this.#change(path, { saved: written, editor, dirty });
+      // What others wrote may have joined it on the way.
+      if (written.content !== sent) this.#join(path, { ...written, content: sent }, written);
+      else this.#change(path, { saved: written, editor, dirty });
       return true;
     });
   }
