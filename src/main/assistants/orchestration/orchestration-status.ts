@@ -2,7 +2,8 @@ import type { DelegatedAttention } from '../../../lib/types/delegated-attention.
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
-import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
+import { isStalled, worksOn } from '../../../lib/workspace/thread-needs.ts';
+import { isThreadBusyStatus, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { attentionOf } from '../../chat/delegated-attention-service.ts';
 import type { ToolContext } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
 import { lastAssistantText } from '../delegations/delegation-reports.ts';
@@ -22,18 +23,17 @@ export async function readStatus(
     return { count: dispatched.length, threads: dispatched.map(listed), note: CONTINUE_THESE };
   const thread = await requireNamedThread(services, input);
   const { chatEngine, listVantles } = services;
-  const running = isThreadBusyStatus(thread.status);
+  const standing = standingOf(thread);
   // Only who set the thread to work may answer for the user there.
   const waitsFor = dispatched.some(({ id }) => id === thread.id) ? attentionOf(chatEngine, thread).map(described) : [];
   return {
     threadId: thread.id,
     projectId: thread.projectId,
     title: thread.title,
-    status: thread.status,
-    running,
+    ...standing,
     vantle: await vantleNamed(listVantles, thread.settings?.vantleId),
     model: modelOf(thread),
-    ...(!running && {
+    ...(!standing.running && {
       result: lastAssistantText(await chatEngine.threadManager.loadMessages(thread.projectId, thread.id)),
     }),
     ...(waitsFor.length > 0 && { waitsFor }),
@@ -56,15 +56,21 @@ export async function requireNamedThread(
   return thread;
 }
 
+/** A lead whose workers are at it has only ended a turn, and one that nobody goes on with has come to rest before its work was done. */
+function standingOf(thread: Thread): { status: ThreadStatus; running: boolean; error?: string | undefined } {
+  const status = worksOn(thread) ? 'executing' : isStalled(thread) ? 'interrupted' : thread.status;
+  const hasFailed = status === 'failed' || status === 'interrupted';
+  return { status, running: isThreadBusyStatus(status), ...(hasFailed && { error: thread.lastError }) };
+}
+
 function listed(thread: Thread): UnknownRecord {
-  const { id: threadId, projectId, title, status, assistantId, settings } = thread;
+  const { id: threadId, projectId, title, assistantId, settings } = thread;
   const { harnessId, providerId, modelId, thinkingLevel, inferenceMode = 'normal', permissionLevel } = settings ?? {};
   return {
     threadId,
     projectId,
     title,
-    status,
-    running: isThreadBusyStatus(status),
+    ...standingOf(thread),
     assistantId,
     settings: settings
       ? {

@@ -95,6 +95,14 @@ test('a thread that is set to work reports back, goes on when it is told to, and
     count: 1,
     threads: [{ threadId, settings: { vantleId: 'local', inferenceMode: 'normal' } }],
   });
+
+  // The end of a turn is not that of the work.
+  await threadManager.setWorkLeft(TEST_PROJECT, threadId, 'agents');
+  expect(await call('status', { threadId })).toMatchObject({ status: 'executing', running: true });
+  await threadManager.setStatus(TEST_PROJECT, threadId, 'failed', { error: 'No credit' });
+  expect(await call('status', {})).toMatchObject({
+    threads: [{ status: 'failed', running: false, error: 'No credit' }],
+  });
 });
 
 test('the work of a thread is done once, with that of the threads that it set to work', async () => {
