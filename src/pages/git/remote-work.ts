@@ -91,7 +91,7 @@ export class RemoteWork {
   push(asks = true): Promise<boolean> {
     const checkout = this.#checkout;
     const { api, projectId, scope, dialog } = checkout;
-    return checkout.act('Pushing', async () => {
+    const publish = async (): Promise<void> => {
       const { branch, upstream, detached } = await api.invoke('git:status', projectId, scope);
       if (!branch || detached) throw new Error('Switch to a branch, or make one here, before pushing.');
       const remotes = (await api.invoke('git:remotes', projectId, scope)).map(({ name }) => name);
@@ -108,7 +108,12 @@ export class RemoteWork {
         );
       const options = isPublished ? { setUpstream: false } : { setUpstream: true, remote, branch };
       valueOf(await api.invoke('git:push', projectId, options, scope));
-    });
+    };
+    return checkout.act(
+      'Pushing',
+      publish,
+      ({ status: { branch, upstream, ahead } }) => ahead === 0 && upstream?.endsWith(`/${branch}`) === true,
+    );
   }
 
   sync(options: GitSyncOptions): Promise<boolean> {
