@@ -7,6 +7,7 @@ import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { evidenceFile } from '../assignments/assignment-artifact-writer.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
 import type { Planning } from '../planning.ts';
+import { wordsToWorkers } from '../workers/words-to-workers.ts';
 
 const MAX_TRANSCRIPT = 80_000;
 
@@ -74,6 +75,7 @@ export class AuditRequests {
         `Specification, which is the contract: ${await specs.markdownPath(projectId, coordinatorThreadId, linked.specId, linked.specVersion)}`,
       `All paths below .tdl/ are in the project's own folder, ${this.#services.files.place(projectId, coordinatorThreadId).project.path}.`,
       ...content.tasks.map((task) => this.#taskBlock(plan, task)),
+      await wordsToWorkers(this.#host, plan, content.tasks),
       await this.#previousReport(coordinator),
     );
     return {

@@ -202,11 +202,15 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   await using app = await testAudits(driver);
   const { assignments, audit: unit, review, threads, reports, thread } = app;
   const plan = await app.draft(testTask('sum'));
+  await app.app.createThread('worker');
+  const parts = [{ id: 'words', messageID: 'said', type: 'text' as const, text: 'In euros' }];
+  const said = { id: 'said', role: 'user' as const, transportOrigin: 'user' as const, parts, createdAt: 1 };
+  await threads.upsertMessages(HERE[0], 'worker', [said]);
   // As after the last review of its tasks.
   const completed = {
     ...plan,
     status: 'completed',
-    content: { ...plan.content, tasks: [testTask('sum', { status: 'completed' })] },
+    content: { ...plan.content, tasks: [testTask('sum', { status: 'completed', threadId: 'worker' })] },
   };
   app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
   await threads.updateThread(...HERE, { assignmentRole: 'coordinator', assignmentId: plan.id });
@@ -219,7 +223,9 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   ]);
   expect(joined.report).toBe(report);
   expect(driver.prompts.map(({ text }) => text)).toEqual([
-    expect.stringMatching(/Task sum: Task sum\nExpected files:\n {2}- None\nAudit checklist:\n {2}- It works\n/),
+    expect.stringMatching(
+      /Task sum: Task sum\nExpected files:\n {2}- None\nAudit checklist:\n {2}- It works\n[^]*\n- On “Task sum”: In euros$/,
+    ),
     expect.stringMatching(/^Your previous audit response was not valid JSON/),
     expect.stringMatching(/attempt-2\.json failed[^]*- auditedFiles is required for an Assignment audit/),
   ]);
