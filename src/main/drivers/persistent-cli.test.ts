@@ -19,6 +19,7 @@ const log = { dev: () => undefined, info: () => undefined, error: () => undefine
 /** A harness that runs the prompt as a shell script; what the script prints is its answer. */
 class ScriptDriver extends PersistentCliDriver {
   readonly events: AgentEvent[] = [];
+  readonly recaps: (string | undefined)[] = [];
   command = 'sh';
   protected readonly program = 'sh';
 
@@ -47,8 +48,9 @@ class ScriptDriver extends PersistentCliDriver {
   protected async buildTurnCommand(
     _path: string,
     _session: CliSessionRecord,
-    { text }: TurnSendOptions,
+    { text, historyRecap }: TurnSendOptions,
   ): Promise<CliTurnCommand> {
+    this.recaps.push(historyRecap);
     return {
       command: this.command,
       args: ['-c', text.split('\n').at(-1) ?? ''],
@@ -128,14 +130,20 @@ test('a turn is one process, whose end is judged', async () => {
   await expect(driver.loadMessages(root, session)).rejects.toThrow(`CLI session is unavailable: ${session}`);
 });
 
-test('a harness without a memory is steered by starting again', async () => {
-  const driver = new ScriptDriver(root, { nativeResume: false });
+test.each([
+  { nativeResume: false, told: ['Earlier', 'Earlier'] },
+  { nativeResume: true, told: ['Earlier', undefined] },
+])('a harness is steered by starting again (with a memory: $nativeResume)', async ({ nativeResume, told }) => {
+  const driver = new ScriptDriver(root, { nativeResume });
   const session = await driver.createSession(project, 'Steered');
-  await driver.sendPrompt(project, options(session, 'sleep 30'));
+  const begins = `echo '{"text":"begun"}'; sleep 30`;
+  await driver.sendPrompt(project, options(session, begins, { historyRecap: 'Earlier' }));
+  await expect.poll(() => driver.events.length).toBe(1);
   await driver.steerPrompt(project, options(session, `echo '{"text":"steered"}'`, { userMessageId: 'steer' }));
+  expect(driver.recaps).toEqual(told);
   expect(await ended(driver)).toEqual([]);
   expect(driver.events.filter(({ type }) => type === 'session.idle')).toHaveLength(1);
-  expect(await texts(driver, session)).toEqual(['sleep 30', `echo '{"text":"steered"}'`, 'steered']);
+  expect(await texts(driver, session)).toEqual([begins, 'begun', `echo '{"text":"steered"}'`, 'steered']);
   await expect(driver.steerPrompt(project, options(session, 'more'))).rejects.toThrow(
     `No active Script turn is available to steer for session ${session}`,
   );

@@ -112,7 +112,7 @@ export abstract class PersistentCliDriver extends SessionDriver {
   /** For a harness that takes no input once started: its turn is stopped and resumed with the new text. */
   async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {
     const { sessionId } = options;
-    await this.requireSession(projectPath, sessionId);
+    const session = await this.requireSession(projectPath, sessionId);
     const previous = this.#activeTurnOptions.get(sessionId);
     const turn = this.#activeProcesses.get(sessionId);
     const isStateless = this.capabilities.nativeResume === false;
@@ -130,9 +130,11 @@ export abstract class PersistentCliDriver extends SessionDriver {
       // The user stopped the turn after all.
       if (!this.#steeringSessions.has(sessionId)) return;
       if (isStateless && options.userMessageId) this.#outboundMessageOverrides.set(options.userMessageId, shown);
-      const { userMessageId: _, ...turnOptions } = previous;
+      const { userMessageId: _, historyRecap, ...turnOptions } = previous;
+      const wasTold = !isStateless && session.nativeSessionId !== undefined;
       await this.sendPrompt(projectPath, {
         ...turnOptions,
+        ...(historyRecap && !wasTold && { historyRecap }),
         ...sent,
         ...(options.userMessageId && { userMessageId: options.userMessageId }),
       });
