@@ -73,7 +73,7 @@ test('closing the window quits at once when nothing is at work, and asks when an
 
   await using idle = await RunningApp.start(home);
   await idle.page.getByText('This will take').waitFor();
-  await idle.page.getByText('Reroruv was closed while this turn was running.').first().waitFor();
+  await idle.page.getByText('Reroruv was closed while this turn waited for your answer.').first().waitFor();
   await idle.page.getByRole('button', { name: 'Continue' }).waitFor();
   await closeWindow(idle.page);
   await expectCleanEnd(home, idle);
