@@ -85,7 +85,9 @@ test('A reviewed folder is copied once, as it was reviewed', async () => {
   await expect(transfers.execute(review.id)).rejects.toThrow('Transfer review expired. Review it again.');
   await expect(transfers.review(input)).rejects.toThrow('The destination already exists.');
   appendFileSync(join(here, 'src/large'), 'more');
-  await expect(transfers.execute(changed.id)).rejects.toThrow('Source changed since review: src/large.');
+  await expect(transfers.execute(changed.id)).rejects.toThrow(
+    /Source changed since review: src\/large\..*Delete .*partial, which/,
+  );
   symlinkSync('../secret', join(here, 'out'));
   await expect(transfers.review({ ...input, targetRoot: join(there, 'other') })).rejects.toThrow(
     'external symbolic link',

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute, parse, posix } from 'node:path';
 import { succeeds } from '../../../lib/async/succeeds.ts';
+import { errorText } from '../../../lib/error-text.ts';
 import type {
   WorkspaceFileInfo,
   WorkspaceOperations,
@@ -115,7 +116,15 @@ export class VantleTransfers {
       const source = { vantleId: review.sourceVantleId, root: review.sourceRoot };
       const target = { vantleId: review.targetVantleId, root: review.targetRoot };
       await this.workspace(target.vantleId, { operation: 'reserve', root: target.root });
-      for (const entry of entries) await this.#transferEntry(source, target, entry);
+      try {
+        for (const entry of entries) await this.#transferEntry(source, target, entry);
+      } catch (error) {
+        // It would pass for the whole folder, and stands in the way of the next try.
+        throw new Error(
+          `${errorText(error)} Delete ${target.root}, which holds only a part, or choose another folder.`,
+          { cause: error },
+        );
+      }
       return review;
     });
   }
