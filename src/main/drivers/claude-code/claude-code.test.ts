@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
+import { formatConversationTranscript, messagesAfterLastCompaction } from '../../../lib/conversation/history-recap.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import { claudeAuthenticationResult, ClaudeSignInGate } from './claude-auth.ts';
@@ -59,6 +60,30 @@ test('what had arrived of an answer when its connection broke is told once', () 
   expect([text('msg_1', 'First.'), text('msg_cut_msg_1', 'And th')].flat()).toMatchObject([
     { part: { id: 'claude-text-msg_1-0', text: 'First.' } },
     { part: { id: 'claude-text-msg_1-1', messageID: 'msg_1', text: 'And th' } },
+  ]);
+});
+
+test('whoever goes on after a summary also hears what the program had kept beside it', () => {
+  const said = ['First.', 'Second.', 'Third.'].map((text, createdAt): AgentMessage => {
+    const part = { id: text, messageID: text, type: 'text', text } as const;
+    return { id: text, role: 'assistant', createdAt, parts: [part] };
+  });
+  const session = { id: 's', title: '', projectPathHash: '', messages: said, createdAt: 0, updatedAt: 0 };
+  const context = { session, sessionId: 's', projectPath: '/p', turn: new ClaudeTurn() };
+  const heard = (uuids: string[]) => {
+    const record = { type: 'system', subtype: 'compact_boundary', compact_metadata: { preserved_messages: { uuids } } };
+    const summary = { type: 'user', isSynthetic: true, message: { content: 'Summary.' } };
+    const [compaction] = mapClaudeCodeRecord(record, context)?.messages ?? [];
+    const [event] = mapClaudeCodeRecord(summary, context)?.events ?? [];
+    const parts = event?.type === 'message.part.updated' ? [event.part] : [];
+    return formatConversationTranscript(messagesAfterLastCompaction([...said, { ...compaction!, parts }])).match(
+      /\w+\./g,
+    );
+  };
+  expect([heard([]), heard(['a']), heard(['a', 'b'])]).toEqual([
+    ['Summary.'],
+    ['Summary.', 'Third.'],
+    ['Summary.', 'Second.', 'Third.'],
   ]);
 });
 

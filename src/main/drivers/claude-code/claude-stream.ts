@@ -16,6 +16,7 @@ import type { CliParseResult } from '../../../lib/types/driver.ts';
 import { isRecord, type UnknownRecord } from '../../../lib/validation.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { CliParseContext } from '../cli-line-reader.ts';
+import type { CliSessionRecord } from '../cli-session.ts';
 import { serializeContent } from '../persistent-cli-text.ts';
 import {
   claudeApiRetryIssue,
@@ -409,14 +410,18 @@ function systemRecord(record: UnknownRecord, { session, turn }: ClaudeParseConte
       return { events: [{ type: 'session.status', sessionId: session.id, status: { state: 'waiting', issue } }] };
     }
     case 'compact_boundary':
-      return compaction(record, session.id, turn);
+      return compaction(record, session, turn);
     default:
       return null;
   }
 }
 
 /** What came before is now a summary, which the next record holds. */
-function compaction(record: UnknownRecord, sessionId: string, turn: ClaudeTurn): CliParseResult {
+function compaction(
+  record: UnknownRecord,
+  { id: sessionId, messages }: CliSessionRecord,
+  turn: ClaudeTurn,
+): CliParseResult {
   const id = `claude-compaction-${textField(record, 'uuid') ?? Date.now()}`;
   const metadata = isRecord(record['compact_metadata']) ? record['compact_metadata'] : {};
   const part: CompactionPart = {
@@ -424,6 +429,7 @@ function compaction(record: UnknownRecord, sessionId: string, turn: ClaudeTurn):
     messageID: id,
     type: 'compaction',
     auto: metadata['trigger'] !== 'manual',
+    ...keptMessages(metadata['preserved_messages'], messages),
   };
   const contextUsed = numberOf(metadata['post_tokens']);
   turn.compaction = part;
@@ -442,6 +448,22 @@ function compaction(record: UnknownRecord, sessionId: string, turn: ClaudeTurn):
       },
     ],
   };
+}
+
+/** The program keeps its newest messages word for word, and the summary says nothing of them. */
+function keptMessages(
+  preserved: unknown,
+  messages: readonly AgentMessage[],
+): Pick<CompactionPart, 'firstKeptEntryId' | 'firstKeptCreatedAt'> {
+  const kept = isRecord(preserved) && Array.isArray(preserved['uuids']) ? preserved['uuids'] : [];
+  if (typeof kept[0] !== 'string') return {};
+  // It counts each part of an answer, and each result.
+  let parts = 0;
+  const first = messages.findLast((message) => {
+    if (message.role === 'assistant') parts += message.parts.length;
+    return parts >= kept.length;
+  });
+  return { firstKeptEntryId: kept[0], ...(first && { firstKeptCreatedAt: first.createdAt }) };
 }
 
 function controlRequest(record: UnknownRecord, { session, turn }: ClaudeParseContext): CliParseResult | null {
