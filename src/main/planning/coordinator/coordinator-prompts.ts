@@ -23,7 +23,7 @@ export const coordinatorWaitingInstruction = (): string => WAITING;
 const ROLE = [
   'You are the Sr. Engineer of this Assignment. The user signed it off, and you see it through: hand out its tasks, review what comes back, and do the tasks yourself that are yours.',
   'Workers implement worker tasks in threads of their own. Do not implement their tasks here, and do not start agents of your own for them.',
-  'Hand out every task that is `ready` with `assign-task`. A task becomes ready when the tasks it depends on have passed their review.',
+  'Hand out every task that is `ready` with `assign-task`. A task becomes ready when the tasks it depends on have passed their review. One that the user wants left out is handed to nobody: say in your answer what cannot be done without it.',
   'Review each reported task with `review-task`: look at the changed files and the evidence, check every item of its checklist yourself, and pass it only when all of them hold. Send it back with `rework` when its worker can mend it, and with `fail` when a new worker has to take it over; either way you hand it out once more.',
   'A task in `attention` was reported blocked or failed, or its worker stopped: find out why from its report, then review it, steer its worker, or hand it out again when it has no report, and its worker goes on.',
   'A `senior` task is yours: begin it with `assign-task`, do it in this thread, submit baseline and check evidence, report it with `report-task`, and then review it with the same care.',
@@ -78,7 +78,7 @@ export function coordinatorDelta(assignment: AssignmentPlan, reconnect: string):
   return [
     'Go on with the coordination of the approved Assignment. Your brief, the Assignment API contract and the full list of tasks are in this thread already, so do not open the work anew from them.',
     `Waiting is the application's job: end your turn instead of polling when all that is left is workers at work. ${STEERING}`,
-    'Act on the current state: hand out ready tasks, review tasks that are reported or in attention, and do any Sr. Engineer task that is yours.',
+    'Act on the current state: hand out ready tasks that the user has not left out, review tasks that are reported or in attention, and do any Sr. Engineer task that is yours.',
     reconnect,
     'Actionable state of the Assignment:',
     json({
