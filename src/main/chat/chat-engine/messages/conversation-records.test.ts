@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import type { EngineEvent } from '../../../../lib/types/agent-event.ts';
 import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
 import type { ActivityStatus, AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
+import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { TokenRates, UsageEvent } from '../../../../lib/types/usage.ts';
 import { testDatabase } from '../../../database/test-database.ts';
@@ -485,16 +486,17 @@ test('a session is told of a conversation once, unless its harness knows it', as
   await prompt(write, 'u4', 'The fourth');
   await aMoment();
   await prompt(write, 'u5', 'The fifth');
-  const end = async (status: string) => {
+  const end = async (turn: Pick<TurnCheckpoint, 'status' | 'stopReason'>) => {
     engine.database.run(
       "INSERT OR REPLACE INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('turn', 'p', 't', 1, ?)",
-      JSON.stringify({ status }),
+      JSON.stringify(turn),
     );
     engine.state.parkedSessionReplay.set('s', 'a3');
     return recap('u5');
   };
-  expect(await end('completed')).not.toContain('Half of it');
-  expect(await end('interrupted')).toMatch(/ASSISTANT: Half of it\n\nUSER: The fourth/);
+  expect(await end({ status: 'completed' })).not.toContain('Half of it');
+  for (const status of ['interrupted', 'rolled_back'] as const)
+    expect(await end({ status, stopReason: 'user-stop' })).toMatch(/ASSISTANT: Half of it\n\nUSER: The fourth/);
 });
 
 test("what drivers report is noted without anybody's words", async () => {

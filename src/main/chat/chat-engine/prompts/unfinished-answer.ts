@@ -50,18 +50,19 @@ export async function droppedRequests(
   return requests.slice(first);
 }
 
-/** Whether the turn of this answer was stopped, or failed. */
+/** Whether the turn of this answer was stopped, or failed. An undone one has another status, and still its reason. */
 export function wasCutOff(
   { database }: ChatEngine,
   threadId: string,
   { createdAt }: Pick<AgentMessage, 'createdAt'>,
 ): boolean {
-  const turn = database.get<{ status: string }>(
-    "SELECT json_extract(data, '$.status') AS status FROM turn_checkpoints WHERE thread_id = ? AND created_at <= ? ORDER BY created_at DESC LIMIT 1",
+  const turn = database.get<{ status: string; stopReason: string | null }>(
+    `SELECT json_extract(data, '$.status') AS status, json_extract(data, '$.stopReason') AS stopReason
+      FROM turn_checkpoints WHERE thread_id = ? AND created_at <= ? ORDER BY created_at DESC LIMIT 1`,
     threadId,
     createdAt,
   );
-  return turn?.status === 'interrupted' || turn?.status === 'failed';
+  return turn?.status === 'interrupted' || turn?.status === 'failed' || typeof turn?.stopReason === 'string';
 }
 
 /** Whether an agent still knows an answer that was cut off. `since` begins with it. */
