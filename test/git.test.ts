@@ -164,7 +164,9 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await page.getByText('1 file has conflicts.').waitFor();
   await look(app, 'git-dock-conflict');
   await press(page, 'Resolve');
-  await page.getByRole('group', { name: 'Conflict 1' }).getByRole('button', { name: 'Take incoming' }).click();
+  await page.getByRole('group', { name: 'Conflict 1' }).getByRole('button', { name: 'Take incoming' }).press('Enter');
+  // Whoever settles them by key goes on between them.
+  await page.getByRole('region', { name: 'Conflicts of the file' }).locator(':focus').waitFor();
   await look(app, 'git-conflict');
   await expect.poll(() => page.getByRole('button', { name: 'Mark as resolved' }).isDisabled()).toBe(true);
   await press(page, 'Write it yourself');

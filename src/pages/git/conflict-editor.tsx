@@ -127,6 +127,8 @@ function Conflicts({ checkout, snapshot: { status }, path, document }: Props & {
     checkout.conflicts.settle(path, index, settlement);
     const next = conflicts.findIndex((conflict, other) => other > index && !conflict.settlement);
     setAt(settlement && next >= 0 ? next : index);
+    const how = settlement ? SETTLED[settlement.how] : 'open again';
+    checkout.workspace.notices.say(`Conflict ${index + 1}: ${how}.`, 'conflict');
   };
   const rows: ReactNode[] = [];
   const rowOfConflict: number[] = [];

@@ -3,7 +3,7 @@ const STOPS =
 /** Whoever answered one card by a key must not find the next one under it. */
 const CARD = '.card';
 const CARD_FIELDS = '.card :is(input, textarea)';
-const REGIONS = '[role=dialog], main, aside, nav, header, .notices';
+const REGIONS = '[role=dialog], main, aside, nav, header.bar, .notices';
 /** In front of the page. One that stands in a panel goes with what is pressed there. */
 const QUESTION = '[role=alertdialog]';
 
@@ -37,7 +37,9 @@ export function returnFocusAfterWork(): void {
         [...(region?.isConnected ? region.querySelectorAll<HTMLElement>(STOPS) : [])].find(
           (each) => isThere(each) && !each.closest(CARD),
         ) ??
-        document.querySelector<HTMLElement>('.composer textarea:enabled');
+        document.querySelector<HTMLElement>('.composer textarea:enabled') ??
+        // Another page has taken the place of the one on which it was pressed.
+        [...document.querySelectorAll<HTMLElement>('main *')].find(isThere);
       next?.focus({ preventScroll: true });
     });
   });

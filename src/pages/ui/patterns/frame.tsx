@@ -1,5 +1,5 @@
 import { ArrowLeft, PanelRight } from 'lucide-react';
-import { createContext, useContext, useState, type ReactNode } from 'react';
+import { createContext, useContext, useEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useWorkspace } from '../../state/workspace.ts';
 import { IconButton } from '../icon-button.tsx';
@@ -184,10 +184,14 @@ export function Decide({
   mark?: MarkName;
   children?: ReactNode;
 }) {
+  const { notices } = useWorkspace();
+  const words = useRef<HTMLParagraphElement>(null);
+  // It comes by itself, below what somebody is at.
+  useEffect(() => notices.say(words.current?.textContent ?? question, 'decision'), [notices, question]);
   return (
     <div className="decide" role="group" aria-label={question} onClickCapture={dropSecondClick}>
       {mark && <Mark name={mark} />}
-      <p>
+      <p ref={words}>
         <b>{question}</b> {note}
       </p>
       {children}
