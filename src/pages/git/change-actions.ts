@@ -1,5 +1,5 @@
 import { toPosixPath } from '../../lib/path-text.ts';
-import type { GitChangeStatus, GitCommit, GitFileChange } from '../../lib/types/source-control/git.ts';
+import type { GitChangeStatus, GitCommit, GitFileChange, GitStatus } from '../../lib/types/source-control/git.ts';
 import { nameOf } from '../files/path-names.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { count } from '../ui/count.ts';
@@ -41,8 +41,8 @@ export function hasMessage({ message, body }: GitCommit, typed: string): boolean
   return wordsOf(`${message} ${body}`) === wordsOf(typed);
 }
 
-const changesNow = async ({ api, projectId, scope }: Checkout): Promise<GitFileChange[]> =>
-  (await api.invoke('git:status', projectId, scope)).changes;
+const statusNow = ({ api, projectId, scope }: Checkout): Promise<GitStatus> =>
+  api.invoke('git:status', projectId, scope);
 
 /** Stages what there is by now, with a list only what that has as well, and answers what it left out. */
 export async function stageFiles(
@@ -52,7 +52,7 @@ export async function stageFiles(
 ): Promise<GitFileChange[]> {
   const { api, projectId, scope } = checkout;
   const seen = changes && new Set(changes.map(idOf));
-  const wanted = (now ?? (await changesNow(checkout))).filter((change) =>
+  const wanted = (now ?? (await statusNow(checkout)).changes).filter((change) =>
     seen ? seen.has(idOf(change)) : groupOf(change) === 'working',
   );
   const files = wanted.filter((change) => !isLeftOut(change));
@@ -62,9 +62,11 @@ export async function stageFiles(
 
 /** A commit takes what its reader has staged, also a moment ago, and `all` that they saw while nothing is staged. */
 export async function stageForCommit(checkout: Checkout, all: readonly GitFileChange[]): Promise<void> {
-  const shown = checkout.snapshot?.status.changes;
-  const seen = shown && new Set([...shown.filter(({ staged }) => staged), ...all].map(({ path }) => path));
-  const now = await changesNow(checkout);
+  const shown = checkout.snapshot?.status;
+  const seen = shown && new Set([...shown.changes.filter(({ staged }) => staged), ...all].map(({ path }) => path));
+  const { branch, changes: now } = await statusNow(checkout);
+  if (shown && branch !== shown.branch)
+    throw new Error(`Another branch was checked out meanwhile: ${branch ?? 'none'}. Look at the changes again.`);
   const staged = now.filter((change) => groupOf(change) === 'staged');
   const unseen = seen ? staged.filter(({ path }) => !seen.has(path)) : [];
   // Agents and terminals stage files, too.

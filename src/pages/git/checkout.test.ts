@@ -141,12 +141,13 @@ test('all that is there by now is staged, but an inner repository only once some
   expect(staged[2]).toEqual(['old.txt']);
 });
 
-test('a commit takes what its reader has just staged, and nothing that an agent staged meanwhile', async () => {
+test('a commit takes what its reader has just staged, and nothing that an agent staged meanwhile or on another branch', async () => {
   const index = new Set<string>();
+  let branch = 'main';
   const invoke = async (channel: string, _project: string, paths: string[]) => {
     if (channel === 'git:stage') for (const path of paths) index.add(path);
     const changes = ['done.txt', 'half.txt'].map((path) => ({ path, status: 'modified', staged: index.has(path) }));
-    return channel === 'git:status' ? { branch: 'main', changes, conflicted: [] } : [];
+    return channel === 'git:status' ? { branch, changes, conflicted: [] } : [];
   };
   const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
   const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
@@ -165,6 +166,8 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   await checkout.refresh();
   expect(await commit(done!, half!)).toBe(true);
   expect(index.size).toBe(2);
+  branch = 'next';
+  expect([await commit(), await commit()]).toEqual([false, true]);
 });
 
 test('the copy of a pull request’s branch is published only once its reader knows that the request gets nothing of it', async () => {
