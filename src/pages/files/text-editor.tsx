@@ -74,6 +74,11 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     view.contentDOM.tabIndex = 0;
     // The browser has just put the cursor at the beginning. On a busy computer the editor would hear of it too late.
     view.contentDOM.addEventListener('focus', () => view.update([]));
+    // The other version is only drawn. Whoever clicks there and writes would do so nowhere, so the cursor stands beside it.
+    view.contentDOM.addEventListener('click', ({ target }) => {
+      const other = target instanceof Element && target.closest('.cm-deletedLine');
+      if (other && getSelection()?.isCollapsed) view.dispatch({ selection: { anchor: view.posAtDOM(other) } });
+    });
     view.contentDOM.addEventListener('save-file', () => onSave(view));
     view.contentDOM.addEventListener('save-mine', () => onSaveMine(view));
     view.contentDOM.addEventListener('add-text', ({ detail }: CustomEvent<AddedText>) => add(view, detail));
