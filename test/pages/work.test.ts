@@ -103,12 +103,14 @@ describe('files', () => {
     });
     await text.press('Control+s');
     await page.getByText('An agent or another program changed this file').waitFor();
-    await page.getByText('Of somebody else').waitFor();
+    await page.getByText('Of somebody else').click();
+    await page.keyboard.type('And ');
+    await soon(() => text.innerText()).toContain('And Mine');
     await page.getByRole('button', { name: 'Keep mine' }).press('Enter');
     await soon(() => page.getByText('Of somebody else').count()).toBe(0);
     expect(await page.evaluate(() => standIn.world.texts['README.md'])).toBe('Of somebody else');
     await page.getByRole('button', { name: 'Save mine' }).click();
-    await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('Mine');
+    await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('And Mine');
     await soon(() => page.getByText('not saved').count()).toBe(0);
 
     await text.fill('a tax, a Tax and taxes');
@@ -146,6 +148,8 @@ describe('files', () => {
     await page.evaluate(() => {
       standIn.world.texts['README.md'] = 'Of somebody else';
     });
+    await page.getByRole('button', { name: 'Close the file' }).click();
+    await page.getByRole('tab', { name: 'Git' }).click();
     await close();
     await page.getByRole('button', { name: 'Save it' }).click();
     await page.getByText('It could not be saved. Stay to see why.').waitFor();

@@ -222,6 +222,7 @@ test('what the app did not live to save is there again, beside what was written 
   const joined = '# Sea\n\nOne.\n\nTwo.';
   expect(morning.all.get().get('a.txt')).toMatchObject({ recovered: joined, saved: { content: '# Sea\n\nOne.' } });
   expect(morning.all.get().get('a.txt')?.theirs).toBeUndefined();
+  expect(morning.shown.get()).toBe('a.txt');
   expect(await morning.save('a.txt', joined)).toBe(true);
   expect(await new UnsavedTexts(keeper.nextPage(), 'p').paths()).toEqual([]);
 });

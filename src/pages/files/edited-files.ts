@@ -66,7 +66,10 @@ export class EditedFiles {
     this.#disk = disk;
     this.#notices = notices;
     this.#unsaved = unsaved;
-    this.recovered = unsaved.paths().then((paths) => Promise.all(paths.map((path) => this.refresh(path))));
+    this.recovered = unsaved
+      .paths()
+      .then((paths) => Promise.all(paths.map((path) => this.refresh(path))))
+      .then(() => this.shown.update((shown) => shown ?? this.unsaved()[0] ?? null));
   }
 
   async show(path: string | null): Promise<void> {
@@ -181,13 +184,15 @@ export class EditedFiles {
     return [...this.all.get()].filter(([, { dirty }]) => dirty).map(([path]) => path);
   }
 
-  /** What meets another text on the disk stays unsaved, and shows both. */
+  /** What meets another text on the disk stays unsaved, and is shown with both. */
   async saveAll(): Promise<void> {
     for (const path of this.unsaved()) {
       const { editor, recovered } = this.all.get().get(path) ?? {};
       const text = editor?.sliceDoc() ?? recovered;
       if (text !== undefined) await this.save(path, text);
     }
+    const left = this.unsaved();
+    this.shown.update((shown) => (shown !== null && left.includes(shown) ? shown : (left[0] ?? shown)));
   }
 
   /** The user lets what is not saved go with the window. */

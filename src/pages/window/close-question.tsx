@@ -4,7 +4,7 @@ import { closeWords, quitWords } from '../../lib/workspace/work-words.ts';
 import { needOf } from '../../lib/workspace/thread-needs.ts';
 import { mayLeavePages } from '../browser/browser-news.ts';
 import { Store, useStore } from '../state/store.ts';
-import { useWorkspace } from '../state/workspace.ts';
+import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
 
 interface Question extends CloseRequest {
@@ -58,6 +58,7 @@ export function CloseQuestion() {
   const answer = (confirmed: boolean) => {
     question.set(null);
     if (confirmed && !request.install) folders.leaveUnsaved();
+    if (!confirmed && request.hasTried) showUnsaved(workspace);
     void notices.attempt(() => {
       if (!confirmed) return api.invoke('app:declineClose');
       return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
@@ -89,6 +90,12 @@ export function CloseQuestion() {
       )}
     </Confirm>
   );
+}
+
+/** Where the reader works, the first file that could not be saved says why. */
+function showUnsaved({ folders, navigation, threads }: Workspace): void {
+  const thread = threads.all.get().get(navigation.place.get().threadId ?? '');
+  if (thread && folders.of(thread).files.unsaved().length > 0) navigation.openDock('files');
 }
 
 /** The window itself knows best what it has not saved. */
