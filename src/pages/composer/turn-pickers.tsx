@@ -12,6 +12,7 @@ import { agentName } from '../harnesses/harness-facts.ts';
 import { findModel, selectModel } from '../state/catalogs.ts';
 import { selectionOf, settingsOf } from '../state/profiles.ts';
 import { saysTheSame } from '../state/says-the-same.ts';
+import { firstReady } from '../state/settings-for-new.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Pick } from '../ui/pick.tsx';
@@ -125,9 +126,8 @@ export function SettingsPickers({
   };
   const chooseHarness = (harnessId: string) => {
     const before = lastWordsOf(harnessId);
-    const catalog = list.find(
-      (each) => each.harnessId === harnessId && (before ? each.id === before.providerId : each.models.length),
-    );
+    const its = list.filter((each) => each.harnessId === harnessId);
+    const catalog = before ? its.find((each) => each.id === before.providerId) : firstReady(its, rows ?? []);
     const chosen = before ? findModel(list, before) : catalog?.models[0];
     if (!catalog && remote.includes(harnessId)) return choose(withItsOwnModel(harnessId, settings));
     if (!catalog || !chosen)

@@ -18,3 +18,16 @@ test('a new thread takes over the model used last, not its account, and rights o
   expect(settingsForNew(workspace, 'another')).toEqual(model);
   expect(settingsForNew(workspace, ASSISTANT_SPACE_ID)).toEqual(model);
 });
+
+test('a first thread takes an added provider, which has its key, before the models of an agent that nobody is signed in to', () => {
+  const models = [{ id: 'large' }];
+  const offers = ['openai', 'tdl-company'].map((id) => ({ id, harnessId: 'codex', models }));
+  const row = { id: 'codex', status: 'available', signIn: { state: 'unauthenticated' } };
+  const workspace = {
+    settings: { config: new Store(null) },
+    threads: { all: new Store(new Map()) },
+    harnesses: { rows: new Store([row]) },
+    catalogs: { list: new Store(offers) },
+  } as unknown as Workspace;
+  expect(settingsForNew(workspace, 'p')).toMatchObject({ harnessId: 'codex', providerId: 'tdl-company' });
+});

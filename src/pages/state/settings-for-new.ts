@@ -1,6 +1,9 @@
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
+import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
+import type { ProviderCatalog } from '../../lib/types/provider-catalog.ts';
 import { ASSISTANT_SPACE_ID, type ThreadSettings } from '../../lib/types/thread.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
-import { findModel, selectModel } from './catalogs.ts';
+import { type Catalogs, findModel, selectModel } from './catalogs.ts';
 import type { Workspace } from './workspace.ts';
 
 /**
@@ -34,16 +37,24 @@ export function settingsForNew(workspace: Workspace, projectId: string): ThreadS
   return withoutAbsent(settings);
 }
 
-/** A model of an agent that is ready, if possible of one that is signed in. */
+/** A model of an agent that is installed. */
 function firstOffer({ harnesses, catalogs }: Workspace): ThreadSettings | undefined {
-  const installed = harnesses.rows.get()?.filter((row) => row.status === 'available') ?? [];
-  const offers = catalogs.list
-    .get()
-    .filter((each) => each.models.length && installed.some((row) => row.id === each.harnessId));
-  const signedOut = installed.filter((row) => row.signIn?.state === 'unauthenticated').map((row) => row.id);
-  const catalog =
-    offers.find((each) => each.catalogStatus !== 'unavailable' && !signedOut.includes(each.harnessId)) ?? offers[0];
+  const rows = harnesses.rows.get() ?? [];
+  const installed = rows.filter((row) => row.status === 'available').map((row) => row.id);
+  const catalog = firstReady(
+    catalogs.list.get().filter(({ harnessId }) => installed.includes(harnessId)),
+    rows,
+  );
   return catalog?.models[0] && selectModel(catalog, catalog.models[0], {});
+}
+
+/** The first that has models, if possible one that needs no sign-in before. A provider added by its address has its own key. */
+export function firstReady(catalogs: Catalogs, rows: readonly HarnessDetectionRow[]): ProviderCatalog | undefined {
+  const signedOut = rows.filter((row) => row.signIn?.state === 'unauthenticated').map((row) => row.id);
+  const offers = catalogs.filter((each) => each.models.length);
+  const isReady = ({ id, harnessId, catalogStatus }: ProviderCatalog) =>
+    catalogStatus !== 'unavailable' && (isReroruvCustomProviderId(id) || !signedOut.includes(harnessId));
+  return offers.find(isReady) ?? offers[0];
 }
 
 /** Whether the agent was uninstalled, removed or switched off since, or no longer offers the model. */
