@@ -32,6 +32,13 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   [PAGE_ANSWERED, undefined, 'unknown'],
   ['', 429, 'rate_limit'],
   ['', 403, 'authentication'],
+  ['Project `proj_1` does not have access to model `large-9`', 403, 'unknown'],
+  [
+    '{"message":"Team not allowed to access model. Tried to access large-9","type":"team_model_access_denied"}',
+    401,
+    'unknown',
+  ],
+  ['Country, region, or territory not supported', 403, 'unknown'],
   ['', 503, 'provider_unavailable'],
   ['', 500, 'provider_unavailable'],
   ['', 404, 'unknown'],
@@ -165,9 +172,10 @@ test('failures that can be cured are known', () => {
       'The model `large-9` does not exist or you do not have access to it.',
       '/chat/completions: Invalid model name passed in model=large-9. Call `/v1/models` to view available models',
       'models/large-9.5-pro is not found for API version v1beta',
+      "There's an issue with the selected model (large-9). It may not exist or you may not have access to it.",
       'File not found: model.ts',
     ].map(isUnknownModel),
-  ).toEqual([true, true, true, true, false]);
+  ).toEqual([true, true, true, true, true, false]);
   expect(
     [
       'prompt is too long: 210000 tokens',

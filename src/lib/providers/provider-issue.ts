@@ -109,6 +109,8 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
   if (says(...QUOTA_WORDS)) return 'quota';
   if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
+  // The key is a good one, but not for this model, or not in this country.
+  if (isUnknownModel(text) || (statusCode === 403 && says('not supported'))) return 'unknown';
   // Some refuse a key with a status of their own, but nobody a sign-in.
   if (statusCode === 401 || statusCode === 403 || says('api key', 'expired key')) return 'authentication';
   if (statusCode === undefined && says(...SIGN_IN_WORDS)) return 'authentication';
@@ -278,7 +280,7 @@ export function isContinuableFinishReasonError(text: string): boolean {
 }
 
 const UNKNOWN_MODEL =
-  /model_not_found|\binvalid model\b|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: /i;
+  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: /i;
 
 /** The provider has no such model, or not for this key. */
 export function isUnknownModel(text: string): boolean {
