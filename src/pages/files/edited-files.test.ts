@@ -142,6 +142,14 @@ test('what others write in other passages joins the text; of a passage that both
   const chosen = text('# The sea', 'One!', 'Two, they say.', 'Three.', 'Four.', 'Five.');
   expect([state()?.editor?.sliceDoc(), state()?.theirs, state()?.dirty]).toEqual([chosen, undefined, true]);
   expect([await files.save('a.txt', chosen), read()]).toEqual([true, chosen]);
+
+  // Emptied or half written, a file takes nothing of the text with it.
+  for (const broken of ['', '# The sea\n\nOn']) {
+    put(broken);
+    write(`${chosen}\n\nSix.`);
+    expect([await files.save('a.txt', `${chosen}\n\nSix.`), read()]).toEqual([false, broken]);
+    expect(state()?.editor?.sliceDoc()).toBe(`${chosen}\n\nSix.`);
+  }
 });
 
 test('what others wrote to a memory that is being saved stays, also when its user writes on meanwhile', async () => {

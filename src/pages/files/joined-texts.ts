@@ -35,12 +35,19 @@ export function joinTexts(base: string, mine: string, theirs: string): JoinedTex
   };
 }
 
-/** What is only inserted meets nothing at the edge of a changed passage, as its place there is clear. */
+/**
+ * What is only inserted meets nothing at the edge of a changed passage, as its place there is clear. Where lines of that are gone
+ * it is not: the file may have been emptied, or be half written.
+ */
 function meet(a: Difference, b: Difference): boolean {
   const isInserted = a.fromA === a.toA || b.fromA === b.toA;
   const isOnePlace = a.fromA === b.fromA && a.toA === b.toA;
-  return isInserted && !isOnePlace ? a.fromA < b.toA && b.fromA < a.toA : a.fromA <= b.toA && b.fromA <= a.toA;
+  return isInserted && !isOnePlace && !hasLost(a) && !hasLost(b)
+    ? a.fromA < b.toA && b.fromA < a.toA
+    : a.fromA <= b.toA && b.fromA <= a.toA;
 }
+
+const hasLost = ({ fromA, toA, fromB, toB }: Difference): boolean => toB - fromB < toA - fromA;
 
 function withLines(lines: readonly string[], changes: readonly Difference[], from: readonly string[]): string {
   const joined = [...lines];
