@@ -128,8 +128,8 @@ export class Turns {
   }
 
   /**
-   * OpenCode would try a refused request again for ever. After some attempts, and before a long wait, the app takes over and
-   * waits as it does for every agent.
+   * OpenCode would try a refused request again for ever. After some attempts, before a long wait, and where no wait helps, the
+   * app takes over, as it does for every agent.
    */
   retry(turn: Turn, issue: ProviderIssue): void {
     // Whoever was stopped has not failed.
@@ -137,7 +137,7 @@ export class Turns {
     const { retryAt = 0, attempt = 0, ...failure } = issue;
     const isLong = retryAt - Date.now() > LONGEST_WAIT_MS;
     const isOwn = turn.options !== undefined;
-    if (isOwn && (isLong || attempt > MAX_ATTEMPTS)) {
+    if (isOwn && (isLong || attempt > MAX_ATTEMPTS || !issue.retryable)) {
       turn.givenUp = { ...failure, ...(isLong && { retryAt }) };
       return this.#stop(turn);
     }

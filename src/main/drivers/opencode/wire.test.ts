@@ -66,7 +66,7 @@ test('nothing is a price only for a free model', () => {
 });
 
 test("a limit's own reset time beats OpenCode's next try", () => {
-  const retry = { retryable: true, retryAt: 5 };
+  const retry = { retryAt: 5 };
   expect(openCodeIssue('Usage limit reached. Resets in 2 hours', '', retry).retryAt).toBeGreaterThan(Date.now());
   expect(openCodeIssue({ message: 'Slow down', status: 429 }, '', retry)).toMatchObject({
     kind: 'rate_limit',

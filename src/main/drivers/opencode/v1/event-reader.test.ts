@@ -8,7 +8,7 @@ function openTurn() {
   const events: AgentEvent[] = [];
   const turns = new Turns(
     (event) => events.push(event),
-    () => undefined,
+    (turn) => turns.end(turn),
   );
   const server: OpenCodeServer = Object.create(null, { isAvailable: { value: true } });
   const reader = new OpenCodeEventReader({ turns, server, projectPath: '/p', askPermission: () => undefined });
@@ -41,4 +41,15 @@ test('words that reach OpenCode as it ends belong to the turn, which ends when t
   answer('msg_4', 'msg_3');
   read('session.idle', {});
   expect(ends()).toBe(1);
+});
+
+test('a refusal that only a payment cures ends the turn at once', () => {
+  const { events, read, turn } = openTurn();
+  Object.assign(turn ?? {}, { options: { settings: {} } });
+  const message = 'You exceeded your current quota, please check your plan and billing details.';
+  read('session.status', { status: { type: 'retry', attempt: 1, next: Date.now() + 2_000, message } });
+  expect(events.slice(-2)).toMatchObject([
+    { type: 'session.error', issue: { message, retryable: false } },
+    { type: 'session.idle' },
+  ]);
 });

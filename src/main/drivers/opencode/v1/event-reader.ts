@@ -139,7 +139,7 @@ export class OpenCodeEventReader {
       emit({ type: 'session.status', sessionId: turn.sessionId, status: { state: 'working' } });
     } else if (status['type'] === 'retry') {
       const [attempt, retryAt] = [numberOf(status, 'attempt'), numberOf(status, 'next')];
-      const retry = { retryable: true, attempt, retryAt, providerId: turn.providerId };
+      const retry = { attempt, retryAt, providerId: turn.providerId };
       this.#host.turns.retry(turn, openCodeIssue(status['message'], 'OpenCode is waiting to retry', retry));
     }
   }

@@ -136,7 +136,7 @@ export class OpenCodeV2EventReader {
       progress.stepError = data['error'];
     } else if (change === 'scheduled') {
       const [attempt, retryAt] = [numberOf(data, 'attempt'), numberOf(data, 'at')];
-      const retry = { retryable: true, attempt, retryAt, providerId: turn.providerId };
+      const retry = { attempt, retryAt, providerId: turn.providerId };
       this.#host.turns.retry(turn, openCodeIssue(data['error'], 'OpenCode is waiting to retry', retry));
     } else if (change === 'ended') {
       const ids = { id: `${messageId}:finish`, messageID: messageId };
