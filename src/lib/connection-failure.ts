@@ -28,6 +28,9 @@ export function isForSystemSettings(text: string): boolean {
   return isUntrustedCertificate(text) || WRONG_NAME.test(text) || SIGNED_OUT_OF_PROXY.test(text);
 }
 
+/** Stands before the words of a request that did not even get to the proxy that the environment names. */
+export const NO_PROXY_AT = 'No proxy answers at';
+
 /** What a program's own words about a connection come to, where that is known. */
 export function explainConnection(text: string): string | undefined {
   if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
@@ -40,6 +43,9 @@ export function explainConnection(text: string): string | undefined {
   const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
   if (refusal)
     return `This network's proxy lets nobody through to there (${refusal}). Check the address, or ask whoever runs the network.`;
+  const [, proxy] = new RegExp(`${NO_PROXY_AT} (\\S+): `).exec(text) ?? [];
+  if (proxy)
+    return `The proxy ${proxy}, which HTTPS_PROXY or HTTP_PROXY names, cannot be reached. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
   if (host) return `${host} was not found. Check the address and your connection.`;
   if (/other side closed|socket hang up|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;

@@ -1,4 +1,5 @@
 import { explainConnection } from '../../lib/connection-failure.ts';
+import { namingProxy } from './proxy-settings.ts';
 
 const MAX_REDIRECTS = 10;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
@@ -45,7 +46,7 @@ export function explainFetchFailure(error: unknown): unknown {
   if (!(error instanceof TypeError && error.cause instanceof Error) || error.cause.message === '') return error;
   let { cause } = error;
   while (cause.cause instanceof Error && cause.cause.message !== '') cause = cause.cause;
-  return new Error(explainConnection(cause.message) ?? cause.message, { cause: error });
+  return new Error(explainConnection(namingProxy(cause.message)) ?? cause.message, { cause: error });
 }
 
 /** Of two names that differ only in case, the later stands. */

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
+import { explainConnection } from '../../lib/connection-failure.ts';
+import { namingProxy } from './proxy-settings.ts';
 
 /** The proxy is the whole process's. */
 const PROGRAM = `
@@ -21,4 +23,15 @@ test.each([
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   expect(JSON.parse(output)).toEqual([handedOn, asked]);
+});
+
+test('the proxy of a network that somebody has left is told from the address that they asked for', () => {
+  const environment = { HTTPS_PROXY: 'http://ada:secret@proxy.example:8080', http_proxy: 'http://127.0.0.1:3128' };
+  const explain = (failure: string) => explainConnection(namingProxy(failure, environment));
+  expect(explain('getaddrinfo ENOTFOUND proxy.example')).toMatch(
+    /^The proxy proxy\.example:8080, .* remove that variable/,
+  );
+  expect(explain('connect ECONNREFUSED 127.0.0.1:3128')).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
+  expect(explain('getaddrinfo ENOTFOUND api.example')).toMatch(/^api\.example was not found/);
+  expect(explain('connect ECONNREFUSED 127.0.0.1:11434')).toMatch(/^Nobody answers at 127\.0\.0\.1:11434/);
 });

@@ -1,17 +1,19 @@
 import { setGlobalProxyFromEnv } from 'node:http';
+import { NO_PROXY_AT } from '../../lib/connection-failure.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Environment } from './node-versions.ts';
 
 /** Makes Node.js trust what the system trusts, as the authority of a company whose proxy looks into all traffic. */
 export const TRUSTS_SYSTEM = '--use-system-ca';
 const THIS_MACHINE = 'localhost,127.0.0.1,::1';
+const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'];
 
 /**
  * The requests of this thread go the way that the environment names for all programs. The variables are made such that agents
  * understand them, too, and ask without a detour what runs on this machine.
  */
 export function followProxySettings(environment: Environment = process.env): void {
-  const proxies = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'].filter((name) => environment[name]);
+  const proxies = PROXIES.filter((name) => environment[name]);
   for (const name of proxies) {
     // Many programs take an address without its scheme, or a password with a bare percent sign; others end at its sight.
     const address = (environment[name] ?? '')
@@ -33,4 +35,17 @@ export function followProxySettings(environment: Environment = process.env): voi
   } catch (error) {
     process.emitWarning(`The proxy that the environment names can't be used: ${errorText(error)}`);
   }
+}
+
+/** A failed request names who did not answer. Where that is the proxy, the person never asked for its address. */
+export function namingProxy(failure: string, environment: Environment = process.env): string {
+  const lost = PROXIES.map((name) => environment[name] ?? '')
+    .filter((address) => URL.canParse(address))
+    .map((address) => new URL(address))
+    .find(({ host, hostname }) =>
+      [`ENOTFOUND ${hostname}`, `EAI_AGAIN ${hostname}`, `ECONNREFUSED ${host}`].some((words) =>
+        failure.includes(words),
+      ),
+    );
+  return lost ? `${NO_PROXY_AT} ${lost.host}: ${failure}` : failure;
 }

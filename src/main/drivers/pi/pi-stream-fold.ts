@@ -5,6 +5,7 @@ import type { CliParseResult } from '../../../lib/types/driver.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { numberOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { isNetworkErrorText } from '../../base/network-error.ts';
+import { namingProxy } from '../../base/proxy-settings.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import { SPAWN_TOOL, SUBAGENT_DONE } from './pi-markers.ts';
 import {
@@ -27,7 +28,7 @@ import {
 import { PI_ID, PI_NAME } from './pi-units.ts';
 
 export function piIssue(error: string, providerId?: string): ProviderIssue {
-  return harnessFailureIssue(error, PI_ID, PI_NAME, {
+  return harnessFailureIssue(namingProxy(error), PI_ID, PI_NAME, {
     providerId,
     ...(isNetworkErrorText(error) && { kind: 'network' }),
   });
