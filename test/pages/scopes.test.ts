@@ -126,13 +126,11 @@ test('a folder that was moved is asked for where it is missed, and what it holds
   });
   await page.getByRole('tab', { name: 'Git' }).click();
   const dock = page.getByRole('tabpanel', { name: 'Git' });
-  const found = dock.getByRole('button', { name: 'It is here now…' });
-  await found.waitFor();
+  await dock.getByRole('button', { name: 'It is here now…' }).waitFor();
   await page.evaluate(() => {
     standIn.world.missing = [];
     standIn.failing.delete('git:status');
   });
-  await found.click();
   await dock.getByRole('heading', { name: 'Commits' }).waitFor();
 });
 

@@ -5,9 +5,18 @@ import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { FailedLine, StateLine } from '../ui/state-line.tsx';
 
+const LOOK_AGAIN_MS = 3_000;
+
 /** A project's folder was moved or renamed: whoever did it says where it lies now. */
 export function MissingFolder({ project }: { project: Project }) {
   const { projects } = useWorkspace();
+  useEffect(() => {
+    // Its drive may come later than the app.
+    const timer = setInterval(() => {
+      if (!document.hidden) void projects.lookForFolders();
+    }, LOOK_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [projects]);
   return (
     <StateLine
       mark="fail"
