@@ -96,6 +96,20 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
   await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
 });
 
+test('a draft offers its workers work trees only where there is a repository', async () => {
+  for (const refusal of [undefined, 'That is not a Git repository']) {
+    const page = await host.open({ scenario: 'planned' });
+    if (refusal) await page.evaluate((why) => standIn.failing.set('scope:worktree:sourceInfo', why), refusal);
+    await open(page, 'Share the proxy');
+    await page.keyboard.press('Control+Shift+E');
+    await soon(() => callsOf(page, 'scope:worktree:sourceInfo').then(({ length }) => length > 0)).toBe(true);
+    await page.getByRole('button', { name: 'Load certificates' }).click();
+    await page.getByRole('combobox', { name: 'This task runs in' }).click();
+    await page.getByRole('option', { name: 'Where its phase runs' }).waitFor();
+    await soon(() => page.getByRole('option', { name: /^Its own work tree/ }).count()).toBe(refusal ? 0 : 1);
+  }
+});
+
 test('an Assignment whose workers all rest says so wherever it is shown, and who stopped them', async () => {
   const page = await plan('Rotate certificates');
   const tab = page.getByRole('tab', { name: 'Assignment' });

@@ -162,7 +162,7 @@ export class AssignmentWorkerScopeService {
     // Nobody would be there to say it when the first task passes.
     if (path && !(await new GitClient(path).ask('var', 'GIT_AUTHOR_IDENT')))
       throw unavailable(
-        'The work of this plan will be committed, but git doesn’t know who you are. Set user.name and user.email with "git config --global", and sign off again.',
+        'The work of this plan will be committed, but git doesn’t know who you are. Say it under “Identity…” in the menu of the Git tab, and sign off again.',
       );
     // The app may have been killed in an earlier sign-off, whose scope is found by its id.
     const own = `scope-${id}`;

@@ -414,13 +414,15 @@ function ScopeChoice({
 }) {
   const { scopes } = useWorkspace();
   const board = useSelected(scopes.boards, (boards) => boards.get(projectId));
+  const source = useSelected(scopes.sources, (sources) => sources.get(projectId));
   useEffect(() => {
     if (!scopes.boards.get().has(projectId)) void scopes.load(projectId);
+    if (!scopes.sources.get().get(projectId)) void scopes.readSource(projectId);
   }, [scopes, projectId]);
   const key = value.mode === 'scope' ? `${SCOPE}${value.bucketId}` : value.mode;
   const planRoot = board?.buckets.find(({ id }) => id === scopeBucketId)?.root;
-  // What was begun in the project's folder is not committed for them.
-  const canHaveTrees = planRoot === undefined || isManagedScopeRoot(planRoot);
+  // What was begun in the project's folder is not committed for them, and without a repository there are none.
+  const canHaveTrees = source !== null && (planRoot === undefined || isManagedScopeRoot(planRoot));
   const choices = [
     { value: INHERIT, label: none },
     ...(canHaveTrees || key === DEDICATED
