@@ -107,7 +107,10 @@ test('who deletes a thread, a project or an assistant reads first what that ends
   await busy.getByRole('heading', { name: 'ledger-api' }).hover();
   await busy.getByRole('button', { name: 'More for ledger-api' }).click();
   await busy.getByRole('menuitem', { name: 'Delete…' }).click();
-  await busy.getByRole('dialog', { description: /4 agents are at work there: that is stopped\./ }).waitFor();
+  // What nobody has ticked yet is not told as something that happens.
+  await busy
+    .getByRole('dialog', { description: /4 agents are at work there: that is stopped\..* is called off\.$/ })
+    .waitFor();
   await busy.getByRole('button', { name: 'Cancel' }).click();
 
   // The line that had the keyboard is gone, and one writes on in the open thread.

@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
 import { isSecondClick } from './second-click.ts';
 import { useFormFailure } from './use-form-failure.tsx';
 import { useIsShown } from './use-is-shown.ts';
@@ -37,6 +37,7 @@ export function FormDialog({
     if (ready && !harmful && document.activeElement === safe.current) answer.current?.focus();
   }, [ready, harmful]);
   const finalFocus = useFocusBefore();
+  const id = useId();
   const submit = () => {
     if (!ready || busy) return;
     setBusy(true);
@@ -59,7 +60,15 @@ export function FormDialog({
       <Dialog.Portal>
         {/* Pressing it must not take the focus from the first field. */}
         <Dialog.Backdrop className="backdrop" onMouseDown={(event) => event.preventDefault()} />
-        <Dialog.Popup className="dialog form-dialog" initialFocus={harmful ? safe : undefined} finalFocus={finalFocus}>
+        <Dialog.Popup
+          // The first stop is the way out: what the other would do has to be heard before.
+          ref={(dialog: HTMLElement | null) => {
+            if (harmful && dialog) describe(dialog, id);
+          }}
+          className="dialog form-dialog"
+          initialFocus={harmful ? safe : undefined}
+          finalFocus={finalFocus}
+        >
           <Dialog.Title>{title}</Dialog.Title>
           <form
             onSubmit={(event) => {
@@ -67,8 +76,7 @@ export function FormDialog({
               if (!harmful) submit();
             }}
           >
-            {/* Its first stop is the way out: what it would do has to be heard before. */}
-            {harmful ? <Dialog.Description render={<div className="told" />}>{children}</Dialog.Description> : children}
+            {harmful ? <div className="told">{children}</div> : children}
             {failure.line}
             <div className="answers">
               {harmful && (
@@ -96,4 +104,11 @@ export function FormDialog({
       </Dialog.Portal>
     </Dialog.Root>
   );
+}
+
+/** Its sentences describe it. What can be ticked between them would be heard as something that happens. */
+function describe(dialog: HTMLElement, prefix: string): void {
+  const lines = [...dialog.querySelectorAll('.told p')];
+  for (const [index, line] of lines.entries()) line.id ||= `${prefix}-${index}`;
+  dialog.setAttribute('aria-describedby', lines.map(({ id }) => id).join(' '));
 }
