@@ -94,8 +94,10 @@ export function CloseQuestion() {
 
 /** Where the reader works, the first file that could not be saved says why. */
 function showUnsaved({ folders, navigation, threads }: Workspace): void {
-  const thread = threads.all.get().get(navigation.place.get().threadId ?? '');
-  if (thread && folders.of(thread).files.unsaved().length > 0) navigation.openDock('files');
+  const { threadId, sheet } = navigation.place.get();
+  const thread = threads.all.get().get(threadId ?? '');
+  const isSeen = sheet?.kind === 'page' && sheet.page === 'files';
+  if (!isSeen && thread && folders.of(thread).files.unsaved().length > 0) navigation.openDock('files');
 }
 
 /** The window itself knows best what it has not saved. */
