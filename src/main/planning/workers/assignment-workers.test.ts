@@ -309,7 +309,9 @@ test('a stopped worker goes on with its task, and one that failed makes room for
 
   await work.host.abort(TEST_PROJECT, former);
   driver.play(half);
-  await work.host.sendPrompt(TEST_PROJECT, former, SETTINGS, 'In euros, not in francs');
+  // As a brief that is written anew, with its worker's key.
+  const access = key.slice(key.indexOf('\n\n## Assignment API'));
+  await work.host.sendPrompt(TEST_PROJECT, former, SETTINGS, `In euros, not in francs${access}`);
 
   const failed = { status: 'failed' as const, summary: 'No disk', evidence: ['df'], reportedAt: Date.now() };
   await work.assignments.tasks.reportTask(work.id, 'a', former, failed, '7');
@@ -324,6 +326,7 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   expect(driver.prompts.at(-1)?.text).toMatch(
     /^# Assignment task: Task a\n[^]*Earlier work[^]*No disk[^]*Somebody else[^]*it holds instead of them:\n- On “Task a”: In euros, not in francs\n\n/,
   );
+  expect(driver.prompts.at(-1)?.text.match(/Bearer/g)).toHaveLength(1);
   expect(driver.busySessions).not.toContain((await work.threadOf(former)).sessionId);
   const { status, assignmentId } = await work.threadOf(former);
   expect([status, assignmentId]).toEqual(['interrupted', undefined]);

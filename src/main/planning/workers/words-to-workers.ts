@@ -1,3 +1,4 @@
+import { withoutApiAccess } from '../../../lib/assignment/api-access.ts';
 import { summarizeUserMessage } from '../../../lib/conversation/user-message-summary.ts';
 import { cutText } from '../../../lib/text-bounds.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
@@ -20,7 +21,7 @@ export async function wordsToWorkers(
     if (owner !== 'worker' || !threadId) continue;
     const messages = await threadManager.loadMessageRecords(projectId, threadId);
     for (const { parts } of messages.filter((each) => each.role === 'user' && !each.unread && isUsersOwn(each)))
-      told.push(`- On “${title}”: ${cutText(summarizeUserMessage(parts).content, MAX_WORDS, '…')}`);
+      told.push(`- On “${title}”: ${cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…')}`);
   }
   if (told.length === 0) return '';
   return [
