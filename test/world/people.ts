@@ -146,12 +146,12 @@ export const DEEDS = {
     const archived = one(await world.ask('archive:list', 'threads'), pick);
     if (archived) void world.workspace.threads.restore({ id: archived.id, projectId: world.projectId } as Thread);
   }),
-  'deletes a thread': toAnyThread(1, async ({ workspace: { threads }, services }, _pick, { projectId, id }) => {
-    // Who works for it goes with it, also from the archive.
-    const helpers = await services.chatEngine.threadManager.listDescendantThreadIds(projectId, id);
+  'deletes a thread': toAnyThread(1, async (world, _pick, { id }) => {
+    const { threads } = world.workspace;
+    const going = await withHelpers(world, [id]);
     const thread = threads.get(id);
     if (!thread) return;
-    computer.journal.forgetThreads([id, ...helpers]);
+    computer.journal.forgetThreads(going);
     void threads.delete(thread).then(() => {
       if (!threads.get(thread.id)) computer.journal.deleted.push(thread.id);
     });
@@ -175,11 +175,12 @@ export const DEEDS = {
     const target = { projectId: world.projectId, scopeBucketId: scope.id };
     const into = { ...target, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
     const mode = one(['merge-keep', 'merge-move-to-default', 'merge-delete'] as const, another(pick)) ?? 'merge-keep';
-    const threads = world.threads.filter(({ scopeBucketId }) => scopeBucketId === scope.id);
+    const threads = world.threads.flatMap(({ id, scopeBucketId }) => (scopeBucketId === scope.id ? id : []));
+    const going = await withHelpers(world, threads);
     const losses = await world.ask('scope:worktree:mergePreflight', target, into, mode);
     if (mode !== 'merge-keep') agreeTo(world, scope, losses);
     // Should the app end over it, it goes on after the start.
-    if (mode === 'merge-delete') computer.journal.forgetThreads(threads.map(({ id }) => id));
+    if (mode === 'merge-delete') computer.journal.forgetThreads(going);
     await world.ask('scope:worktree:confirmMerge', target, into, mode, losses.confirmationId);
   }),
   'gives up a work tree': toWorktree(1, async (world, pick, scope) => {
@@ -330,6 +331,13 @@ const scopesOf = ({ workspace, projectId }: World): readonly ScopeBucket[] =>
   workspace.scopes.boards.get().get(projectId)?.buckets ?? [];
 
 const worktreesOf = (world: World): ScopeBucket[] => scopesOf(world).filter(({ root }) => isManagedScopeRoot(root));
+
+/** Who works for a thread goes with it, also from the archive or another scope. */
+async function withHelpers({ projectId, services }: World, threads: readonly string[]): Promise<string[]> {
+  const { threadManager } = services.chatEngine;
+  const helpers = threads.map((id) => threadManager.listDescendantThreadIds(projectId, id));
+  return [...threads, ...(await Promise.all(helpers)).flat()];
+}
 
 /** The person reads what would be lost with the scope, and agrees to that alone. */
 function agreeTo(world: World, scope: ScopeBucket, losses: object): void {
