@@ -146,18 +146,26 @@ function selectedChanges({ changes }: TurnCheckpoint, paths: readonly string[], 
   });
 }
 
+type Ways = [from: CheckpointFile | undefined, to: CheckpointFile | undefined];
+
 /** Where a change begins and ends on the way to one side of its turn. */
-export function waysOf(
-  { replaced = {} }: TurnCheckpoint,
-  { path, before, after }: CheckpointChange,
-  side: Side,
-): [from: CheckpointFile | undefined, to: CheckpointFile | undefined] {
+export function waysOf({ replaced = {} }: TurnCheckpoint, { path, before, after }: CheckpointChange, side: Side): Ways {
   const instead = Object.hasOwn(replaced, path) ? replaced[path] : undefined;
   const ends = {
     before: instead?.before === undefined ? before : (instead.before ?? undefined),
     after: instead?.after === undefined ? after : (instead.after ?? undefined),
   };
   return side === 'before' ? [ends.after, ends.before] : [ends.before, ends.after];
+}
+
+/** The same with the rights that a file has now, unless the turn changed those itself: a program that syncs it may set others. */
+export function withRightsNow([from, to]: Ways, now: Standing): Ways {
+  if (typeof now !== 'object' || now.mode === undefined || !from || !to || from.mode !== to.mode) return [from, to];
+  const { mode } = now;
+  return [
+    { ...from, mode },
+    { ...to, mode },
+  ];
 }
 
 /** A folder where a file was has taken its place: the file is gone. */
@@ -168,7 +176,7 @@ export const isAt = (now: Standing, file: CheckpointFile | undefined): boolean =
 export function refusalOf(
   { kind, before, after }: CheckpointChange,
   now: Standing,
-  [from, to]: ReturnType<typeof waysOf>,
+  [from, to]: Ways,
 ): string | undefined {
   if (kind === 'modified' && !(before && after)) return TOO_LARGE;
   if (isAt(now, from) || isAt(now, to)) return undefined;
@@ -201,9 +209,9 @@ export async function restore(
   );
   for (const [index, change] of changes.entries()) {
     const { path } = change;
-    const ways = waysOf(record, change, side);
-    const target = ways[1];
     const now = found[index] ?? 'absent';
+    const ways = withRightsNow(waysOf(record, change, side), now);
+    const target = ways[1];
     const refusal = refusalOf(change, now, ways);
     if (refusal) {
       if (!leave) throw new Error(`Refusing to ${verb} ${path}: ${refusal === TOO_LARGE ? TOO_LARGE : complaint}`);

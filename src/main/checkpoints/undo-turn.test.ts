@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   closeSync,
   existsSync,
   mkdirSync,
@@ -78,6 +79,20 @@ test('all that a message led to goes back, but for what changed since, which is 
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['a', 'mine', undefined]);
   expect((await manager.undoTurn('p', 't', last, 'after')).paths).toEqual(['a.txt', 'c.txt']);
   expect(['a.txt', 'c.txt'].map(read)).toEqual(['whole', 'c']);
+});
+
+test('a file that a program has synced since goes back and comes again, and keeps the rights that it has now', async () => {
+  write({ 'a.txt': 'a' });
+  const turn = await work('message', { 'a.txt': 'A' });
+  chmodSync(at('a.txt'), 0o600);
+  for (const [side, text] of [
+    ['before', 'a'],
+    ['after', 'A'],
+  ] as const) {
+    expect(await manager.planUndo('p', 't', turn, side)).toMatchObject({ paths: ['a.txt'], left: [] });
+    expect(await manager.undoTurn('p', 't', turn, side)).toEqual({ paths: ['a.txt'], left: [] });
+    expect([read('a.txt'), statSync(at('a.txt')).mode & 0o777]).toEqual([text, 0o600]);
+  }
 });
 
 test('what something stands in the way of is named before anybody undoes it', async () => {

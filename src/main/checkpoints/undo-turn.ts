@@ -15,6 +15,7 @@ import {
   requireRecord,
   restore,
   waysOf,
+  withRightsNow,
   type Side,
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
@@ -112,9 +113,9 @@ async function lookAt(
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
-      const ways = waysOf(part, change, side);
       const earlier = ready.get(path);
       const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
+      const ways = withRightsNow(waysOf(part, change, side), now);
       const refusal = refusalOf(change, now, ways);
       const last = typeof now === 'object' && lost.find((each) => mayHoldLost(change, each));
       const reason =
@@ -183,7 +184,12 @@ function withReplaced(
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       const now = found[index] ?? 'absent';
-      if (now === 'other' || now === 'folder' || waysOf(part, change, side).some((file) => isAt(now, file))) continue;
+      if (
+        now === 'other' ||
+        now === 'folder' ||
+        withRightsNow(waysOf(part, change, side), now).some((file) => isAt(now, file))
+      )
+        continue;
       const kept = typeof now === 'object' ? now : null;
       // Where there was no room for it, it stays.
       if (kept && !kept.unkept && !(await tracker.readBlob(kept.hash))) continue;
