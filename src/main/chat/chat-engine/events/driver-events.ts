@@ -21,6 +21,7 @@ import { recordDriverEvent } from './driver-event-log.ts';
 import { isStopped } from '../turns/stops.ts';
 import { updateCompletionWaiter } from '../turns/completion-waiters.ts';
 import { noteWork } from '../waits/provider-waits.ts';
+import { asExplained, explainWait } from '../waits/silent-waits.ts';
 
 /**
  * Takes what drivers report. Everything up to the broadcast happens before this returns: drivers call in the order of their
@@ -156,8 +157,11 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
       return store();
     }
     case 'waiting': {
-      signals.reportedWaits.add(status);
-      setSessionStatus(host, sessionId, status);
+      const shown = asExplained(host.sessionStatuses.get(sessionId), status);
+      signals.reportedWaits.add(shown);
+      setSessionStatus(host, sessionId, shown);
+      if (isRoot(source) && driver)
+        inBackground(host, 'A wait could not be explained', () => explainWait(source, shown));
       const patience = (status.issue?.retryAt ?? 0) - Date.now();
       // The harness may wait hours for its quota, and goes on by itself.
       if (isRoot(source) && patience > 0) startSessionWatchdog(host, sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);
