@@ -243,7 +243,8 @@ export class Workspace {
   async openNews({ projectId, threadId, temporaryChatId }: NotificationClick): Promise<void> {
     await this.openFrom(projectId, threadId);
     if (temporaryChatId) this.navigation.openDock('aside');
-    else if (asks(this.threads.get(threadId))) this.navigation.openWaiting(threadId);
+    // Below a document one goes on writing.
+    else if (this.threads.get(threadId)?.status === 'awaiting_approval') this.navigation.openWaiting(threadId);
   }
 
   /** Opens a thread that may not be in the lists yet. */
