@@ -340,14 +340,16 @@ describe.each([
     write({ 'a.txt': 'a', 'b.txt': 'b', 'user.txt': 'u' });
     const first = await begin('t', 'prompt');
     write({ 'a.txt': 'A', 'new.txt': 'n' });
-    const stopped = await manager.markActiveUserStopped('p', 't');
+    const named = { evidencedPaths: new Set(['a.txt', 'b.txt', 'new.txt']) };
+    const stopped = await manager.markActiveUserStopped('p', 't', named);
     expect(stopped).toMatchObject({ id: first.id, status: 'interrupted', stopReason: 'user-stop' });
-    write({ 'user.txt': 'edited between the attempts' });
+    write({ 'user.txt': 'edited between the attempts', 'new.txt': 'n, and more' });
     const second = await begin('t', 'prompt');
     expect(second.id).toBe(first.id);
     write({ 'b.txt': 'B' });
-    const done = await end(second);
+    const done = await end(second, named);
     expect(changesOf(done)).toEqual(['modified a.txt', 'modified b.txt', 'created new.txt']);
+    expect(done.unnamedPaths).toEqual(['new.txt']);
     expect(done).not.toHaveProperty('stopReason');
     await rollBack('t', done.id);
     expect([read('a.txt'), read('b.txt'), read('user.txt'), existsSync(join(project, 'new.txt'))]).toEqual([

@@ -20,6 +20,7 @@ import {
   assertId,
   boundCheckpointFailure,
   diffCheckpointFiles,
+  fileAt,
   parseCheckpoint,
 } from '../database/checkpoint-summary.ts';
 import { holdLargeFiles } from './held-files.ts';
@@ -126,13 +127,19 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     toolSources,
     changeSourceRefs,
     changeFilterApplied,
-    unnamedPaths,
+    unnamedPaths = [],
     lostVersions,
     rolledBackAt,
     rolledBackPaths,
     replaced,
     createdAt,
   } = stopped;
+  // Somebody worked on after the agent, and the undo of both attempts would take that along.
+  const changedSince = changes.flatMap(({ path, after }) => {
+    const file = rolledBackPaths?.includes(path) ? undefined : fileAt(now, path);
+    return file && file.hash !== after?.hash ? [path] : [];
+  });
+  const unnamed = [...new Set([...unnamedPaths, ...changedSince])];
   return withoutAbsent({
     id,
     projectId,
@@ -145,7 +152,7 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
     toolSources,
     changeSourceRefs,
     changeFilterApplied,
-    unnamedPaths,
+    unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
     lostVersions,
     rolledBackAt,
     rolledBackPaths,
