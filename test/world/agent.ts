@@ -66,7 +66,7 @@ const ERRANDS = {
 export type Errand = keyof typeof ERRANDS;
 /** What the app names of what agents have written and said. */
 const FILES = /\bword-\d+-\w+\.txt/g;
-const ANSWERS = /\bAnswer to word-\d+/g;
+const ANSWERS = /\b(Answer to|Which one for) word-\d+/g;
 /** It also tells whoever reviews a task, or takes it over, what the person has said to its worker. */
 const TO_WORKERS = /^The user has told workers this[^]*^- On “.*(\n.+|\n\nDo .+)*/gm;
 const HOW = new RegExp(` as (0\\.\\d+|${Object.keys(ERRANDS).join('|')})\\b`, 'g');
