@@ -35,7 +35,9 @@ const toTurn = (
   deed(weight, async (world, pick) => {
     const changes = world.workspace.open.get()?.changes;
     const turn = one((changes?.turns.get() ?? []).filter(isMeant), pick);
-    if (changes && turn && !world.threads.some(isAtWork)) await run(world, changes, turn);
+    // Assistants write, too.
+    const isBusy = [...world.workspace.threads.all.get().values()].some(isAtWork);
+    if (changes && turn && !isBusy) await run(world, changes, turn);
   });
 
 const toWorktree = (weight: number, run: Happening<[ScopeBucket]>) =>
