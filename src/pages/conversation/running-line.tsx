@@ -73,18 +73,19 @@ export function RunningLine({
 
   if (!busy && !waiting && isSending) return <Sending thread={thread} />;
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
+  const refusal = status?.state === 'waiting' ? status.issue : undefined;
   const began = status?.startedAt ?? thread.statusAt;
   const silentMs = now - Math.max(began, conversation.heardAt);
   const tasks = turn?.items.findLast((item) => item.kind === 'tasks')?.tasks;
   const done = tasks?.filter((task) => task.status === 'completed').length ?? 0;
   return (
     <Strip mark={waiting ? markOfCard(cards[0]) : thread.status === 'planning' ? 'plan' : 'run'}>
-      {/* A note is whole sentences, whose end may matter most. */}
-      <span className={note ? 'now reason' : 'now cut'}>
+      {/* A note, or why an agent waits, is whole sentences, whose end may matter most. */}
+      <span className={note || refusal ? 'now reason' : 'now cut'}>
         {waiting
           ? (note ?? <Waiting thread={thread} />)
-          : status?.state === 'waiting' && status.issue
-            ? retrying(status.issue, now)
+          : refusal
+            ? retrying(refusal, now)
             : (note ?? status?.activity?.label ?? doing(turn, directoryOf(thread), silentMs))}
       </span>
       {tasks && (
