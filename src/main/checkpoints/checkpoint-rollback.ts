@@ -160,12 +160,9 @@ export function waysOf({ replaced = {} }: TurnCheckpoint, { path, before, after 
 
 /** The same with the rights that a file has now, unless the turn changed those itself: a program that syncs it may set others. */
 export function withRightsNow([from, to]: Ways, now: Standing): Ways {
-  if (typeof now !== 'object' || now.mode === undefined || !from || !to || from.mode !== to.mode) return [from, to];
+  if (typeof now !== 'object' || now.mode === undefined || !from || (to && from.mode !== to.mode)) return [from, to];
   const { mode } = now;
-  return [
-    { ...from, mode },
-    { ...to, mode },
-  ];
+  return [{ ...from, mode }, to && { ...to, mode }];
 }
 
 /** A folder where a file was has taken its place: the file is gone. */
@@ -210,7 +207,8 @@ export async function restore(
   for (const [index, change] of changes.entries()) {
     const { path } = change;
     const now = found[index] ?? 'absent';
-    const ways = withRightsNow(waysOf(record, change, side), now);
+    const recorded = waysOf(record, change, side);
+    const ways = withRightsNow(recorded, now);
     const target = ways[1];
     const refusal = refusalOf(change, now, ways);
     if (refusal) {
@@ -222,6 +220,9 @@ export async function restore(
     else {
       if (typeof now === 'object') present[path] = now;
       if (target) wanted[path] = target;
+      // It comes again with the rights that it had last.
+      else if (typeof now === 'object' && !isAt(now, recorded[0]))
+        replaced[path] = { ...replaced[path], [side === 'before' ? 'after' : 'before']: now };
     }
   }
 

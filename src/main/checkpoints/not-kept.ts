@@ -61,9 +61,10 @@ function realPlace(path: string): string {
 }
 
 /** Data that is gone for good may live on in a file that the turn made: moved, packed, converted or saved before it was overwritten. */
-export function mayHoldLost({ path, kind, after }: CheckpointChange, { path: lost, reason }: NotKept): boolean {
-  const isData = reason === 'large' || reason === 'link' || reason === 'limit';
-  return isData && kind === 'created' && (after?.unkept === 'large' || stemOf(path) === stemOf(lost));
+export function mayHoldLost({ path, kind, after }: CheckpointChange, lost: NotKept): boolean {
+  // Of what the turn made itself nothing is lost.
+  const isData = lost.kind !== 'created' && ['large', 'link', 'limit'].includes(lost.reason);
+  return isData && kind === 'created' && (after?.unkept === 'large' || stemOf(path) === stemOf(lost.path));
 }
 
 /** A name up to its first dot. */
