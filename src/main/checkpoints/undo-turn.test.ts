@@ -83,16 +83,18 @@ test('all that a message led to goes back, but for what changed since, which is 
 
 test('a file that a program has synced since goes back and comes again, and keeps the rights that it has now', async () => {
   write({ 'a.txt': 'a' });
-  const turn = await work('message', { 'a.txt': 'A' });
-  chmodSync(at('a.txt'), 0o600);
-  for (const [side, text] of [
-    ['before', 'a'],
-    ['after', 'A'],
+  const turn = await work('message', { 'a.txt': 'A', 'new.txt': 'n' });
+  const paths = ['a.txt', 'new.txt'];
+  for (const path of paths) chmodSync(at(path), 0o600);
+  for (const [side, ...texts] of [
+    ['before', 'a', undefined],
+    ['after', 'A', 'n'],
   ] as const) {
-    expect(await manager.planUndo('p', 't', turn, side)).toMatchObject({ paths: ['a.txt'], left: [] });
-    expect(await manager.undoTurn('p', 't', turn, side)).toEqual({ paths: ['a.txt'], left: [] });
-    expect([read('a.txt'), statSync(at('a.txt')).mode & 0o777]).toEqual([text, 0o600]);
+    expect(await manager.planUndo('p', 't', turn, side)).toMatchObject({ paths, left: [] });
+    expect(await manager.undoTurn('p', 't', turn, side)).toEqual({ paths, left: [] });
+    expect(paths.map(read)).toEqual(texts);
   }
+  expect(paths.map((path) => statSync(at(path)).mode & 0o777)).toEqual([0o600, 0o600]);
 });
 
 test('what something stands in the way of is named before anybody undoes it', async () => {
@@ -123,6 +125,9 @@ test('what is undone is not in the next commit, though it was staged', async () 
   const turn = await work('message', { '*.txt': 'A', 'gone.txt': undefined, 'new.txt': 'n', 'mine.txt': 'theirs' });
   write({ 'later.txt': 'L' });
   git('add', '*.txt', 'gone.txt', 'new.txt', 'later.txt', ':!mine.txt');
+  // An editor beside it looks at what has changed.
+  write({ '.git/index.lock': '' });
+  setTimeout(() => write({ '.git/index.lock': undefined }), 400);
   await manager.undoTurn('p', 't', turn, 'before');
   expect(git('status', '--porcelain')).toBe('M  later.txt\nM  mine.txt\n');
 });

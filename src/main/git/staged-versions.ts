@@ -1,7 +1,6 @@
 import { detectOpenWork } from './engine/git-status.ts';
-import { GitClient, literalPath } from './engine/git-client.ts';
+import { GitClient } from './engine/git-client.ts';
 import { gitFolderAround } from './git-folder.ts';
-import { gitOutput } from './git-runner.ts';
 
 /** Those of the files that are staged as they stand there now. */
 export async function stagedAsTheyStand(folder: string, paths: readonly string[]): Promise<string[]> {
@@ -19,8 +18,6 @@ export async function stagedAsTheyStand(folder: string, paths: readonly string[]
 }
 
 export async function unstage(folder: string, paths: readonly string[]): Promise<void> {
-  if (paths.length === 0) return;
-  await gitOutput(folder, ['reset', '--quiet', '--pathspec-from-file=-', '--pathspec-file-nul'], {
-    input: paths.map(literalPath).join('\0'),
-  });
+  // Nobody asked for the repository's own programs.
+  if (paths.length > 0) await new GitClient(folder, {}, { isAllowed: false }).runOn(paths, 'reset', '--quiet');
 }
