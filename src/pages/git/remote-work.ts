@@ -112,7 +112,9 @@ export class RemoteWork {
     return checkout.act(
       'Pushing',
       publish,
-      ({ status: { branch, upstream, ahead } }) => ahead === 0 && upstream?.endsWith(`/${branch}`) === true,
+      // Of a branch that is gone there, none is ahead either.
+      ({ status: { branch, upstream, ahead }, branches }) =>
+        ahead === 0 && branches.some(({ remote, name }) => name === branch && `${remote}/${name}` === upstream),
     );
   }
 
