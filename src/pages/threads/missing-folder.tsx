@@ -11,9 +11,12 @@ const LOOK_AGAIN_MS = 3_000;
 export function MissingFolder({ project }: { project: Project }) {
   const { projects } = useWorkspace();
   useEffect(() => {
-    // Its drive may come later than the app.
+    let isLooking = false;
+    // Its drive may come later than the app. Another that is out of reach may not answer for minutes.
     const timer = setInterval(() => {
-      if (!document.hidden) void projects.lookForFolders();
+      if (document.hidden || isLooking) return;
+      isLooking = true;
+      void projects.lookForFolders().finally(() => (isLooking = false));
     }, LOOK_AGAIN_MS);
     return () => clearInterval(timer);
   }, [projects]);
