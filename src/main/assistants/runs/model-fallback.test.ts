@@ -44,6 +44,18 @@ test.for([
   expect(checkpoints.closed).toEqual(checkpoints.all.map(({ id }) => id));
 });
 
+test('a model whose provider refuses the request gives way to the next one alone', async () => {
+  const refusesRequest: TurnScript = (turn) => {
+    turn.harnessStops();
+    turn.release();
+    throw new Error('529 Overloaded');
+  };
+  const { assistants, drivers, read } = await run(AGENTS.primary, { pi: [refusesRequest], codex: [] });
+  await using _running = assistants;
+  await expect.poll(async () => (await read())?.status).toBe('completed');
+  expect(drivers.map(askedModels)).toEqual([['first', 'second'], []]);
+});
+
 test.for([
   { name: 'the last of the assistant', settings: AGENTS.fallbacks[1]! },
   { name: "the user's own choice", settings: model('codex', 'other') },

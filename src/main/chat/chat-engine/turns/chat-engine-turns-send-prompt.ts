@@ -65,6 +65,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** By the message that holds them, the threads whose agent has yet to hear words of the app's own. */
   readonly #unheard = new Map<string, string>();
   readonly #keptUnread = new WeakSet<DispatchRequest>();
+  /** Their failure has decided how the thread goes on, and that may have begun. */
+  readonly #settled = new WeakSet<DispatchRequest>();
 
   constructor(host: ChatEngine) {
     super(host);
@@ -488,11 +490,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
   }
 
-  async #failTurn(
-    { projectId, threadId, heldTurnId }: DispatchRequest,
-    turn: PreparedTurn,
-    error: unknown,
-  ): Promise<void> {
+  async #failTurn(request: DispatchRequest, turn: PreparedTurn, error: unknown): Promise<void> {
+    const { projectId, threadId, heldTurnId } = request;
     const { units, sessionRegistry, state, checkpointManager, log } = this.host;
     const { sessionId, turnId, driverId } = turn;
     const text = errorText(error);
@@ -510,6 +509,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
     if (isStopped(this.host, sessionId)) return;
     await this.#settleThread(projectId, threadId, sessionId, driverId, error);
+    this.#settled.add(request);
   }
 
   /** Whether it will go on by itself decides how the thread rests: messages for its next turn leave one that failed. */
@@ -533,12 +533,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 
   /** A thread must not go on working with no turn behind it. */
-  async #settleFailedDispatch(
-    { projectId, threadId, settings }: DispatchRequest,
-    wasStopped: boolean,
-    error: unknown,
-  ): Promise<void> {
+  async #settleFailedDispatch(request: DispatchRequest, wasStopped: boolean, error: unknown): Promise<void> {
     const { threadManager, units, log } = this.host;
+    const { projectId, threadId, settings } = request;
     try {
       const thread = await threadManager.getThread(projectId, threadId);
       if (!thread || !isThreadBusyStatus(thread.status) || runningTurn(this.host, thread.sessionId)) return;
@@ -547,6 +544,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         await threadManager.setStatus(projectId, threadId, 'interrupted', { read: true });
         return;
       }
+      if (this.#settled.has(request)) return;
       log.info('A turn failed before its harness was dispatched', {
         projectId,
         threadId,
