@@ -1,15 +1,56 @@
-const UTF8 = new TextDecoder('utf-8', { fatal: true });
+const UNREADABLE = '\uFFFD';
 /** So many bytes tell whether every other one is empty. */
 const SAMPLE_BYTES = 1_000;
+const WESTERN = 'windows-1252';
+/** What Windows wrote before UTF-8, by the language of the country. */
+const OLD_ENCODINGS: Readonly<Record<string, string>> = {
+  'windows-874': 'th',
+  'windows-1250': 'bs cs hr hu pl ro sk sl sq',
+  'windows-1251': 'be bg kk ky mk mn ru sr tg tt uk',
+  'windows-1253': 'el',
+  'windows-1254': 'az tr',
+  'windows-1255': 'he',
+  'windows-1256': 'ar fa ur',
+  'windows-1257': 'et lt lv',
+  'windows-1258': 'vi',
+  big5: 'zh-TW zh-HK zh-MO zh-Hant',
+  'euc-kr': 'ko',
+  gb18030: 'zh',
+  shift_jis: 'ja',
+};
 
 /** The text of a file in whichever encoding it was written: Windows programs still use one byte a letter, or two. */
-export function decodeText(bytes: Uint8Array): string {
-  const wide = wideEncoding(bytes);
-  if (wide) return new TextDecoder(wide).decode(bytes);
+export function decodeText(bytes: Uint8Array, locale?: string): string {
+  return new TextDecoder(wideEncoding(bytes) ?? encodingOf([bytes], locale)).decode(bytes);
+}
+
+/** The one in which all of these texts can be read: UTF-8, or the old one of the user's country, where it fits them. */
+export function encodingOf(
+  texts: readonly Uint8Array[],
+  locale = Intl.DateTimeFormat().resolvedOptions().locale,
+): string {
+  if (texts.every(isMostlyUtf8)) return 'utf-8';
+  const { language, script, region } = new Intl.Locale(locale);
+  const names = [`${language}-${script}`, `${language}-${region}`, language];
+  const encodings = Object.keys(OLD_ENCODINGS);
+  const found = names.flatMap((name) => encodings.filter((each) => OLD_ENCODINGS[each]?.split(' ').includes(name)))[0];
+  return found && texts.every((text) => isWrittenIn(found, text)) ? found : WESTERN;
+}
+
+/** A character that was cut in two doesn't make it another encoding. */
+function isMostlyUtf8(bytes: Uint8Array): boolean {
+  const text = new TextDecoder().decode(bytes);
+  if (!text.includes(UNREADABLE)) return true;
+  const letters = text.replaceAll(/[\0-\u007F]+/g, '');
+  return letters.replaceAll(UNREADABLE, '').length > letters.length / 2;
+}
+
+function isWrittenIn(encoding: string, text: Uint8Array): boolean {
   try {
-    return UTF8.decode(bytes);
+    new TextDecoder(encoding, { fatal: true }).decode(text);
+    return true;
   } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
+    return false;
   }
 }
 

@@ -44,6 +44,13 @@ test('a window shows what differs, with the lines it begins at', () => {
   expect(decodeDiffWindow(undefined, undefined, 10, 1)).toEqual({ truncated: false });
 });
 
+test('letters of an old encoding that changed are seen to differ', () => {
+  const [before, after] = ['déjà', 'dèjà'].map((text) => Buffer.from(text, 'latin1'));
+  expect(decodeDiffWindow(before, after, 1000, 100)).toMatchObject({ before: 'déjà', after: 'dèjà' });
+  const inUtf8 = decodeDiffWindow(before, Buffer.from('déjà'), 1000, 100);
+  expect(inUtf8.after).not.toBe(inUtf8.before);
+});
+
 test('changes are grouped by kind and by folder', () => {
   const kinds = {
     'README.MD': 'other',

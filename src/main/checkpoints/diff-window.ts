@@ -1,8 +1,11 @@
 import { differences, type Difference } from '../../lib/differences.ts';
+import { encodingOf } from '../../lib/formats/decode-text.ts';
 import type { DiffPart } from '../../lib/types/checkpoint.ts';
 
 const LINE_FEED = 10;
 const CONTEXT_LINES = 3;
+
+type Reader = (content: Uint8Array) => string;
 
 export interface DiffWindow extends DiffPart {
   /** Either side has more than is shown. */
@@ -18,6 +21,7 @@ export function decodeDiffWindow(
   windowBytes: number,
   contextBytes: number,
 ): DiffWindow {
+  const decode = readerOf([before, after].filter((side) => side !== undefined));
   if (!before || !after) {
     const side = before ?? after;
     if (!side) return { truncated: false };
@@ -29,13 +33,16 @@ export function decodeDiffWindow(
   }
   if (Math.max(before.length, after.length) <= windowBytes)
     return { before: decode(before), after: decode(after), beforeStartLine: 1, afterStartLine: 1, truncated: false };
-  return changedPlaces(before, after, windowBytes) ?? firstPiece(before, after, windowBytes, contextBytes);
+  return (
+    changedPlaces(decode(before), decode(after), windowBytes) ??
+    firstPiece(before, after, windowBytes, contextBytes, decode)
+  );
 }
 
 /** Nothing where no line that differs fits the window. */
-function changedPlaces(before: Uint8Array, after: Uint8Array, windowBytes: number): DiffWindow | undefined {
-  const older = linesOf(decode(before));
-  const newer = linesOf(decode(after));
+function changedPlaces(before: string, after: string, windowBytes: number): DiffWindow | undefined {
+  const older = linesOf(before);
+  const newer = linesOf(after);
   const places = withNeighbours(differences(older, newer));
   const parts: DiffPart[] = [];
   let room = windowBytes;
@@ -82,7 +89,13 @@ function textOf(lines: readonly string[], from: number, to: number, room: number
 }
 
 /** Of lines as long as the window, from where the first difference begins. */
-function firstPiece(before: Uint8Array, after: Uint8Array, windowBytes: number, contextBytes: number): DiffWindow {
+function firstPiece(
+  before: Uint8Array,
+  after: Uint8Array,
+  windowBytes: number,
+  contextBytes: number,
+  decode: Reader,
+): DiffWindow {
   const first = before.findIndex((byte, at) => byte !== after[at]);
   const start = Math.max(0, (first === -1 ? before.length : first) - contextBytes);
   const piece = (side: Uint8Array) => decode(side.subarray(start, start + windowBytes));
@@ -103,6 +116,8 @@ function lineAt(content: Uint8Array, position: number): number {
   return line;
 }
 
-function decode(content: Uint8Array): string {
-  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(content);
+/** Both sides are read alike: letters that can't be read look the same, and would hide what changed. */
+function readerOf(sides: readonly Uint8Array[]): Reader {
+  const decoder = new TextDecoder(encodingOf(sides), { ignoreBOM: true });
+  return (content) => decoder.decode(content);
 }
