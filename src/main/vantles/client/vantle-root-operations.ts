@@ -36,7 +36,9 @@ const LOSING_CHANNELS = new Set([
   'git:reset',
   'git:abortMerge',
   'git:abortRebase',
+  'git:rebaseAction',
   'git:acceptConflictSide',
+  'git:deleteBranch',
 ]);
 /** Longer than a slow line takes to answer. */
 const TUNNEL_MS = 15_000;
