@@ -82,6 +82,10 @@ export function classifyProviderMessages(
   });
 }
 
+/** Those that belong in the conversation: the harness has copies of the app's own prompts, too. */
+export const withoutEchoes = (messages: readonly AgentMessage[]): AgentMessage[] =>
+  classifyProviderMessages(messages).filter(({ role, visibility }) => role !== 'user' || visibility !== 'hidden');
+
 function classifyPrompt(message: AgentMessage): AgentMessage {
   const { parts } = message;
   if (parts.length > 0 && parts.every(({ type }) => type === 'compaction' || type === 'subagent')) {

@@ -58,7 +58,8 @@ test('the session a thread leaves keeps its conversation, and is deleted only wh
     parts: [{ id: `${id}-text`, messageID: id, type: 'text', text: words }],
   });
   // The app ended in the middle of the second answer, of which the harness noted nothing.
-  driver.transcripts.set('s', [said('a', 1, 'Kept.'), said('b', 2, '')]);
+  const order: AgentMessage = { ...said('o', 3, '/compact'), role: 'user' };
+  driver.transcripts.set('s', [said('a', 1, 'Kept.'), said('b', 2, ''), order]);
   await started.engine.threadManager.upsertMessages(TEST_PROJECT, 't', [
     { ...said('b', 2, 'Half'), origin: 'harness' },
   ]);

@@ -5,6 +5,7 @@ import {
   mergeAgentMessages,
   restoreMirrorAccount,
   restoreMirrorThinkingLevel,
+  withoutEchoes,
 } from '../messages/chat-engine-message-merge.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { loadSecretMasks } from '../providers/driver-providers.ts';
@@ -89,7 +90,10 @@ async function syncTranscript(host: ChatEngine, driver: AgentDriver, session: Or
   if (reported.length === 0) return 0;
   const stamped = stampAccount(reported, account.id, account.label);
   const stored = await host.threadManager.loadMessageRecords(projectId, threadId);
-  const merged = restoreMirrorAccount(restoreMirrorThinkingLevel(mergeAgentMessages(stored, stamped), stored), stored);
+  const merged = restoreMirrorAccount(
+    restoreMirrorThinkingLevel(mergeAgentMessages(stored, withoutEchoes(stamped)), stored),
+    stored,
+  );
   await host.threadManager.upsertMessages(projectId, threadId, merged, previousSessionId);
   return reported.length;
 }

@@ -4,7 +4,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { stampAccount, stampHarnessId } from '../../../drivers/message-stamps.ts';
 import {
-  classifyProviderMessages,
+  withoutEchoes,
   mergeAgentMessages,
   restoreMirrorAccount,
   restoreMirrorThinkingLevel,
@@ -100,9 +100,7 @@ export async function storeTurnMessages(
 ): Promise<AgentMessage[]> {
   const { projectId, threadId, sessionId } = record;
   const mirror = await host.threadManager.loadMessagePageAround(projectId, threadId, anchorId, CAPTURE_PAGE);
-  const classified = classifyProviderMessages(messages).filter(
-    ({ role, visibility }) => role !== 'user' || visibility !== 'hidden',
-  );
+  const classified = withoutEchoes(messages);
   applyObservedTimes(host, sessionId, classified);
   applyGenerationStamps(host.state.generationClock, sessionId, classified);
   // Retired while its transcript was read: the thread is no longer the session's.
