@@ -161,7 +161,7 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
       signals.reportedWaits.add(shown);
       setSessionStatus(host, sessionId, shown);
       if (isRoot(source) && driver)
-        inBackground(host, 'A wait could not be explained', () => explainWait(source, shown));
+        inBackground(host, 'A wait could not be explained', () => explainWait(source, status, shown));
       const patience = (status.issue?.retryAt ?? 0) - Date.now();
       // The harness may wait hours for its quota, and goes on by itself.
       if (isRoot(source) && patience > 0) startSessionWatchdog(host, sessionId, patience + SESSION_ACTIVITY_TIMEOUT_MS);

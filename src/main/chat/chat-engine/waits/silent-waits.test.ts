@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { expect, test, vi } from 'vitest';
 import { harnessFailureIssue } from '../../../../lib/providers/provider-issue.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
@@ -18,7 +20,8 @@ test('an agent that waits for a connection without knowing why it has none shows
     await end.promise;
     turn.idle();
   });
-  const getProvider = async () => ({ baseURL: 'http://127.0.0.1:39/v1' });
+  let baseURL = 'http://127.0.0.1:39/v1';
+  const getProvider = async () => ({ baseURL });
   const baseUrlProviders = Object.assign(Object.create(null), { getProvider });
   await using running = await testEngine([driver], { baseUrlProviders });
   const { engine } = running;
@@ -29,5 +32,12 @@ test('an agent that waits for a connection without knowing why it has none shows
   await vi.waitFor(async () => expect(await shown()).toEqual(reason), 5_000);
   retry();
   expect(await shown()).toEqual(reason);
+  // Its address answers again, and the agent has yet to try.
+  const server = createServer((_request, response) => void response.end());
+  await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
+  baseURL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
+  retry();
+  await vi.waitFor(async () => expect(await shown()).toBe(words), 5_000);
+  server.close();
   end.resolve();
 });
