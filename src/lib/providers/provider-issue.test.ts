@@ -39,6 +39,7 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
     'unknown',
   ],
   ['Country, region, or territory not supported', 403, 'unknown'],
+  ['The connection to the model host was lost: not found', 502, 'provider_unavailable'],
   ['', 503, 'provider_unavailable'],
   ['', 500, 'provider_unavailable'],
   ['', 404, 'unknown'],
@@ -61,6 +62,7 @@ test.each([
   ['5-hour usage limit reached. Resets in 1hr 53min.', 113 * 60_000],
   ['Try again in 2 days, 3 hours', 51 * 3_600_000],
   ['Please try again in 6m0s', 6 * 60_000],
+  ['Please retry in 31.5s.', 31_500],
   ['Please try again in 500ms', undefined],
   ['resets in 0 minutes', undefined],
 ])('%j tells when to go on', (text, delay) => {

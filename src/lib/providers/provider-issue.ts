@@ -109,10 +109,9 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   if (says('overloaded') || (says('unavailable') && !says('rate limit') && !isRefused)) return 'provider_unavailable';
   if (says(...QUOTA_WORDS)) return 'quota';
   if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
-  // The key is a good one, but not for this model, or not in this country.
-  if (isUnknownModel(text) || (statusCode === 403 && says('not supported'))) return 'unknown';
-  // Some refuse a key with a status of their own, but nobody a sign-in.
-  if (statusCode === 401 || statusCode === 403 || says('api key', 'expired key')) return 'authentication';
+  // Some refuse a key with a status of their own, but nobody a sign-in. A good one may not be for this model, or this country.
+  if (statusCode === 401 || statusCode === 403 || says('api key', 'expired key'))
+    return isUnknownModel(text) || (statusCode === 403 && says('not supported')) ? 'unknown' : 'authentication';
   if (statusCode === undefined && says(...SIGN_IN_WORDS)) return 'authentication';
   if (statusCode === 402 || says('billing', 'credit', 'payment')) return 'billing';
   if ((statusCode ?? 0) >= 500 || says(...SERVER_WORDS)) return 'provider_unavailable';
@@ -122,15 +121,15 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
 const RESET_STAMP = /\bresets?\s+at\s+(\d{4}-\d{2}-\d{2}T[\d:.]+Z)/i;
 // Neither "ms" nor "months" are minutes.
 const RESET_DELAY =
-  /\b(?:resets?|try again)\s+in\s+(?:(\d+)\s*d[a-z]*[\s,]*)?(?:(\d+)\s*h[a-z]*[\s,]*)?(?:(\d+)\s*m(?![os])[a-z]*)?/i;
+  /\b(?:resets?|try again|retry)\s+in\s+(?:(\d+)\s*d[a-z]*[\s,]*)?(?:(\d+)\s*h[a-z]*[\s,]*)?(?:(\d+)\s*m(?![os])[a-z]*[\s,]*)?(?:(\d+(?:\.\d+)?)\s*s)?/i;
 
 /** When the text says a limit resets, in epoch milliseconds; nothing when that is not in the future. */
 export function parseUsageResetAt(message: string, now = Date.now()): number | undefined {
   const stamp = Date.parse(RESET_STAMP.exec(message)?.[1] ?? '');
   if (stamp > now) return stamp;
-  const [, days = 0, hours = 0, minutes = 0] = RESET_DELAY.exec(message) ?? [];
-  const delay = (Number(days) * 24 + Number(hours)) * 60 + Number(minutes);
-  return delay > 0 ? now + delay * 60_000 : undefined;
+  const [, days = 0, hours = 0, minutes = 0, seconds = 0] = RESET_DELAY.exec(message) ?? [];
+  const delay = ((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds);
+  return delay > 0 ? now + Math.ceil(delay * 1_000) : undefined;
 }
 
 const USAGE_LIMIT_NOTICE_MAX_LENGTH = 300;
