@@ -34,4 +34,5 @@ test('the proxy of a network that somebody has left is told from the address tha
   expect(explain('connect ECONNREFUSED 127.0.0.1:3128')).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
   expect(explain('getaddrinfo ENOTFOUND api.example')).toMatch(/^api\.example was not found/);
   expect(explain('connect ECONNREFUSED 127.0.0.1:11434')).toMatch(/^Nobody answers at 127\.0\.0\.1:11434/);
+  expect(explain('connect ECONNREFUSED 127.0.0.1:31280')).toMatch(/^Nobody answers at 127\.0\.0\.1:31280/);
 });

@@ -39,13 +39,12 @@ export function followProxySettings(environment: Environment = process.env): voi
 
 /** A failed request names who did not answer. Where that is the proxy, the person never asked for its address. */
 export function namingProxy(failure: string, environment: Environment = process.env): string {
+  const [, silent] = /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED) ([\w.:-]*\w)/.exec(failure) ?? [];
   const lost = PROXIES.map((name) => environment[name] ?? '')
     .filter((address) => URL.canParse(address))
     .map((address) => new URL(address))
-    .find(({ host, hostname }) =>
-      [`ENOTFOUND ${hostname}`, `EAI_AGAIN ${hostname}`, `ECONNREFUSED ${host}`].some((words) =>
-        failure.includes(words),
-      ),
+    .find(({ hostname, port, protocol }) =>
+      [hostname, `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`].includes(silent ?? ''),
     );
   return lost ? `${NO_PROXY_AT} ${lost.host}: ${failure}` : failure;
 }
