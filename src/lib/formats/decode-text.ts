@@ -24,11 +24,15 @@ export function decodeText(bytes: Uint8Array, locale?: string): string {
   return new TextDecoder(wideEncoding(bytes) ?? encodingOf([bytes], locale)).decode(bytes);
 }
 
+/** Reads versions of a text alike: letters that can't be read look the same, and would hide what changed. */
+export function readerOf(versions: readonly Uint8Array[]): (version: Uint8Array, isCut?: boolean) => string {
+  const encoding = encodingOf(versions);
+  // A cut may leave half a character at the end.
+  return (version, isCut = false) => new TextDecoder(encoding, { ignoreBOM: true }).decode(version, { stream: isCut });
+}
+
 /** The one in which all of these texts can be read: UTF-8, or the old one of the user's country, where it fits them. */
-export function encodingOf(
-  texts: readonly Uint8Array[],
-  locale = Intl.DateTimeFormat().resolvedOptions().locale,
-): string {
+function encodingOf(texts: readonly Uint8Array[], locale = Intl.DateTimeFormat().resolvedOptions().locale): string {
   if (texts.every(isMostlyUtf8)) return 'utf-8';
   const { language, script, region } = new Intl.Locale(locale);
   const names = [`${language}-${script}`, `${language}-${region}`, language];

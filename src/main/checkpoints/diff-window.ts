@@ -1,11 +1,9 @@
 import { differences, type Difference } from '../../lib/differences.ts';
-import { encodingOf } from '../../lib/formats/decode-text.ts';
+import { readerOf } from '../../lib/formats/decode-text.ts';
 import type { DiffPart } from '../../lib/types/checkpoint.ts';
 
 const LINE_FEED = 10;
 const CONTEXT_LINES = 3;
-
-type Reader = (content: Uint8Array) => string;
 
 export interface DiffWindow extends DiffPart {
   /** Either side has more than is shown. */
@@ -94,7 +92,7 @@ function firstPiece(
   after: Uint8Array,
   windowBytes: number,
   contextBytes: number,
-  decode: Reader,
+  decode: ReturnType<typeof readerOf>,
 ): DiffWindow {
   const first = before.findIndex((byte, at) => byte !== after[at]);
   const start = Math.max(0, (first === -1 ? before.length : first) - contextBytes);
@@ -114,10 +112,4 @@ function lineAt(content: Uint8Array, position: number): number {
   for (let at = content.indexOf(LINE_FEED); at !== -1 && at < position; at = content.indexOf(LINE_FEED, at + 1))
     line += 1;
   return line;
-}
-
-/** Both sides are read alike: letters that can't be read look the same, and would hide what changed. */
-function readerOf(sides: readonly Uint8Array[]): Reader {
-  const decoder = new TextDecoder(encodingOf(sides), { ignoreBOM: true });
-  return (content) => decoder.decode(content);
 }

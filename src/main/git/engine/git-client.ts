@@ -63,11 +63,11 @@ export class GitClient {
   }
 
   /** The start of an answer of any length. */
-  async readStart(maxBytes: number, ...args: string[]): Promise<{ text: string; truncated: boolean }> {
+  async readStart(maxBytes: number, ...args: string[]): Promise<{ text: string; bytes: Buffer; truncated: boolean }> {
     const run = await runGitProgram(this.directory, args, { ...this.#options, maxBytes });
     const truncated = run.end === 'limit';
     if (!truncated && !hasSucceeded(run)) throw new GitCommandError(args, run);
-    return { text: decodeStart(run.stdout, truncated), truncated };
+    return { text: decodeStart(run.stdout, truncated), bytes: run.stdout, truncated };
   }
 
   /** A command that loses the race for the index is tried again. */

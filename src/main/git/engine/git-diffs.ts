@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readerOf } from '../../../lib/formats/decode-text.ts';
 import { cutUtf8 } from '../../../lib/text-bounds.ts';
 import type { GitFileChange, GitFileDiff } from '../../../lib/types/source-control/git.ts';
 import { type GitClient, literalPath } from './git-client.ts';
@@ -81,11 +82,12 @@ async function readDiff(
   const content = patch.truncated ? patch.text + TRUNCATION_LINE : patch.text;
   const diff = { path, staged, content, binary, additions, deletions, truncated: patch.truncated };
   if (binary) return diff;
+  const read = readerOf([before, after].flatMap((side) => side?.bytes ?? []));
   return {
     ...diff,
     truncated: [patch, before, after].some((text) => text?.truncated),
-    ...(before && { before: before.content }),
-    ...(after && { after: after.content }),
+    ...(before && { before: read(before.bytes, before.truncated) }),
+    ...(after && { after: read(after.bytes, after.truncated) }),
   };
 }
 
@@ -95,7 +97,8 @@ function emptyDiff(path: string): GitFileDiff {
 
 function allAdded(path: string, file: BoundedText | null): GitFileDiff {
   if (!file) return emptyDiff(path);
-  const { content, truncated } = file;
+  const { bytes, truncated } = file;
+  const content = readerOf([bytes])(bytes, truncated);
   // The last line's end begins no further line.
   const lines = content === '' ? [] : content.replace(/\n$/, '').split('\n');
   return {

@@ -11,12 +11,12 @@ const BLOB_SKIP_BYTES = 8 * MAX_DIFF_BYTES;
 
 export interface BoundedText {
   content: string;
+  bytes: Uint8Array;
   truncated: boolean;
 }
 
 export interface WorkingFile extends BoundedText {
   binary: boolean;
-  bytes: Buffer;
 }
 
 /** The path from the directory, with forward slashes; empty for the directory itself. */
@@ -95,9 +95,9 @@ export async function assertRemote(git: GitClient, name: string): Promise<string
 export async function readBlob(git: GitClient, reference: string): Promise<BoundedText | null> {
   const size = Number.parseInt(await git.ask('cat-file', '-s', reference), 10);
   if (!(size >= 0)) return null;
-  if (size === 0 || size > BLOB_SKIP_BYTES) return { content: '', truncated: size > 0 };
+  if (size === 0 || size > BLOB_SKIP_BYTES) return { content: '', bytes: Buffer.alloc(0), truncated: size > 0 };
   return git.readStart(MAX_DIFF_BYTES, 'cat-file', 'blob', reference).then(
-    ({ text, truncated }) => ({ content: text, truncated }),
+    ({ text, ...read }) => ({ content: text, ...read }),
     () => null,
   );
 }

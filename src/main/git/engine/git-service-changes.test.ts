@@ -99,12 +99,18 @@ test('staging and discarding do what git would refuse or overdo', async () => {
   expect(repo.read('src/a')).toBe('mine');
 });
 
-test('a diff is bounded, says so, and shows no file outside the repository', async () => {
+test('a diff is bounded, says so, has the letters of old encodings, and shows no file outside the repository', async () => {
   using place = repositories();
   const { repo, at } = place;
   const long = 'a line of a long file\n'.repeat(30_000);
-  const first = repo.commit('Start', { picture: BINARY, grown: '', long });
-  repo.write({ picture: Uint8Array.of(0, 3), grown: long, long: `${long}end\n`, fresh: 'a\nb\n' });
+  const first = repo.commit('Start', { picture: BINARY, grown: '', long, old: Buffer.from('é\n', 'latin1') });
+  repo.write({
+    picture: Uint8Array.of(0, 3),
+    grown: long,
+    long: `${long}end\n`,
+    fresh: 'a\nb\n',
+    old: Buffer.from('è\n', 'latin1'),
+  });
   writeFileSync(at('secret'), 'secret');
   symlinkSync(at('secret'), join(repo.path, 'link'));
   const diffOf = (path: string) => git.getDiff(repo.path, path, false);
@@ -114,8 +120,9 @@ test('a diff is bounded, says so, and shows no file outside the repository', asy
   expect(await diffOf('long')).toMatchObject({ truncated: true, content: expect.stringContaining('+end') });
   expect(await diffOf('picture')).toSatisfy((diff) => diff.binary && !('after' in diff));
   expect(await diffOf('fresh')).toMatchObject({ content: '+a\n+b', additions: 2, before: '' });
+  expect(await diffOf('old')).toMatchObject({ before: 'é\n', after: 'è\n' });
   expect((await diffOf('link')).after).toBe(at('secret'));
-  expect((await git.commitDiff(repo.path, first)).map(({ path }) => path)).toEqual(['grown', 'long', 'picture']);
+  expect((await git.commitDiff(repo.path, first)).map(({ path }) => path)).toEqual(['grown', 'long', 'old', 'picture']);
 });
 
 test('a failed hook and a held lock are told in git’s words, and an abandoned lock is broken', async () => {
