@@ -156,7 +156,7 @@ test('what others wrote to a memory that is being saved stays, also when its use
   let disk = 'Tabs.\n\nCents.';
   const invoke = async (channel: string, text: string, from: string) => {
     await new Promise((resolve) => setTimeout(resolve));
-    if (channel === 'memory:saveRaw') disk = joinTexts(from, text, disk).text;
+    if (channel === 'memory:saveRaw') disk = joinTexts(from.trimEnd(), text.trimEnd(), disk).text;
     return disk;
   };
   const unsaved = new UnsavedTexts(new TextKeeper().nextPage(), 'memory');
@@ -169,12 +169,13 @@ test('what others wrote to a memory that is being saved stays, also when its use
   const write = (text: string) => files.keep(path, EditorState.create({ doc: text }));
   const shown = () => files.all.get().get(path)?.editor?.sliceDoc() ?? '';
   await files.show(path);
-  write('Tabs.\n\nCents!');
+  write('Tabs.\n\nCents!\n');
   disk = 'Tabs, said an agent.\n\nCents.';
   const saving = files.save(path, shown());
-  write('Tabs.\n\nCents!\n\nEuros.');
-  expect([await saving, await files.save(path, shown())]).toEqual([true, true]);
-  expect([disk, shown()]).toEqual(Array(2).fill('Tabs, said an agent.\n\nCents!\n\nEuros.'));
+  write('Tabs.\n\nCents!\nEuros.');
+  expect([await saving, files.all.get().get(path)?.theirs]).toEqual([true, undefined]);
+  expect(await files.save(path, shown())).toBe(true);
+  expect([disk, shown()]).toEqual(Array(2).fill('Tabs, said an agent.\n\nCents!\nEuros.'));
 });
 
 test('a mark before the text stays in the file, and is not edited with it', async () => {

@@ -242,8 +242,10 @@ export class EditedFiles {
       const { editor } = this.all.get().get(path) ?? {};
       // Whoever writes on while it is saved has something new to save.
       const dirty = editor !== undefined && editor.sliceDoc() !== sent;
-      // What others wrote may have joined it on the way.
-      if (written.content !== sent) this.#join(path, { ...written, content: sent }, written);
+      // What others wrote may have joined it on the way. It joins the words that are new with their own save.
+      if (dirty && this.#disk.merges)
+        this.#change(path, { saved: { ...written, content: sent, revision: sent }, editor, dirty });
+      else if (written.content !== sent) this.#join(path, { ...written, content: sent }, written);
       else this.#change(path, { saved: written, editor, dirty });
       return true;
     });

@@ -12,7 +12,7 @@ export interface FileDisk {
   /** Makes an empty file, where a deleted one can be had again. */
   create?(path: string): Promise<unknown>;
   changedAt(path: string): Promise<number | undefined>;
-  /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. */
+  /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. Its revisions are the texts themselves. */
   merges?: true;
   /** It is another machine's, which may be out of reach for a while. */
   isFar?: boolean;
