@@ -22,8 +22,10 @@ test('work is done once nobody works for the thread any more, also when the app 
   });
   const done: string[] = [];
   let reports = true;
-  engine.workDone.add(async ({ id }) => {
+  const ends = new Map<string, string>();
+  engine.workDone.add(async ({ id, status }) => {
     done.push(id);
+    ends.set(id, status);
     // The lead of an Assignment is looked at whenever it changes.
     if (id === 'helper') await reviewWork(engine, 'lead');
     if (id === 'helper' && reports) await engine.sendInternalPrompt(TEST_PROJECT, 'lead', settings, 'It is sorted.');
@@ -85,6 +87,7 @@ test('work is done once nobody works for the thread any more, also when the app 
   sorts();
   await expect.poll(() => done.slice(2)).toEqual(['helper', 'lead']);
   expect(lead()).toMatchObject({ status: 'awaiting_approval', waitsFor: 'user' });
+  expect(ends.get('lead')).toBe('completed');
   await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 'lead', 'aside');
   await expect.poll(lead).toMatchObject({ status: 'completed', waitsFor: undefined });
   expect(done.splice(2)).toHaveLength(2);

@@ -135,7 +135,8 @@ export function tellOfRest(host: ChatEngine, thread: Thread): void {
 async function tellWorkDone(host: ChatEngine, thread: Thread): Promise<void> {
   const { endsBeingTold } = host.state;
   endsBeingTold.add(thread.id);
-  await host.workDone.run(thread);
+  // What its agent asks since is no part of the work.
+  await host.workDone.run({ ...thread, status: endOfWork(thread) });
   endsBeingTold.delete(thread.id);
   if (thread.coordinatorThreadId) await reviewWork(host, thread.coordinatorThreadId);
 }
