@@ -103,6 +103,10 @@ test('a thread that is set to work reports back, goes on when it is told to, and
   expect(await call('status', {})).toMatchObject({
     threads: [{ status: 'failed', running: false, error: 'No credit' }],
   });
+  await threadManager.setStatus(TEST_PROJECT, threadId, 'executing');
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  await threadManager.setStatus(TEST_PROJECT, threadId, 'interrupted', { read: true });
+  expect(await call('status', { threadId })).not.toHaveProperty('error', 'No credit');
 });
 
 test('the work of a thread is done once, with that of the threads that it set to work', async () => {
