@@ -181,6 +181,8 @@ function writtenOperands(name: string, args: readonly string[]): string[] {
       return destinations(operands);
     case 'mv':
       return [...destinations(operands), ...operands.slice(0, -1)];
+    case 'git':
+      return args[0] === 'mv' || args[0] === 'rm' ? writtenOperands(args[0], args.slice(1)) : [];
     case 'sed':
     case 'perl':
       return editedInPlace(name, args);

@@ -118,6 +118,11 @@ test('a script writes what its file says, and what it was called with', () => {
       'out/plot.png',
       'out/summary.csv',
     ]);
+    expect(targets('git mv -f data.csv "売上 2.csv" && git rm -q notes.txt && git add all.sh')).toEqual([
+      'data.csv',
+      'notes.txt',
+      '売上 2.csv',
+    ]);
     const steps = Array.from({ length: 40 }, (_, step) => `sh all.sh ${step}`);
     writeFileSync(join(project, 'all.sh'), ['touch built', ...steps].join('\n'));
     expect(targets('sh all.sh')).toEqual(['built']);
