@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { noteDueTurn } from '../chat/chat-engine/turns/foreign-turns.ts';
 import { leavingStatement } from '../database/repositories/history-repo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { ALONE } from '../instances/test-instances.ts';
@@ -108,6 +109,17 @@ test('what was being deleted when the app died is hidden from the start and then
   expect(database.all("SELECT name FROM projects WHERE source = 'local' AND hidden = 0")).toEqual([{ name: 'Kept' }]);
   expect(asked.toSorted()).toEqual(['Again', 'Gone']);
   expect([gone, again].map(({ path }) => existsSync(path))).toEqual([false, true]);
+
+  // Another instance ended in the middle of it, and the thread is at work here.
+  await threadManager.setSessionId(kept.id, 'stays', 'at work');
+  await notes.write({ kind: 'session', id: 'stays', projectId: kept.id });
+  loseApp();
+  noteDueTurn(database, kept.id, 'stays');
+  await unfinished.takeOver();
+  expect(threadManager.findThread('stays')?.sessionId).toBe('at work');
+  database.run('DELETE FROM active_turns');
+  await unfinished.takeOver();
+  expect(threadManager.findThread('stays')?.sessionId).toBeUndefined();
 
   // Deleted here, and by an instance that ends while this one goes on.
   await notes.write({ kind: 'thread', id: 'stays', projectId: kept.id });

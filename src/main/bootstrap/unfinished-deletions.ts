@@ -53,6 +53,8 @@ export class UnfinishedDeletions {
     const { notes, database, threadManager } = this.#with;
     for (const note of await notes.leftBehind(isAlive))
       if (note.kind === 'session') {
+        // A turn that began there since could not be stopped without its session.
+        if (this.#isAtWork(note.id, isAlive)) continue;
         // The thread's next prompt tells a new one what stands there.
         if (threadManager.findThread(note.id)) await threadManager.clearSessionId(note.projectId, note.id);
         await notes.remove(note);
@@ -73,6 +75,14 @@ export class UnfinishedDeletions {
           ],
     );
     if (statements.length > 0) await database.transactionViaWorker(statements);
+  }
+
+  #isAtWork(threadId: string, isAlive: (pid: number) => boolean): boolean {
+    const turn = this.#with.database.get<{ pid: number | null }>(
+      'SELECT owner_pid AS pid FROM active_turns WHERE thread_id = ?',
+      threadId,
+    );
+    return typeof turn?.pid === 'number' && isAlive(turn.pid);
   }
 
   /** Another instance went on showing it, and somebody wrote there. */
