@@ -8,6 +8,7 @@ import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-work
 import { COORDINATOR, testTask } from '../assignments/test-assignments.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { joinWorkers } from './start-workers.ts';
+import { wordsToWorkers } from './words-to-workers.ts';
 
 const SETTINGS = { harnessId: 'pi' };
 const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
@@ -327,6 +328,8 @@ test('a stopped worker goes on with its task, and one that failed makes room for
     /^# Assignment task: Task a\n[^]*Earlier work[^]*No disk[^]*Somebody else[^]*it holds instead of them:\n- On “Task a”: In euros, not in francs\n\n/,
   );
   expect(driver.prompts.at(-1)?.text.match(/Bearer/g)).toHaveLength(1);
+  // Whoever reviews the task hears of it, too.
+  expect(await wordsToWorkers(work.host, plan(), [work.task('a')!])).toMatch(/: In euros, not in francs$/);
   expect(driver.busySessions).not.toContain((await work.threadOf(former)).sessionId);
   const { status, assignmentId } = await work.threadOf(former);
   expect([status, assignmentId]).toEqual(['interrupted', undefined]);

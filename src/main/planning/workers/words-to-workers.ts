@@ -12,14 +12,24 @@ const MAX_WORDS = 2_000;
  * nothing of it. Empty when they have said nothing.
  */
 export async function wordsToWorkers(
-  { threadManager }: ChatEngine,
-  { projectId }: AssignmentPlan,
+  { database, threadManager }: ChatEngine,
+  { projectId, coordinatorThreadId, createdAt }: AssignmentPlan,
   tasks: readonly AssignmentTask[],
 ): Promise<string> {
   const told: string[] = [];
-  for (const { owner, title, threadId } of tasks) {
-    if (owner !== 'worker' || !threadId) continue;
-    const messages = await threadManager.loadMessageRecords(projectId, threadId);
+  for (const { id, title, threadId = '' } of tasks.filter(({ owner }) => owner === 'worker')) {
+    // Also those that were replaced since.
+    const workers = database.all<{ id: string }>(
+      `SELECT id FROM threads WHERE project_id = ?
+        AND (id = ? OR (coordinator_thread_id = ? AND assignment_task_id = ? AND created_at >= ?)) ORDER BY created_at`,
+      projectId,
+      threadId,
+      coordinatorThreadId,
+      id,
+      createdAt,
+    );
+    const threads = await Promise.all(workers.map((each) => threadManager.loadMessageRecords(projectId, each.id)));
+    const messages = threads.flat();
     for (const { parts } of messages.filter((each) => each.role === 'user' && !each.unread && isUsersOwn(each)))
       told.push(`- On “${title}”: ${cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…')}`);
   }
