@@ -6,7 +6,7 @@ import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning
 
 const WAITING = [
   "Waiting for a worker is the application's job and not yours: once every task that you can act on is handed out and the rest are workers at work, end your turn, because a new turn of yours begins as soon as a worker reports, finishes without a report or leaves a task in attention, and that turn carries the report.",
-  'Assignment workers are durable threads of the application and not sub-agents of your turn, so the cap of four sub-agents that your spawning tools have does not apply to them: the application sets no limit on concurrent workers, no count of workers is ever over a limit, and you hand out every ready task that the dependencies allow.',
+  'Assignment workers are durable threads of the application and not sub-agents of your turn, so the cap of four sub-agents that your spawning tools have does not apply to them: the application sets no limit on concurrent workers, no count of workers is ever over a limit, and you hand out every ready task that the dependencies allow and the user has not left out.',
   'Never hand out a task again whose report you have not reviewed.',
   'Review it instead: the report is the evidence that the review endpoint reads.',
   'Never poll, sleep or loop on `/v1/assignments/get` or any other endpoint to wait for a worker, and call `get` only to read state that you are about to act on.',
