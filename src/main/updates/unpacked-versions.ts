@@ -1,5 +1,6 @@
 import { readdir, readlink, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
+import { APP_SLUG } from '../../lib/brand.ts';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { Logger } from '../base/logger.ts';
 
@@ -10,6 +11,8 @@ const UNPACK_LIMIT_MS = 3_600_000;
 /** An installed build unpacks itself into a folder of its version. Removes those of versions that no longer run. */
 export async function removeOtherUnpackedVersions(own: string, processFolder = '/proc'): Promise<void> {
   const store = dirname(own);
+  // A copy that somebody put elsewhere lies beside folders of theirs.
+  if (!store.endsWith(join(sep, APP_SLUG, 'unpacked'))) return;
   try {
     const running = await runningPrograms(processFolder);
     for (const name of await readdir(store).catch(onErrorCode('ENOENT', []))) {
