@@ -92,6 +92,9 @@ export function commandsIn(name: string, value: unknown): string[] {
   const line = words.map((word) => (typeof word === 'string' ? word : JSON.stringify(word))).join(' ');
   // A server or a variable may be called like one of the fields above.
   const isEntry = [command, url].flat().some((word) => typeof word === 'string') || Array.isArray(rest['hooks']);
-  const others = Object.entries(isEntry ? rest : value).flatMap(([key, each]) => commandsIn(key, each));
+  const others = Object.entries(isEntry ? rest : value).flatMap(([key, each]) =>
+    // In a rule such as `"bash": {"*": "allow"}` the pattern alone doesn't say what is allowed.
+    commandsIn(each === 'allow' ? `${name} ${key}`.trim() : key, each),
+  );
   return isEntry && line ? [line, ...others] : others;
 }

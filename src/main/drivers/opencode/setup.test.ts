@@ -173,3 +173,9 @@ test.for<[string, string, boolean]>([
   const row = PROGRAM_FILES.find(({ pattern }) => pattern.includes(name));
   expect(row?.commands?.(text).length !== 0).toBe(expected);
 });
+
+test('the card names what a project allows OpenCode, not only the pattern', () => {
+  const build = { permission: { bash: { '*': 'allow' }, edit: 'allow' } };
+  const row = PROGRAM_FILES.find(({ pattern }) => pattern.includes('opencode.json'));
+  expect(row?.commands?.(JSON.stringify({ agent: { build } }))).toEqual(['bash *=allow', 'permission edit=allow']);
+});
