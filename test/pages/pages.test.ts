@@ -710,10 +710,11 @@ describe('cards', () => {
       }, ms);
     await allow.first().click({ position: { x: 5, y: 5 }, trial: true });
     await pass(0);
+    const { x = 0, y = 0 } = (await allow.first().boundingBox()) ?? {};
     await allow.first().click({ position: { x: 5, y: 5 } });
     await soon(() => allow.count()).toBe(2);
-    // The second one stands there now.
-    const { x = 0, y = 0 } = (await allow.first().boundingBox()) ?? {};
+    // The second one comes to stand there.
+    await soon(async () => (await allow.first().boundingBox())?.y).toBe(y);
     for (const [slip, gap] of [
       [0, 0],
       [2, 200],

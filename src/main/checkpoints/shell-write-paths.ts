@@ -182,7 +182,10 @@ function writtenOperands(name: string, args: readonly string[]): string[] {
     case 'mv':
       return [...destinations(operands), ...operands.slice(0, -1)];
     case 'git':
-      return args[0] === 'mv' || args[0] === 'rm' ? writtenOperands(args[0], args.slice(1)) : [];
+      // With `--cached`, the file stays.
+      return /^(?:mv|rm)$/.test(args[0] ?? '') && !args.includes('--cached')
+        ? writtenOperands(args[0] ?? '', args.slice(1))
+        : [];
     case 'sed':
     case 'perl':
       return editedInPlace(name, args);

@@ -61,16 +61,12 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
     if (!catalogs.list.get().length) void catalogs.load(thread.projectId);
   }, [catalogs, thread.projectId]);
 
-  const write = (text: string, reference?: DraftReference) => {
-    // Whoever writes here is no longer on the way to a card or the dock, and none that appears may take their keys.
-    workspace.navigation.cardFocus.set(false);
-    workspace.navigation.dockFocus.set(false);
+  const write = (text: string, reference?: DraftReference) =>
     drafts.change(thread, {
       ...draft,
       text,
       ...(reference && { references: [...(draft.references ?? []), reference] }),
     });
-  };
   const { pasted, pick, onPasteKey, onPaste, onDrop } = useAttaching(thread, (path) =>
     write(`${draft.text}${draft.text && !/\s$/.test(draft.text) ? ' ' : ''}@${path} `, {
       kind: 'file',

@@ -45,7 +45,8 @@ export default function TextEditor({ files, path, file, folder }: Props) {
   /** Whoever writes elsewhere does not do so into the file that comes beside it; whoever looks through the tree goes on there. */
   const takesFocus = useEffectEvent(() => {
     const at = document.activeElement;
-    if (at?.closest('[role=tree]')) return false;
+    // Nor does a file that could not be saved take the keyboard from the question in front of it.
+    if (at?.closest('[role=tree], [role=alertdialog]')) return false;
     return workspace.navigation.place.get().dockCalled || !at?.closest('.composer, .palette');
   });
   const save = (view: EditorView, over?: typeof theirs) =>

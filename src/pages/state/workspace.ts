@@ -527,7 +527,6 @@ export class Workspace {
   }
 }
 
-/** Its card takes the keys. */
 /** It has a card that is answered. */
 const asks = (thread: Thread | undefined): boolean =>
   thread !== undefined && ['answer', 'review'].includes(needOf(thread) ?? '');

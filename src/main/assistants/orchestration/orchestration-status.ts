@@ -2,7 +2,7 @@ import type { DelegatedAttention } from '../../../lib/types/delegated-attention.
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { LOCAL_VANTLE_ID } from '../../../lib/vantles/vantle.ts';
-import { brokeOff, isStalled, worksOn } from '../../../lib/workspace/thread-needs.ts';
+import { brokeOff, endOfWork, isBetweenTurns, isStalled, worksOn } from '../../../lib/workspace/thread-needs.ts';
 import { isThreadBusyStatus, type ThreadStatus } from '../../../lib/workspace/thread-status.ts';
 import { attentionOf } from '../../chat/delegated-attention-service.ts';
 import type { ToolContext } from '../../utilities/utility-orchestration-service/gateway-executors.ts';
@@ -58,7 +58,9 @@ export async function requireNamedThread(
 
 /** A lead whose workers are at it has only ended a turn, and one that nobody goes on with has come to rest before its work was done. */
 function standingOf(thread: Thread): { status: ThreadStatus; running: boolean; error?: string | undefined } {
-  const status = worksOn(thread) ? 'executing' : isStalled(thread) ? 'interrupted' : thread.status;
+  // What its agent asks since its work is done is no part of it.
+  const ended = isBetweenTurns(thread) ? endOfWork(thread) : thread.status;
+  const status = worksOn({ ...thread, status: ended }) ? 'executing' : isStalled(thread) ? 'interrupted' : ended;
   // One that the user stopped may still hold the reason of an earlier failure.
   const hasFailed = status === 'failed' || brokeOff(thread);
   return { status, running: isThreadBusyStatus(status), ...(hasFailed && { error: thread.lastError }) };

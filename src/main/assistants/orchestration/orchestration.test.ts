@@ -99,6 +99,11 @@ test('a thread that is set to work reports back, goes on when it is told to, and
   // The end of a turn is not that of the work.
   await threadManager.setWorkLeft(TEST_PROJECT, threadId, 'agents');
   expect(await call('status', { threadId })).toMatchObject({ status: 'executing', running: true });
+  // Nor does what the agent asks meanwhile or afterwards change how its work fares.
+  await threadManager.setStatus(TEST_PROJECT, threadId, 'awaiting_approval');
+  expect(await call('status', { threadId })).toMatchObject({ status: 'executing', running: true });
+  await threadManager.setWorkLeft(TEST_PROJECT, threadId, undefined);
+  expect(await call('status', { threadId })).toMatchObject({ status: 'completed', running: false });
   await threadManager.setStatus(TEST_PROJECT, threadId, 'failed', { error: 'No credit' });
   expect(await call('status', {})).toMatchObject({
     threads: [{ status: 'failed', running: false, error: 'No credit' }],

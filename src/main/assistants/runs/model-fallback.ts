@@ -111,8 +111,11 @@ export class AssistantModelFallback {
     const { units } = this.#host;
     const { sessionId, driverId, activeTurnId } = record;
     await units.turns.failureSettled(sessionId);
-    // A turn that its harness refused is settled where it was sent.
-    await units['turns-send-prompt'].dispatchSettled(record.threadId);
+    // A turn that its harness refused is settled where it was sent. One that hangs there never is.
+    await Promise.race([
+      units['turns-send-prompt'].dispatchSettled(record.threadId),
+      pause(TURN_END_MS, undefined, { ref: false }),
+    ]);
     const deadline = Date.now() + TURN_END_MS;
     const isOpen = () => activeTurnId !== undefined && record.activeTurnId === activeTurnId;
     const isHeld = () => units.turns.driverHoldsTurn(sessionId, driverId);

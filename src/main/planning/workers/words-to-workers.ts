@@ -1,11 +1,13 @@
 import { withoutApiAccess } from '../../../lib/assignment/api-access.ts';
 import { summarizeUserMessage } from '../../../lib/conversation/user-message-summary.ts';
-import { cutText } from '../../../lib/text-bounds.ts';
+import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { isUsersOwn } from '../../chat/chat-engine/turns/chat-engine-turns-steer.ts';
 
 const MAX_WORDS = 2_000;
+/** Of all tasks together: a prompt that is too long reaches nobody. */
+const MAX_TOLD = 40_000;
 
 /**
  * What the user has told the workers of these tasks themselves, for whoever reviews a task or takes it over: its plan knows
@@ -30,8 +32,11 @@ export async function wordsToWorkers(
     );
     const threads = await Promise.all(workers.map((each) => threadManager.loadMessageRecords(projectId, each.id)));
     const messages = threads.flat();
-    for (const { parts } of messages.filter((each) => each.role === 'user' && !each.unread && isUsersOwn(each)))
-      told.push(`- On “${title}”: ${cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…')}`);
+    const said = messages
+      .filter((each) => each.role === 'user' && !each.unread && isUsersOwn(each))
+      .map(({ parts }) => cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…'))
+      .map((words) => `- On “${title}”: ${words}`);
+    if (said.length > 0) told.push(lastText(said.join('\n'), Math.floor(MAX_TOLD / tasks.length)));
   }
   if (told.length === 0) return '';
   return [

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute, parse, posix } from 'node:path';
 import { succeeds } from '../../../lib/async/succeeds.ts';
 import { errorText } from '../../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../../lib/failure-words.ts';
 import type {
   WorkspaceFileInfo,
   WorkspaceOperations,
@@ -121,7 +122,7 @@ export class VantleTransfers {
       } catch (error) {
         // It would pass for the whole folder, and stands in the way of the next try.
         throw new Error(
-          `${errorText(error)} Delete ${target.root}, which holds only a part, or choose another folder.`,
+          `${systemFailuresInWords(errorText(error))} Delete ${target.root}, which holds only a part, or choose another folder.`,
           { cause: error },
         );
       }

@@ -112,6 +112,8 @@ function Form({
     );
     setTitle(undefined);
     setBody(undefined);
+    // The form goes before its effect could do so.
+    keep(undefined);
     onClose(number);
     return false;
   };

@@ -15,6 +15,7 @@ import { lostRequests } from '../prompts/continuation-request.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
+import { tellOfRest } from '../turns/work-end.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { takeTryOrFail } from '../waits/tries.ts';
@@ -281,7 +282,8 @@ export async function refuseScheduledResume(
     harnessId,
     retryable: false,
   });
-  await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message });
+  // No end of a turn tells those who wait for it.
+  tellOfRest(host, await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message }));
 }
 
 /** The run was stopped to hand it over, and then its harness would not let go of the session. */

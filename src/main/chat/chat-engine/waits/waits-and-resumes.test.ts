@@ -309,6 +309,7 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 'thread');
   expect([thread?.status, retries.listPending(), driver.prompts.length]).toEqual(['failed', [], 2]);
   expect(thread?.lastError).toContain('uses another agent now');
+  expect(done).toEqual(['interrupted', 'failed']);
 });
 
 test('who writes while a thread waits for its provider is understood by what stands in the window', async () => {
