@@ -708,7 +708,8 @@ describe('cards', () => {
         const now = performance.now() + by;
         performance.now = () => now;
       }, ms);
-    await allow.first().click({ position: { x: 5, y: 5 }, trial: true });
+    // The list would be scrolled in search of a place where the click counts.
+    await soon(() => page.locator('[data-unread]').count()).toBe(0);
     await pass(0);
     const { x = 0, y = 0 } = (await allow.first().boundingBox()) ?? {};
     await allow.first().click({ position: { x: 5, y: 5 } });
