@@ -65,9 +65,10 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   await page.getByRole('textbox', { name: 'Address' }).fill(repository.url);
   await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Clone ledger' });
-  await dialog.getByText('Username for').waitFor();
+  // It is also read out, in a place of its own.
+  await dialog.getByText('Username for').first().waitFor();
   await page.keyboard.type('ada\n');
-  await dialog.getByText('Password for').waitFor();
+  await dialog.getByText('Password for').first().waitFor();
   await app.screenshot('clone');
   await page.keyboard.type('engine\n');
   await page.getByRole('navigation', { name: 'Threads' }).getByRole('region', { name: 'ledger' }).waitFor();
