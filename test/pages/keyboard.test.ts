@@ -416,7 +416,10 @@ test('a morning without a mouse: no step takes more than five keys, and none los
   const inside = (place: Locator) => () => soon(() => place.locator(':focus').count()).toBe(1);
 
   await step('Control+o');
-  await threads(page).getByRole('region', { name: 'fresh' }).getByRole('button', { name: 'New Thread' }).waitFor();
+  await threads(page)
+    .getByRole('region', { name: 'fresh' })
+    .getByRole('button', { name: /New Thread/ })
+    .waitFor();
   await hasFocus(message(page));
   await step('… Count the closed invoices', 'Enter');
   await soon(async () => (await callsOf(page, 'agent:sendPrompt')).length).toBe(1);
