@@ -9,13 +9,14 @@ import { decodeStart, type GitClient } from './git-client.ts';
 export const MAX_DIFF_BYTES = 512_000;
 const BLOB_SKIP_BYTES = 8 * MAX_DIFF_BYTES;
 
+/** The start of a text, in whichever encoding it was written. */
 export interface BoundedText {
-  content: string;
   bytes: Uint8Array;
   truncated: boolean;
 }
 
 export interface WorkingFile extends BoundedText {
+  content: string;
   binary: boolean;
 }
 
@@ -95,11 +96,8 @@ export async function assertRemote(git: GitClient, name: string): Promise<string
 export async function readBlob(git: GitClient, reference: string): Promise<BoundedText | null> {
   const size = Number.parseInt(await git.ask('cat-file', '-s', reference), 10);
   if (!(size >= 0)) return null;
-  if (size === 0 || size > BLOB_SKIP_BYTES) return { content: '', bytes: Buffer.alloc(0), truncated: size > 0 };
-  return git.readStart(MAX_DIFF_BYTES, 'cat-file', 'blob', reference).then(
-    ({ text, ...read }) => ({ content: text, ...read }),
-    () => null,
-  );
+  if (size === 0 || size > BLOB_SKIP_BYTES) return { bytes: Buffer.alloc(0), truncated: size > 0 };
+  return git.readStart(MAX_DIFF_BYTES, 'cat-file', 'blob', reference).catch(() => null);
 }
 
 /** The start of a working file. A link reads as git stores it: the text of its target. */
