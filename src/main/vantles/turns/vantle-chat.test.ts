@@ -70,6 +70,11 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   const thread = (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
   await chat.restore(thread);
   await vi.waitFor(() => expect(engine.sessionStatuses.get('vantle-1')?.note).toContain('out of reach'));
+  // What its agent asks calls for the user, though nobody has opened the thread since the start.
+  const card = { sessionId: 'vantle-1', requestId: 'which', questions: [] };
+  engine.units.turns.handleDriverEvent('claude-code', { type: 'question.asked', ...card });
+  const status = () => engine.threadManager.findThread('thread')?.status;
+  await expect.poll(status).toBe('awaiting_approval');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const refused = expect(chat.stop(thread)).rejects.toThrow(untoldRefusal('Attic', 'The Vantle is out of reach.'));

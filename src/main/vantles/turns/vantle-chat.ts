@@ -23,6 +23,7 @@ import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
 import { maskFailures } from '../../chat/chat-engine/events/masked-events.ts';
 import { tellLeftOut } from '../../chat/chat-engine/messages/left-out.ts';
 import { threadAccount } from '../../chat/chat-engine/threads/thread-session.ts';
+import { registerSession } from '../../chat/chat-engine/sessions/session-registry.ts';
 import { restOptions, tellOfRest } from '../../chat/chat-engine/turns/work-end.ts';
 import { StoppedEarlyError } from '../../chat/chat-engine/turns/stops.ts';
 import { TurnUnderWayError } from '../../chat/chat-engine/turns/turn-preparation.ts';
@@ -321,6 +322,8 @@ export class VantleChat {
       permissionLevel: settings.permissionLevel ?? 'auto_review',
       driverId: harnessId,
     };
+    // One that is found again may ask before anybody has opened its thread.
+    if (!engine.sessionRegistry.has(session.id)) registerSession(engine, record);
     const turn = new FollowedTurn(binding, {
       service,
       bindings: this.#bindings,
