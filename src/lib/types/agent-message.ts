@@ -68,6 +68,7 @@ export interface AgentMessage {
   parts: AgentPart[];
   /** What the harness was sent, when it differs from what the window shows. */
   transportParts?: AgentPart[];
+  /** Who speaks with it, whatever the app writes in front of their words. */
   transportOrigin?: MessageOrigin;
   modelId?: string;
   providerId?: string;

@@ -304,8 +304,11 @@ test('a stopped worker goes on with its task, and one that failed makes room for
 
   await work.host.abort(TEST_PROJECT, former);
   driver.play(half);
+  // What goes in front of a brief makes no words of the user's of it.
+  const news = { undone: ['a.txt'], redone: [], heard: async () => {} };
+  vi.spyOn(work.host.checkpointManager, 'undoNews').mockResolvedValueOnce(news);
   expect(await work.assign('a')).toBe(former);
-  expect(driver.prompts.at(-1)?.text).toMatch(/Continue the task “Task a”[^]*Bearer/);
+  expect(driver.prompts.at(-1)?.text).toMatch(/a\.txt[^]*Continue the task “Task a”[^]*Bearer/);
   expect(await work.threads.wasStoppedByUser(TEST_PROJECT, former)).toBe(false);
 
   await work.host.abort(TEST_PROJECT, former);

@@ -3,7 +3,6 @@ import { summarizeUserMessage } from '../../../lib/conversation/user-message-sum
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-import { isUsersOwn } from '../../chat/chat-engine/turns/chat-engine-turns-steer.ts';
 
 const MAX_WORDS = 2_000;
 /** Of all tasks together: a prompt that is too long reaches nobody. */
@@ -33,7 +32,7 @@ export async function wordsToWorkers(
     const threads = await Promise.all(workers.map((each) => threadManager.loadMessageRecords(projectId, each.id)));
     const messages = threads.flat();
     const said = messages
-      .filter((each) => each.role === 'user' && !each.unread && isUsersOwn(each))
+      .filter(({ role, unread, transportOrigin }) => role === 'user' && !unread && transportOrigin === 'user')
       .map(({ parts }) => cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…'))
       .map((words) => `- On “${title}”: ${words}`);
     if (said.length > 0) told.push(lastText(said.join('\n'), Math.floor(MAX_TOLD / tasks.length)));

@@ -80,7 +80,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
         ? [...files, { id: `${id}-presentation`, messageID: id, type: 'user-presentation', presentation }]
         : [...(reply ? [reply] : []), textPart('text', text), ...files],
       transportParts: [textPart('transport-text', transportText), ...files],
-      transportOrigin: origin === 'user' && !presentation && text === transportText ? 'user' : 'orchestrator',
+      transportOrigin: origin === 'user' && !presentation ? 'user' : 'orchestrator',
       ...(visible && promptReferences.length > 0 && { references: [...promptReferences] }),
       ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
       createdAt,

@@ -170,7 +170,7 @@ test('news about moved folders goes in front of the words, and the stored messag
   expect([stored?.parts, stored?.transportParts, stored?.transportOrigin]).toMatchObject([
     [{ text: 'Hi' }],
     [{ text: 'Moved. Hi' }],
-    'orchestrator',
+    'user',
   ]);
 });
 

@@ -24,9 +24,7 @@ export async function deliverWorkPrompt(
     const part = message.transportParts?.find(({ type }) => type === 'text');
     if (part?.type !== 'text') throw new Error('Outbound message has no transport text');
     const transportParts = message.transportParts?.map((each) => (each === part ? { ...part, text: sent } : each));
-    await host.threadManager.upsertMessages(projectId, threadId, [
-      { ...message, transportParts, transportOrigin: 'orchestrator' },
-    ]);
+    await host.threadManager.upsertMessages(projectId, threadId, [{ ...message, transportParts }]);
   };
   const news = await host.checkpointManager.undoNews(threadId).catch((error: unknown) => {
     host.log.error('What was undone of a thread could not be read:', error);

@@ -543,12 +543,6 @@ const attachmentsOf = ({ parts }: AgentMessage): PromptAttachment[] =>
     part.type === 'file' ? [{ mime: part.mime, url: part.url, ...(part.filename && { filename: part.filename }) }] : [],
   );
 
-/** The app writes what the user points at, and news, in front of their words; its own messages are sent as they are shown. */
-export function isUsersOwn(message: AgentMessage): boolean {
-  const shown = textOfParts(message.parts);
-  return message.transportOrigin === 'user' || (shown !== '' && sentText(message) !== shown);
-}
-
 /** A stored message as it can be sent again. */
 function promptOf(message: AgentMessage): { text: string; context: string; attachments: PromptAttachment[] } {
   const sent = sentText(message);

@@ -13,7 +13,7 @@ import {
   pendingContinuationRequest,
   unansweredRequests,
 } from '../prompts/continuation-request.ts';
-import { isCall, isUsersOwn } from './chat-engine-turns-steer.ts';
+import { isCall } from './chat-engine-turns-steer.ts';
 import { lastStop } from './stops.ts';
 import { isAgentsWork } from './turn-boundaries.ts';
 import { type PromptOptions, TurnUnderWayError } from './turn-preparation.ts';
@@ -62,7 +62,7 @@ export async function askAgain(host: ChatEngine, { projectId, id, settings = {} 
   const messages = await host.threadManager.loadMessageRecords(projectId, id);
   const cut = messages.findLastIndex(({ error }) => CUT_OFF.includes(error));
   const asked = unansweredRequests(messages.slice(0, cut + 1));
-  const own = asked.findLast(isUsersOwn);
+  const own = asked.findLast(({ transportOrigin }) => transportOrigin === 'user');
   const request = own && pendingContinuationRequest(asked);
   if (!request) return false;
   const text = continuationRequestPrompt(request);
