@@ -161,3 +161,27 @@ test('what was on its way comes back only once it is known that the conversation
   expect([draft.get().text, answers]).toEqual(['Words that are lost', []]);
   expect([replacing.get(), begun.get()]).toEqual(Array(2).fill({ ...again, before: other }));
 });
+
+test('a page that is loaded again tells which messages are on their way no more, if the one before could not', async () => {
+  const storage = {
+    setItem(key: string, value: string) {
+      Object.assign(this, { [key]: value });
+    },
+    removeItem() {},
+    getItem: (key: string): unknown => Reflect.get(session, key) ?? null,
+  };
+  const session = Object.create(storage);
+  vi.stubGlobal('sessionStorage', session);
+  vi.stubGlobal('localStorage', { ...storage, getItem: () => null });
+  vi.stubGlobal('addEventListener', () => {});
+  const invoke = vi.fn((..._request: unknown[]) => new Promise(() => {}));
+  const open = () => new Drafts({ on: () => {}, invoke } as unknown as PageApi, new Notices());
+  const thread = { id: 't', projectId: 'p' } as Thread;
+  const drafts = open();
+  drafts.change(thread, { text: 'Go on', files: [] });
+  const draft = drafts.letGo(thread, 'refused');
+  drafts.change(thread, draft);
+  drafts.settle('t', 'refused');
+  expect(open().of(thread).get()).toEqual(draft);
+  expect(invoke.mock.lastCall?.[5]).toMatchObject({ settled: ['refused'] });
+});

@@ -111,10 +111,11 @@ export class Drafts {
   constructor(api: PageApi, notices: Notices) {
     this.#api = api;
     this.#notices = notices;
-    for (const { projectId, threadId, json, known } of readUnsaved()) {
+    for (const { projectId, threadId, json, known, settled } of readUnsaved()) {
       const entry = this.#enter(projectId, threadId, json);
       entry.savedDraft = readDraft(known);
       entry.isFound = true;
+      entry.settled = settled;
       this.#takeLeft(threadId, entry, sentIn(json));
       // What comes back to the composer is put into what the main process has by then.
       void this.#save(threadId, entry);
@@ -297,7 +298,8 @@ export class Drafts {
   /** For the page after this one, with what the main process is known to have. */
   #keep(threadId: string, entry: Entry): void {
     if (this.#entries.get(threadId) !== entry) return;
-    keepUnsaved({ projectId: entry.projectId, threadId, json: jsonOf(entry), known: surelySaved(entry) });
+    const { projectId, settled } = entry;
+    keepUnsaved({ projectId, threadId, json: jsonOf(entry), known: surelySaved(entry), settled });
   }
 
   /** Puts words below those that stand in the composer. Answers where they end. */

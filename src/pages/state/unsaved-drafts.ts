@@ -10,14 +10,16 @@ export interface UnsavedDraft {
   json: string | null;
   /** The words that it was written on, as long as that is known. */
   known?: object | undefined;
+  /** Messages that are on their way no more, which the main process has not been told. */
+  settled: readonly string[];
 }
 
 // The browser holds a window's session storage in its own memory: it outlives a reload and a crash of the page, and needs no disk.
 
-export function keepUnsaved({ projectId, threadId, json, known }: UnsavedDraft): void {
+export function keepUnsaved({ projectId, threadId, json, known, settled }: UnsavedDraft): void {
   const key = `${PREFIX}${projectId}/${threadId}`;
   try {
-    sessionStorage.setItem(key, JSON.stringify({ json, known }));
+    sessionStorage.setItem(key, JSON.stringify({ json, known, settled }));
   } catch {
     // It is too long to be kept, and an older one must not come back in its place.
     sessionStorage.removeItem(key);
@@ -33,7 +35,13 @@ export function readUnsaved(): UnsavedDraft[] {
   const keys = Object.keys(sessionStorage).filter((key) => key.startsWith(PREFIX));
   return keys.map((key) => {
     const [projectId = '', threadId = ''] = key.slice(PREFIX.length).split('/');
-    const { json, known } = parseRecord(sessionStorage.getItem(key) ?? '') ?? {};
-    return { projectId, threadId, json: typeof json === 'string' ? json : null, ...(isRecord(known) && { known }) };
+    const { json, known, settled } = parseRecord(sessionStorage.getItem(key) ?? '') ?? {};
+    return {
+      projectId,
+      threadId,
+      json: typeof json === 'string' ? json : null,
+      ...(isRecord(known) && { known }),
+      settled: Array.isArray(settled) ? settled.map(String) : [],
+    };
   });
 }
