@@ -518,8 +518,15 @@ describe('messages', () => {
 
     await actions.first().click();
     await page.getByRole('menuitem', { name: 'Delete only this' }).click();
+    await page.evaluate(() => standIn.held.set('agent:deleteMessages', Promise.withResolvers()));
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    // Nobody waits for it, and what they type elsewhere is not for the agent.
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('cen');
+    await page.evaluate(() => standIn.held.get('agent:deleteMessages')?.resolve());
     await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
+    await page.keyboard.type('ts');
+    expect(await page.getByRole('combobox', { name: 'Search and commands' }).inputValue()).toBe('cents');
     expect((await callsOf(page, 'agent:deleteMessages')).at(-1)).toEqual(['ledger-api', 'fastify', 'up-1', 'single']);
   });
 

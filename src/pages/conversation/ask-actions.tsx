@@ -49,6 +49,11 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
   const again: Draft = { ...draftOf(turn.ask, thread), replaces: message.id };
   const said = turn.items.flatMap((item) => (item.kind === 'text' ? [item.text] : []));
   const toComposer = () => workspace.composer.current?.focus();
+  /** The message was deleted with what had the keyboard, unless the person has gone on elsewhere meanwhile. */
+  const goOn = () =>
+    requestAnimationFrame(() => {
+      if (document.activeElement === document.body) toComposer();
+    });
   const write = (draft: Draft) => {
     drafts.change(thread, draft);
     // The entry of the menu takes the focus once it has been pressed.
@@ -93,7 +98,7 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
         title: `${label}?`,
         text: `${text} Files that were changed stay as they are.`,
         confirm: 'Delete',
-        run: () => void notices.attempt(run).then(toComposer),
+        run: () => void notices.attempt(run).then(goOn),
       }),
   });
   const removeTurns = async (mode: 'single' | 'up') => {
