@@ -181,13 +181,18 @@ test('no old version of a whole turn comes over what a program of the user goes 
   expect(['train.py', 'train.log'].map(read)).toEqual(['epochs = 1', 'step 1']);
 });
 
-test('what a file held at a time is known from the turn that has changed it since', async () => {
+test('what a file held at a time is known from the turn or the undo that has changed it since', async () => {
   const contents: [time: number, text: string | undefined][] = [];
-  for (const text of ['first', 'second', 'third']) {
-    await work(text, { 'plot.svg': text, [`${text}.txt`]: text });
-    contents.push([Date.now(), text === 'third' ? undefined : text]);
+  const note = async (text: string | undefined) => {
+    contents.push([Date.now(), text]);
     await new Promise((resolve) => setTimeout(resolve, 2));
+  };
+  for (const text of ['first', 'second', 'third', 'disliked']) {
+    const turn = await work(text, { 'plot.svg': text, [`${text}.txt`]: text });
+    await note(text);
+    if (text === 'disliked') await manager.undoTurn('p', 't', turn, 'before');
   }
+  await note(undefined);
   const at = async (time: number) => {
     const content = await manager.contentAt('p', join(root, 'project'), 'plot.svg', time);
     return content && Buffer.from(content).toString();
