@@ -434,6 +434,13 @@ const DAYS: Record<string, readonly Step[]> = {
     ['deletes a thread', 0, 25],
     ['loses the app', 0, 0],
   ],
+  'a thread that is made and deleted in another window, and a kill there': [
+    ['begins a thread', 0, 100],
+    ['turns to another window of the app', 0, 100],
+    ['begins a thread', 0, 1_000],
+    ['deletes a thread', 0.9, 50],
+    ['loses the app', 0, 0],
+  ],
   'a thread that moves to a work tree': [
     ['begins a thread', 0, 0],
     ['makes a scope', 0, 3_000],

@@ -21,6 +21,7 @@ interface CrossInstanceThreadOptions {
     | 'broadcastCrossInstanceThreadDeleted'
     | 'deliverThreadMessagesChanged'
     | 'deliverThreadDraft'
+    | 'subscribeThreadCorpus'
   >;
   log?: Log;
 }
@@ -29,8 +30,8 @@ interface CrossInstanceThreadOptions {
 export class CrossInstanceThreadService {
   readonly #with: CrossInstanceThreadOptions;
   #stop: (() => void) | undefined;
-  /** The projects of all threads that there were when an instance came or went; nothing before the first look. */
-  #known: ReadonlyMap<string, string> | undefined;
+  /** The projects of all threads that windows here may show; nothing before the first look. */
+  #known: Map<string, string> | undefined;
 
   constructor(options: CrossInstanceThreadOptions) {
     this.#with = options;
@@ -38,8 +39,12 @@ export class CrossInstanceThreadService {
 
   start(): void {
     if (this.#stop) return;
-    const { instances } = this.#with;
+    const { broadcast, instances } = this.#with;
     const unfollow = [
+      broadcast.subscribeThreadCorpus({
+        updated: ({ id, projectId }) => this.#known?.set(id, projectId),
+        deleted: ({ id }) => this.#known?.delete(id),
+      }),
       instances.onThreadChanged((batch) => void this.#apply(batch)),
       instances.onLiveInstanceSetChanged(() => void this.catchUp()),
     ];
@@ -55,18 +60,17 @@ export class CrossInstanceThreadService {
   async catchUp(): Promise<void> {
     const { listStates, log = Logger } = this.#with;
     try {
+      // One that is made while they are read is not gone.
+      const before = this.#known && [...this.#known];
       const states = await listStates();
-      const before = this.#known;
       const now = new Map(states.map(({ id, projectId }) => [id, projectId]));
-      this.#known = now;
+      this.#known = new Map([...(this.#known ?? []), ...now]);
       if (!before) return;
       const changed = states
         .toSorted((one, other) => other.updatedAt - one.updatedAt)
         .slice(0, LAST_CHANGED)
         .map(({ id, projectId }) => ({ projectId, threadId: id }));
-      const deleted = [...before]
-        .filter(([id]) => !now.has(id))
-        .map(([threadId, projectId]) => ({ projectId, threadId }));
+      const deleted = before.filter(([id]) => !now.has(id)).map(([threadId, projectId]) => ({ projectId, threadId }));
       await this.#apply({ rows: changed, messages: changed, drafts: changed, deleted });
     } catch (error) {
       log.error('What another instance changed last could not be read:', error);
