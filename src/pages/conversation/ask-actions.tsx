@@ -98,7 +98,10 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
         title: `${label}?`,
         text: `${text} Files that were changed stay as they are.`,
         confirm: 'Delete',
-        run: () => void notices.attempt(run).then(goOn),
+        run: () =>
+          void notices
+            .attempt(() => notices.whileSlow('deletion', 'The agents are forgetting what you delete.', run))
+            .then(goOn),
       }),
   });
   const removeTurns = async (mode: 'single' | 'up') => {

@@ -25,19 +25,21 @@ export async function deleteParkedSessions(
   const asked = new Set<AgentDriver | undefined>();
   if (current && sessionHarnessId && !isVantleSessionId(current))
     asked.add(await accounts.driverForAccount(sessionHarnessId, sessionAccountId).catch(() => undefined));
-  for (const { harnessId, accountId } of host.database.all<Speaker>(SPEAKERS, threadId)) {
+  const forget = async ({ harnessId, accountId }: Speaker): Promise<void> => {
     try {
       const driver = await accounts.driverForAccount(harnessId, accountId ?? undefined);
-      if (asked.has(driver)) continue;
+      if (asked.has(driver)) return;
       asked.add(driver);
       const parked = await driver.findThreadSession?.(projectPath, threadId);
-      if (!parked || parked.sessionId === current) continue;
-      if (conversation && endedBefore(parked.lastMessageId, conversation)) continue;
+      if (!parked || parked.sessionId === current) return;
+      if (conversation && endedBefore(parked.lastMessageId, conversation)) return;
       await driver.deleteSession?.(projectPath, parked.sessionId);
     } catch (error) {
       host.log.error('The session that an earlier agent kept could not be deleted', { threadId, harnessId }, error);
     }
-  }
+  };
+  // Some agents have to be started to be asked.
+  await Promise.all(host.database.all<Speaker>(SPEAKERS, threadId).map(forget));
 }
 
 function endedBefore(
