@@ -456,6 +456,31 @@ test.concurrent('a file that the commands of two threads have changed is on both
   expect(listed(await turns.finish(scene.turn))).toEqual(['chapter.md?']);
 });
 
+test.concurrent('a file that another thread writes again before the app has looked at it stays on the card', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  const other = await turns.begin('other');
+  const [end, endOther] = [
+    await turns.command(scene.turn, 'sed -i s/one/two/ chapter.md'),
+    await turns.command(other, 'sed -i s/two/three/ chapter.md'),
+  ];
+  scene.save('chapter.md', 'two');
+  const { promise: late, resolve: look } = Promise.withResolvers<void>();
+  const fingerprint = turns.checkpoints.fingerprint.bind(turns.checkpoints);
+  turns.checkpoints.fingerprint = async (...args) => {
+    await late;
+    return fingerprint(...args);
+  };
+  end('');
+  await scene.pause();
+  scene.save('chapter.md', 'three');
+  look();
+  endOther('');
+  await Promise.all([turns.settle(scene.turn), turns.settle(other)]);
+  expect(listed(await turns.finish(other))).toEqual(['chapter.md?']);
+  expect(listed(await turns.finish(scene.turn))).toEqual(['chapter.md?']);
+});
+
 test.concurrent('what the user saves in the app while a turn begins is no work of its first command', async () => {
   await using turns = await startTurns();
   await Scene.begin(turns);

@@ -1,9 +1,9 @@
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { normalizedToolName, UNBOUNDED_MUTATING_TOOLS } from '../../../../lib/conversation/tool-names.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint, SessionRecord } from '../../../../lib/types/session.ts';
-import { HEARD_LATE_MS } from '../../../checkpoints/file-authors.ts';
+import { HEARD_LATE_MS, timeOfFile } from '../../../checkpoints/file-authors.ts';
 import { fileChangeSource } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { addSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
@@ -87,7 +87,11 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
     ([, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS,
   );
   const places = withFolders(moved.map(([path]) => path));
-  for (const path of record.changeSources?.keys() ?? []) if (!places.has(path)) reject(record, path, window.toolIds);
+  // Whoever has written a file again since hides whether a command had done so before.
+  const isHidden = (path: string) =>
+    (timeOfFile(join(closing.projectRoot, path)) ?? 0) > window.closedAt + HEARD_LATE_MS;
+  for (const path of record.changeSources?.keys() ?? [])
+    if (!places.has(path) && !isHidden(path)) reject(record, path, window.toolIds);
   for (const [path, at] of moved) {
     const named = sourcesAbove(record, path);
     // Nobody named the file, and nobody else can have written it.
