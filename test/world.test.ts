@@ -745,6 +745,16 @@ const DAYS: Record<string, readonly Step[]> = {
     ['turns to another window of the app', 0.68, 340],
     ['sends another at once', 0.96, 821],
   ],
+  'a window that is loaded again just as a thread that works in another refuses its message, and a kill once that is sent':
+    [
+      ['begins a thread', 0, 100],
+      ['sends a message', 0.06, 100],
+      ['turns to another window of the app', 0.6, 100],
+      ['sends another at once', 0.02, 936],
+      ['loads the window again', 0, 15_000],
+      ['sends another at once', 0.02, 9_000],
+      ['loses the app', 0, 0],
+    ],
   'a window that is killed as it sends what another has written and sends as well': [
     ['begins a thread', 0, 0],
     ['fills the disk for a while', 0.76, 0],
