@@ -37,6 +37,8 @@ export interface CheckpointFile {
 export interface CheckpointGitState {
   repositoryRoot: string;
   head: string | null;
+  /** Absent in early records, and where no branch is checked out. */
+  branch?: string;
   porcelainStatus: string;
 }
 

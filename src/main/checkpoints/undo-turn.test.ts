@@ -18,6 +18,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TestRepository } from '../../../test/support/git-repository.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
@@ -61,7 +62,8 @@ async function work(
   unnamed?: string,
 ): Promise<string> {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
-  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId });
+  const includeGitMetadata = existsSync(at('.git'));
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata, sourceMessageId });
   write(files);
   const evidencedPaths = new Set(Object.keys(files).filter((path) => path !== unnamed));
   await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { evidencedPaths } });
@@ -130,6 +132,21 @@ test('what is undone is not in the next commit, though it was staged', async () 
   setTimeout(() => write({ '.git/index.lock': undefined }), 400);
   await manager.undoTurn('p', 't', turn, 'before');
   expect(git('status', '--porcelain')).toBe('M  later.txt\nM  mine.txt\n');
+});
+
+test('what another branch lacks is not undone there', async () => {
+  const repository = TestRepository.create(at(''));
+  repository.commit('Start', { 'a.txt': 'a' });
+  const turn = await work('message', { 'a.txt': 'A', 'new.txt': 'n' });
+  repository.commit('Work');
+  repository.git('switch', '-qc', 'earlier', 'HEAD~1');
+  const reason = 'the turn worked on main';
+  const left = ['a.txt', 'new.txt'].map((path) => ({ path, reason }));
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ paths: [], left });
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual({ paths: [], left });
+  repository.git('switch', '-q', 'main');
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual({ paths: ['a.txt', 'new.txt'], left: [] });
+  expect(['a.txt', 'new.txt'].map(read)).toEqual(['a', undefined]);
 });
 
 test('what is saved in the middle of an undo stays', async () => {

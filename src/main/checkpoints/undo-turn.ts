@@ -110,6 +110,7 @@ async function lookAt(
       root,
       changes.map((change) => waysOf(part, change, side)[0] ?? { path: change.path }),
     );
+    let whereElse: Promise<string | undefined> | undefined;
     for (const [index, change] of changes.entries()) {
       const { path } = change;
       if (left.has(path)) continue;
@@ -118,10 +119,13 @@ async function lookAt(
       const ways = withRightsNow(waysOf(part, change, side), now);
       const refusal = refusalOf(change, now, ways);
       const last = typeof now === 'object' && lost.find((each) => mayHoldLost(change, each));
+      const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
       const reason =
         refusal === CHANGED_SINCE && unnamed.has(path)
           ? WRITTEN_ON
-          : (refusal ?? (last ? `it may be all that is left of ${last.path}` : undefined));
+          : (refusal ??
+            (last ? `it may be all that is left of ${last.path}` : undefined) ??
+            (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined));
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
         left.set(path, { path, reason });
@@ -132,6 +136,16 @@ async function lookAt(
     }
   }
   return { parts, ready, left };
+}
+
+/** Who has switched branches since has not undone what the turn left on the other one. */
+async function onOtherBranch(
+  store: CheckpointStore,
+  { projectId, before, after }: TurnCheckpoint,
+): Promise<string | undefined> {
+  const branch = after?.git?.branch;
+  const now = branch === undefined ? undefined : await store.tracker(projectId).repositoryState(before.projectRoot);
+  return now?.head && now.branch !== branch ? `the turn worked on ${branch}` : undefined;
 }
 
 /** Those that have come to an end. */

@@ -198,12 +198,15 @@ export class ProjectRepositories {
     ).catch(() => undefined);
     if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: [] };
     const items = status.split('\0');
-    const commit = items.find((item) => item.startsWith('# branch.oid '))?.slice('# branch.oid '.length);
+    const headed = (name: string) => items.find((item) => item.startsWith(name))?.slice(name.length);
+    const commit = headed('# branch.oid ');
+    const branch = headed('# branch.head ');
     const lines = items.flatMap(porcelainLine);
     return {
       state: {
         repositoryRoot,
         head: commit === undefined || commit === '(initial)' ? null : commit,
+        ...(branch !== undefined && branch !== '(detached)' && { branch }),
         porcelainStatus: lines.length > MAX_STATUS_LINES ? '' : lines.join(''),
       },
       ignored: items.filter((item) => item.startsWith(`! ${prefix}`)).map((item) => item.slice(2 + prefix.length)),
