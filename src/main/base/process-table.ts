@@ -7,6 +7,8 @@ const TABLE_TIMEOUT_MS = 15_000;
 
 const UNIX_ROW = /^ *(\d+) +(\d+) +([\d.,]+) +(\d+) +([\d:-]+) +(\S+) +(.*)$/;
 const NO_TERMINAL = /^[?-]*$/;
+/** It has ended, and its parent has yet to hear of it. */
+const ENDED = / <defunct>$/;
 const WINDOWS_LISTING = `
 $load = @{}
 Get-CimInstance Win32_PerfFormattedData_PerfProc_Process | ForEach-Object { $load[[int]$_.IDProcess] = $_.PercentProcessorTime }
@@ -111,7 +113,7 @@ export async function readProcessTable(platform: NodeJS.Platform = process.platf
 export function parseUnixProcesses(text: string, capturedAt: number): ProcessEntry[] {
   return text.split('\n').flatMap((line) => {
     const [, pid, parentPid, cpu = '', memory, elapsed = '', terminal = '', command] = UNIX_ROW.exec(line) ?? [];
-    if (pid === undefined) return [];
+    if (pid === undefined || ENDED.test(command ?? '')) return [];
     const startedAt = startedAtFromElapsed(elapsed, capturedAt);
     return [
       {

@@ -113,11 +113,14 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
       process_(13, 12, 'npm run dev', 60_500),
       process_(14, 13, 'sh -c vite', 60_500),
       process_(15, 14, 'node vite', 60_500),
+      // The harness itself looks something up.
+      process_(18, harness.pid, 'git status', 60_500),
     ];
     expect(await service.hasLeftRunning('t', [])).toBe(false);
     expect(await service.hasLeftRunning('t', [command])).toBe(true);
     expect(await service.hasLeftRunning('t', []), 'in a later turn').toBe(true);
     expect(await service.hasLeftRunning('other', [])).toBe(false);
+    running = running.slice(0, 4);
     expect(await service.leftRunning()).toMatchObject([{ name: 'npm run dev', threadId: 't', endsWith: 'app' }]);
     running = [process_(16, 1, 'gpg-agent --daemon', 60_500), process_(17, 1, '/opt/envs/web/bin/caddy run', 60_500)];
     // Left by a harness that serves several sessions, whose mark none of them can be told by.
@@ -198,7 +201,10 @@ describe.skipIf(process.platform === 'win32')('AgentProcessService', () => {
 describe('the process table', () => {
   it('reads what the systems list', () => {
     expect(
-      parseUnixProcesses('  12   1  0,5  100 01:05 pts/4 /bin/a b\nrubbish\n 13 12 0.0 0 1-00:00:00 ? ', 100_000),
+      parseUnixProcesses(
+        '  12   1  0,5  100 01:05 pts/4 /bin/a b\nrubbish\n 13 12 0.0 0 1-00:00:00 ? \n 14 12 0.0 0 00:01 ? [bash] <defunct>',
+        100_000,
+      ),
     ).toEqual([
       {
         pid: 12,

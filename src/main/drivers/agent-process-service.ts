@@ -184,7 +184,8 @@ export class AgentProcessService {
   /** The servers and the like that agents have left running, each by the command that somebody would know it by. */
   async leftRunning(): Promise<Work[]> {
     if (this.families.size === 0) return [];
-    await this.scan();
+    // Harnesses run short programs of their own all the time, which an earlier look may have met.
+    await this.scan({ force: true });
     const left = [...this.families].flatMap(([scope, { roots, tracked }]) =>
       [...roots.values(), ...tracked.values()].flatMap(({ pid, parentPid, command, isListed, leftBy }) => {
         const threadId = isListed ? this.owners.get(scope)?.threadId : leftBy;
