@@ -112,7 +112,7 @@ test('an installed version loads the next over a broken line, waits for an agent
   await expect.poll(() => machine.unpacked).toEqual([NEW]);
 });
 
-test('a release that can’t be trusted is refused, and one cut off by a crash goes on at the next start', async () => {
+test('a release that can’t be trusted is refused, one cut off by a crash goes on after it, and agents that it ends may go on', async () => {
   using machine = new InstalledMachine(program, model.claudeEnvironment);
   const old = machine.start();
   const page = await machine.window();
@@ -135,18 +135,30 @@ test('a release that can’t be trusted is refused, and one cut off by a crash g
   await once(old, 'exit');
   expect(holdsNewVersion(machine)).toBe(false);
 
-  server.cutAfter = Infinity;
-  server.ranges.length = 0;
+  server.newest = undefined;
   const again = machine.start();
   const ended = once(again, 'exit');
   const resumed = await machine.window();
+  model.decide = ({ tools }) => (tools.length > 0 ? { hang: true } : undefined);
+  await choose(resumed, 'Agent', 'Claude Code');
+  await say(resumed, 'How do refunds round?');
+  await resumed.getByRole('button', { name: 'Stop' }).first().waitFor(PATIENT);
+  server.newest = NEW;
+  server.cutAfter = Infinity;
+  server.ranges.length = 0;
   await openAbout(resumed);
-  await resumed.getByRole('button', { name: 'Install', exact: true }).click(PATIENT);
+  await resumed.getByRole('button', { name: 'Check for updates' }).click();
+  await resumed.getByRole('button', { name: 'Install now…' }).click(PATIENT);
+  await resumed.getByRole('button', { name: 'Stop it and install' }).click();
   await ended;
   expect(server.ranges).toEqual([expect.any(Number)]);
   expect(server.ranges[0]).toBeGreaterThan(15_000_000);
   expect(holdsNewVersion(machine)).toBe(true);
-  await expect.poll(async () => statusIn(await machine.window()), PATIENT).toMatchObject({ currentVersion: NEW });
+  const renewed = await machine.window();
+  await expect.poll(() => statusIn(renewed), PATIENT).toMatchObject({ currentVersion: NEW });
+  await renewed.getByRole('button', { name: 'How do refunds round?' }).click();
+  await renewed.getByText('Reroruv was closed while this turn was running.').waitFor(PATIENT);
+  await renewed.getByRole('button', { name: 'Continue' }).waitFor();
 });
 
 test('a file that came only in part says so, and leaves nothing half unpacked', async () => {

@@ -92,7 +92,6 @@ export function createDesktopLife({
     work: {
       list: () => work.list(),
       settleUnverified: () => reconcileUnverifiedWork(services.chatEngine),
-      stop: () => terminateActiveConnections(services.chatEngine),
     },
   });
   pipeline.add('before', 'updates', () => updates.finishInstall());

@@ -35,7 +35,7 @@ interface StartupUpdaterOptions {
   work?: InterruptedWork;
 }
 
-const NO_WORK: InterruptedWork = { list: async () => [], settleUnverified: async () => 0, stop: async () => {} };
+const NO_WORK: InterruptedWork = { list: async () => [], settleUnverified: async () => 0 };
 
 /** Features that an install waits for, or that work along with it; absent until they are there. */
 interface UpdateFeatures {

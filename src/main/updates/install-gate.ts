@@ -35,8 +35,6 @@ export interface InterruptedWork {
   list(): Promise<Work[]>;
   /** Ends what only seems to run: it would hold an install back for ever. */
   settleUnverified(): Promise<unknown>;
-  /** As well as it can. */
-  stop(): Promise<void>;
 }
 
 export interface InstallGateOptions {
@@ -184,15 +182,9 @@ export class InstallGate {
     return (await this.#with.work.list()).filter(endsWithApp);
   }
 
-  /** Stops the work that an install waits for, and installs. */
-  async force(): Promise<void> {
-    if (!this.#pending) return;
-    this.#pending = false;
-    this.#stopPolling();
-    await this.#with.work
-      .stop()
-      .catch((error: unknown) => Logger.error('Updater: could not stop active work before installing', error));
-    this.dispatch();
+  /** Waits no longer. The quit ends what is at work once nothing can hold the install any more, and the next start offers to go on. */
+  force(): void {
+    if (this.#pending) this.dispatch();
   }
 
   /** Hands the update over: from here on the app ends. */

@@ -112,7 +112,7 @@ function launch(currentVersion = '1.0.0', watchdogMs = 60_000): UpdaterService {
     platform: 'darwin',
     arch: 'x64',
     checkTimeoutMs: 200,
-    work: { list: async () => work, settleUnverified: async () => 0, stop: async () => void (work = []) },
+    work: { list: async () => work, settleUnverified: async () => 0 },
     isStarting: () => false,
     isEditorOpen: () => isEditorOpen,
     announceWaiting: (waiting) => announced.push(waiting),
@@ -131,7 +131,7 @@ const until = (updater: UpdaterService) => expect.poll(() => updater.status);
 const AGENT: Work = { kind: 'agent', name: 'Round the totals', endsWith: 'app' };
 const VIM: Work = { kind: 'command', name: 'vim notes.txt', endsWith: 'window' };
 
-test('an update waits for work and installs when that ends; a forced one stops it first', async () => {
+test('an update waits for work and installs when that ends; a forced one leaves that to the quit', async () => {
   for (const forced of [false, true]) {
     work = [AGENT, VIM, { ...AGENT, endsWith: 'nothing' }];
     const updater = launch();
@@ -141,14 +141,13 @@ test('an update waits for work and installs when that ends; a forced one stops i
     expect(await updater.blockers()).toEqual({ version: '2.0.0', asked: false, work: [AGENT, VIM] });
     expect(client.installs).toEqual([]);
     if (forced) {
-      await updater.forceInstall();
+      updater.forceInstall();
     } else {
       work = [VIM];
       await expect.poll(() => announced.at(-1)).toEqual([VIM]);
       work = [];
     }
     await expect.poll(() => client.installs).toEqual([{ silent: false, relaunch: false }]);
-    expect(work).toEqual([]);
     await updater.stop();
   }
 });

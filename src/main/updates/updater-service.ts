@@ -179,8 +179,8 @@ export class UpdaterService {
     else await this.checkForUpdates(true);
   }
 
-  forceInstall(): Promise<void> {
-    return this.installs.force();
+  forceInstall(): void {
+    this.installs.force();
   }
 
   async blockers(): Promise<UpdateBlockers> {
