@@ -123,6 +123,7 @@ test('a version that somebody put in the place of the running one stays there', 
   expect(readFileSync(program, 'utf8')).toBe('theirs');
   await client.installOnQuit().catch(() => undefined);
   expect(client.installsOnQuit).toBe(false);
+  expect(await client.findObstacle()).toMatch(/was replaced meanwhile\. Quit Reroruv and start it again/);
 });
 
 test('bytes that changed on the disk, and a folder that takes no file, leave the old version and say why', async () => {

@@ -62,6 +62,11 @@ export class AppImageClient implements UpdateClient {
   /** Rights alone don't tell: a whole disk may be read-only. */
   async findObstacle(): Promise<string | undefined> {
     const { file = '' } = this.#options;
+    try {
+      await this.#modeOfFile();
+    } catch (error) {
+      return errorText(error);
+    }
     const trial = `${this.#stagedPath}-trial`;
     try {
       await writeFile(trial, '');
