@@ -1,3 +1,4 @@
+import type { Screens } from './display.ts';
 import type { Unsubscribe, VetoableEvent } from './event.ts';
 
 export interface AppPaths {
@@ -15,6 +16,8 @@ export interface Launch {
   readonly cwd: string;
   /** Whether its user can see windows. */
   readonly hasDisplay?: boolean;
+  /** Where its user wants to see one. */
+  readonly screens?: Screens;
   /** Of the program that was started. */
   readonly version?: string;
 }

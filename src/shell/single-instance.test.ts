@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Launch } from './app.ts';
+import { screensOf } from './display.ts';
 import { SingleInstance } from './single-instance.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'instance-'));
@@ -51,6 +52,24 @@ test('a process that nobody sees makes way for one with a display, or says how t
   };
   expect(await seen.request({ ...launch, hasDisplay: true })).toBe(true);
   seen.release();
+});
+
+test('a launch in another session of its user reaches the window there, and says where that is', async () => {
+  const first = new SingleInstance(join(folder, 'desk'), [':0', 'wayland-0']);
+  await first.request({ argv: [], cwd: '/', hasDisplay: true });
+  const launches: Launch[] = [];
+  first.onLaunch((launch) => launches.push(launch));
+  const start = (DISPLAY?: string, WAYLAND_DISPLAY?: string) =>
+    new SingleInstance(join(folder, 'desk')).request({
+      argv: [],
+      cwd: '/',
+      hasDisplay: true,
+      screens: screensOf({ DISPLAY, WAYLAND_DISPLAY }),
+    });
+  for (const seen of [start(':0.0'), start(':9', 'wayland-0'), start()]) expect(await seen).toBe(false);
+  await expect(start(':10')).rejects.toThrow(`its window is there. Quit it there, or with "kill ${process.pid}"`);
+  expect(launches).toHaveLength(4);
+  first.release();
 });
 
 test('a launch that does not wait for its answer harms nobody', async () => {

@@ -5,6 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Launch } from './app.ts';
+import { areApart, type Screens, screensOf } from './display.ts';
 import { Signal } from './signal.ts';
 
 const BUSY = 5;
@@ -16,10 +17,14 @@ const MAX_LAUNCH = 1024 * 1024;
 /** The system's limit for the address of a socket, less its final zero. */
 const MAX_SOCKET_PATH = 107;
 
-/** The first process can show this one's user no window, and has a reason to go on. */
+/** The first process shows this one's user no window, and goes on. */
 export class RunsUnseen extends Error {
-  constructor(pid: string) {
-    super(`It already runs without a display, where nobody sees it, and is at work. End it with "kill ${pid}" first.`);
+  constructor(pid: string, isElsewhere: boolean) {
+    super(
+      isElsewhere
+        ? `It already runs in another session of yours, and its window is there. Quit it there, or with "kill ${pid}", to have it here.`
+        : `It already runs without a display, where nobody sees it, and is at work. End it with "kill ${pid}" first.`,
+    );
   }
 }
 
@@ -29,6 +34,7 @@ export class RunsUnseen extends Error {
  */
 export class SingleInstance {
   readonly #folder: string;
+  readonly #screens: Screens;
   readonly #launched = new Signal<Launch>();
   readonly onLaunch = this.#launched.subscribe;
   #lock: DatabaseSync | undefined;
@@ -37,8 +43,9 @@ export class SingleInstance {
   /** Ends this process, which nobody sees, for one with a display; false where it has work to do. */
   makeWay: () => boolean = () => false;
 
-  constructor(parent: string) {
+  constructor(parent: string, screens = screensOf()) {
     this.#folder = join(parent, 'instance');
+    this.#screens = screens;
   }
 
   /** True when this process is the first, or has taken its place; otherwise the first has received `launch`. */
@@ -52,7 +59,7 @@ export class SingleInstance {
       const [answer, pid = ''] = (await this.#tell(launch)).split(' ');
       if (answer === 'ok') return false;
       if (answer === 'leaves') this.#lock = await lockOnceFree(lock);
-      if (!this.#lock) throw new RunsUnseen(pid);
+      if (!this.#lock) throw new RunsUnseen(pid, answer === 'elsewhere');
     }
     this.#isUnseen = !launch.hasDisplay;
     await this.#listen();
@@ -90,7 +97,9 @@ export class SingleInstance {
       const launch: unknown = JSON.parse(Buffer.concat(chunks).toString());
       if (!isLaunch(launch)) throw new TypeError('Not a launch');
       const wantsToSee = this.#isUnseen && launch.hasDisplay;
-      socket.end(wantsToSee ? `${this.makeWay() ? 'leaves' : 'stays'} ${process.pid}` : 'ok');
+      const shown = areApart(this.#screens, launch.screens ?? []) ? 'elsewhere' : 'ok';
+      const unseen = (): string => (this.makeWay() ? 'leaves' : 'stays');
+      socket.end(`${wantsToSee ? unseen() : shown} ${process.pid}`);
       if (!wantsToSee) this.#launched.emit(launch);
     } catch {
       socket.destroy();

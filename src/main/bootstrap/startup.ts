@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { APP_NAME } from '../../lib/brand.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { hasDisplay } from '../../shell/display.ts';
+import { hasDisplay, screensOf } from '../../shell/display.ts';
 import { createShell, placeProfile, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
 import { RunsUnseen } from '../../shell/single-instance.ts';
@@ -16,7 +16,7 @@ import { Logger } from '../base/logger.ts';
 import { parseOpenedPathArguments } from '../workspaces/open-with-service.ts';
 import { installOpenWithHandling } from '../workspaces/opened-paths.ts';
 import { showDesktopNotice } from './desktop-notice.ts';
-import { readLaunchOptions } from './launch-options.ts';
+import { readLaunchOptions, WITHOUT_WINDOW } from './launch-options.ts';
 import { findProgramRoot, readVersion } from './program-files.ts';
 import { startupTelemetry, trackStartupStep } from './startup-telemetry.ts';
 
@@ -38,7 +38,13 @@ export async function startApplication(): Promise<void> {
   });
   const openWith = installOpenWithHandling(shell.app);
   const { version } = shell.app;
-  const launch = { argv: process.argv, cwd: process.cwd(), hasDisplay: hasDisplay(), version };
+  const launch = {
+    argv: process.argv,
+    cwd: process.cwd(),
+    hasDisplay: hasDisplay(),
+    ...(!process.argv.includes(WITHOUT_WINDOW) && { screens: screensOf() }),
+    version,
+  };
   for (const path of parseOpenedPathArguments(launch.argv, launch.cwd))
     if (!existsSync(path)) process.stderr.write(`There is no ${path}.\n`);
   try {
