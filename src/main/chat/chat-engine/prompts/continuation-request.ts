@@ -45,6 +45,10 @@ export const lostRequestsNote = (messages: readonly AgentMessage[]): string =>
 export const droppedRequestsNote = (dropped: readonly AgentMessage[]): string =>
   saidNote('The user had said this when they stopped you, before you read it:', dropped);
 
+/** An agent on another machine may not have got what was said while the line there was down. */
+export const unreachedRequestsNote = (messages: readonly AgentMessage[]): string =>
+  saidNote('The user had said this before, and it may never have reached you:', requestsAtTheEnd(messages));
+
 function saidNote(why: string, lost: readonly AgentMessage[]): string {
   const { text = '' } = pendingContinuationRequest(lost) ?? {};
   const files = attachedFiles(

@@ -38,7 +38,7 @@ import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from
 import { onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
-import { droppedRequestsNote, lostRequestsNote } from '../prompts/continuation-request.ts';
+import { droppedRequestsNote, lostRequestsNote, unreachedRequestsNote } from '../prompts/continuation-request.ts';
 import { droppedRequests, unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
@@ -237,7 +237,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const mayBeCutOff = wasAnswerCutOff || said.at(-1)?.unread !== 'stopped';
     request.unfinishedAnswer =
       lostHelperNote(thread) ||
-      (isNew && (lostRequestsNote(said) || droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
+      (isNew &&
+        (lostRequestsNote(said) ||
+          (isRemoteVantleId(request.settings.vantleId) && unreachedRequestsNote(said)) ||
+          droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
       (mayBeCutOff && unfinishedAnswer(agent, said)) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');
     const message = await this.#threads.run(threadId, async () => {

@@ -151,9 +151,14 @@ test('Pi is driven from here while it works in the checkout on the Vantle', asyn
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
 });
 
-test.each(['pi', 'codex'])(
-  '%s gets the whole task with another try, and its thread is at work from then on',
-  async (harnessId) => {
+test.each([
+  { harnessId: 'pi', next: undefined },
+  { harnessId: 'codex', next: undefined },
+  { harnessId: 'pi', next: 'And the door' },
+  { harnessId: 'codex', next: 'And the door' },
+])(
+  '$harnessId gets the whole task with another try (next: $next), and its thread is at work from then on',
+  async ({ harnessId, next }) => {
     await using running = await testEngine([new ScriptedDriver({ id: harnessId })]);
     const { engine } = running;
     const { prepareForTurn, send } = reachVantle(running);
@@ -178,15 +183,15 @@ test.each(['pi', 'codex'])(
       statuses.push((await current()).status);
       return PREPARED;
     });
-    send.mockImplementationOnce(async (_thread, _settings, { message, text }) => {
+    send.mockImplementationOnce(async (_thread, _settings, { message, context, text }) => {
       statuses.push((await current()).status);
-      said.push(text);
+      said.push(context + text);
       return message;
     });
     const prompts = vi.spyOn(there, 'sendPrompt');
-    await sendContinuation(engine, failed);
+    await (next ? engine.sendPrompt(TEST_PROJECT, 'thread', settings, next) : sendContinuation(engine, failed));
     expect(statuses).toEqual(['executing']);
-    expect(isPi ? prompts.mock.calls[0]?.[1].text : said[0]).toContain('Mend the roof');
+    expect(JSON.stringify(isPi ? prompts.mock.calls : said)).toContain('Mend the roof');
   },
 );
 
