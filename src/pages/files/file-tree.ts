@@ -1,5 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
+import { failWithDoubt } from '../../lib/vantles/lost-answer.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { EditedFiles } from './edited-files.ts';
 import { reach, type FilePlace, type Reach } from '../state/file-place.ts';
@@ -236,7 +237,8 @@ export class FileTree {
   async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {
     const waits = 'The files are not changed yet: their machine has not answered.';
     const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
-    const done = await this.#notices.attempt(isFar ? () => this.#notices.whileSlow('change', waits, work) : work);
+    const hear = () => this.#notices.whileSlow('change', waits, () => work().catch(failWithDoubt));
+    const done = await this.#notices.attempt(isFar ? hear : work);
     await this.#read(folder);
     return done;
   }

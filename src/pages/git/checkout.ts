@@ -9,6 +9,7 @@ import type {
   GitStatus,
 } from '../../lib/types/source-control/git.ts';
 import { isRefusal } from '../../lib/vantles/connection-refusals.ts';
+import { failWithDoubt } from '../../lib/vantles/lost-answer.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { type FilePlace, keyOfPlace, placeOfThread, reach } from '../state/file-place.ts';
@@ -105,7 +106,8 @@ export class Checkout {
       const isFar = parseRemoteScopeKey(this.place.scopeBucketId) !== undefined;
       const hear = (): Promise<unknown> =>
         work().catch(async (error: unknown) => {
-          if (!isDone || !isFar || !(await this.#isFound(isDone))) throw error;
+          if (!isDone) failWithDoubt(error);
+          if (!(await this.#isFound(isDone))) throw error;
         });
       try {
         await (isFar ? this.#notices.whileSlow(FAILED, `${what}: its machine has not answered yet.`, hear) : work());

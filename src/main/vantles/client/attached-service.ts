@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { errorText } from '../../../lib/error-text.ts';
+import { ANSWER_LATE } from '../../../lib/vantles/lost-answer.ts';
 import { MAX_ROOT_OPERATION_BYTES, VANTLE_PULSE_MS } from '../../../lib/vantles/service-protocol.ts';
 import { Logger } from '../../base/logger.ts';
 import { connectionLoss, VantleConnectionError } from '../ssh/connection-failure.ts';
@@ -140,7 +141,7 @@ export class AttachedService {
   #watchFirst(): void {
     clearTimeout(this.#timer);
     const [first] = this.#waiting;
-    const giveUp = (): void => this.close('The Vantle did not answer in time.', VantleConnectionError);
+    const giveUp = (): void => this.close(ANSWER_LATE, VantleConnectionError);
     if (first) this.#timer = setTimeout(giveUp, first.timeoutMs);
   }
 }

@@ -6,12 +6,12 @@ import {
   KEY_EXCHANGE_TOO_OLD,
   LOGIN_REFUSED,
 } from '../../../lib/vantles/connection-refusals.ts';
+import { CONNECTION_LOST } from '../../../lib/vantles/lost-answer.ts';
 import { remoteFailureDetail, unreachableHostIssue } from './remote-failure.ts';
 
 /** What the client exits with when it is its own failure, and not the remote command's. */
 export const CLIENT_FAILED = 255;
 
-const CONNECTION_LOST = 'The connection to the Vantle was lost. Check the network, then try again.';
 const LOST = /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/;
 
 /** What the client's end says of a connection that had stood. */
