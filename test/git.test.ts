@@ -205,6 +205,9 @@ test('a refused push leads to a pull, whose conflicts are settled in place; a sc
   await answer(page, 'Sync');
   await page.getByText('src/totals.ts imports ./money.ts, but src/money.ts is gone.').waitFor();
   await page.getByRole('status').getByRole('button', { name: 'Close' }).click();
+  await openTab(page, 'History');
+  await page.getByRole('heading', { name: 'Not pushed' }).waitFor();
+  await page.getByRole('heading', { name: 'On a remote' }).waitFor();
 
   await choose(page, 'Checkout', 'The project’s folder');
   await pick(page, 'main', 'New branch…');

@@ -82,7 +82,8 @@ async function readHistory({ api, projectId, scope }: Checkout, wanted: number, 
 
 /** Under the moment at which they reached the upstream, as far as this clone knows. */
 function byPush(commits: readonly GitCommit[], status: GitStatus, updates: readonly GitRemoteUpdate[], now: number) {
-  let since = status.upstream ? `On ${status.upstream}` : '';
+  const isPartlyPushed = commits.some(({ unpushed }) => unpushed);
+  let since = status.upstream ? `On ${status.upstream}` : isPartlyPushed ? 'On a remote' : '';
   return Map.groupBy(commits, ({ hash, unpushed }) => {
     if (unpushed) return 'Not pushed';
     const update = updates.findLast(({ sha }) => sha === hash);
