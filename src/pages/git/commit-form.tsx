@@ -87,7 +87,7 @@ export function CommitForm({ checkout, snapshot: { status, recent } }: GitProps)
         aria-label="Commit message"
         placeholder="What this commit does"
         value={message}
-        onChange={(event) => unsaved.change(event.target.value || (amends || isMerge ? '' : null))}
+        onChange={(event) => unsaved.change(event.target.value || (amends || status.mergeMessage ? '' : null))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();

@@ -35,7 +35,7 @@ export interface GitStatus {
   ahead: number;
   behind: number;
   prResolveSession: PrResolveSession | null;
-  /** The message that git has prepared for the commit that ends an open merge. */
+  /** The message that git has prepared for the commit that ends an open merge, cherry-pick or revert. */
   mergeMessage?: string;
   /** Git is not asked what is uncommitted inside them. */
   submodules?: string[];

@@ -141,7 +141,8 @@ test('what a terminal has begun is named until its last commit, and not taken fo
   repo.git('checkout', '-q', 'main');
   const underWay = async () => (await git.getStatus(repo.path)).underWay;
   expect(() => repo.git('cherry-pick', 'main..side')).toThrow('could not apply');
-  expect(await git.acceptConflictSide(repo.path, 'incoming')).toMatchObject({ underWay: 'cherry-pick' });
+  const prepared = { underWay: 'cherry-pick', mergeMessage: 'Theirs' };
+  expect(await git.acceptConflictSide(repo.path, 'incoming')).toMatchObject(prepared);
   // The commit ends the conflict alone.
   expect(await git.commit(repo.path, 'Theirs')).toMatchObject({ clean: true, underWay: 'cherry-pick' });
   await expect(git.checkout(repo.path, 'side')).rejects.toThrow('in-progress cherry-pick');

@@ -53,7 +53,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
     ahead,
     behind,
     prResolveSession: await readPrResolveSession(gitDirectory, branch),
-    ...(conflictState === 'merge' && { mergeMessage: await readMergeMessage(gitDirectory) }),
+    ...((conflictState === 'merge' || underWay) && { mergeMessage: await readMergeMessage(gitDirectory) }),
     ...(submodules.length > 0 && { submodules }),
     ...(emptySubmodules.length > 0 && { emptySubmodules }),
   };
