@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { stat, utimes } from 'node:fs/promises';
 import { invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { FeatureFiles } from '../documents/feature-files.ts';
@@ -7,9 +7,6 @@ import { exportAssignmentMarkdown, exportAuditChecklist } from './assignment-mar
 export const EVIDENCE_KINDS = ['baseline', 'check'] as const;
 /** What a worker found before its change, and after it. */
 export type EvidenceKind = (typeof EVIDENCE_KINDS)[number];
-
-/** Linux dates files by a clock that it reads only so often. */
-const FILE_CLOCK_LAG_MS = 10;
 
 type Coordinated = Pick<AssignmentPlan, 'projectId' | 'coordinatorThreadId'>;
 
@@ -38,8 +35,12 @@ export class AssignmentArtifactWriter {
     if (task.threadId) await this.#write(plan, checklistFile(task.threadId), exportAuditChecklist(task));
   }
 
-  writeTaskEvidence(plan: Coordinated, threadId: string, kind: EvidenceKind, content: string): Promise<void> {
-    return this.#write(plan, evidenceFile(threadId, kind), content);
+  async writeTaskEvidence(plan: Coordinated, threadId: string, kind: EvidenceKind, content: string): Promise<void> {
+    const file = evidenceFile(threadId, kind);
+    await this.#write(plan, file, content);
+    // A file server dates files by its own clock, and tasks begin by this one.
+    const now = Date.now() / 1000;
+    await utimes(await this.#files.absolutePath(plan.projectId, plan.coordinatorThreadId, file), now, now);
   }
 
   async readCheck(plan: Coordinated, { threadId }: AssignmentTask): Promise<string | null> {
@@ -55,7 +56,7 @@ export class AssignmentArtifactWriter {
       const { size, mtimeMs } = await stat(
         await this.#files.absolutePath(plan.projectId, plan.coordinatorThreadId, file),
       );
-      return size > 0 && mtimeMs + FILE_CLOCK_LAG_MS >= startedAt;
+      return size > 0 && Math.round(mtimeMs) >= startedAt;
     };
     const found = await Promise.all(EVIDENCE_KINDS.map((kind) => isFresh(kind).catch(() => false)));
     if (found.includes(false)) {

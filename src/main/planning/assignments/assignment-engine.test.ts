@@ -155,6 +155,9 @@ test('a task that cannot be written down is not handed out', async () => {
 });
 
 test('a task is ready for audit with the evidence of its own run', async () => {
+  // The project lies on a file server whose clock is behind.
+  const { now } = Date;
+  using _ahead = vi.spyOn(Date, 'now').mockImplementation(() => now() + 3_600_000);
   await using it = await testAssignments();
   const { engine, root, threads } = it;
   const { id } = await draft(it);
