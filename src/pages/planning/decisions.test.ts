@@ -5,6 +5,7 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { decisionNow } from './decisions.ts';
 import type { Planned } from './planned.ts';
 import type { PlanWork } from './plan-work.ts';
+import { isAuditOffered } from './stages.ts';
 
 const asked = (planned: object) => {
   const decision = decisionNow({
@@ -65,6 +66,10 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
     'The Sr. Engineer stopped before the tasks were done. 1 of 3 tasks done. Stuck: “Repair the search”. Last reported: It has no index.',
   );
   expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
+  // Its lead has come to rest after an audit, whether it mended anything or not.
+  const lead = { status: 'completed', auditState: 'reworking' } as Thread;
+  const reworked = { status: 'completed', content: { tasks: [done] }, auditCycle: { status: 'reworking' } };
+  expect(isAuditOffered(lead, { assignment: reworked } as unknown as Planned)).toBe(true);
   const elsewhere = told('completed', 'completed', [{ ...done, owner: 'worker' }], { scopeBucketId: 'plan' });
   expect(elsewhere).toContain('1 of 1 task done. That work is on the plan’s own branch');
 });

@@ -125,7 +125,7 @@ const isBrokenOff = ({ status, auditState }: Thread): boolean =>
 function auditStepOf({ auditState, status, settings }: Thread, { assignment }: Planned): Thread['auditState'] {
   if (auditState !== 'reworking' || status !== 'completed' || settings?.loopMode) return auditState;
   // The tasks of an Assignment go on while the thread rests.
-  return !assignment || assignment.auditCycle?.status === 'available' ? 'offered' : auditState;
+  return !assignment || assignment.status === 'completed' ? 'offered' : auditState;
 }
 
 export function auditStateOf(thread: Thread, planned: Planned): StageState {
