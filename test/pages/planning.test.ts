@@ -162,16 +162,22 @@ test('a worker that waits stands below its lead, and what waits for the reader i
     const entries = [{ prompt: 'cargo publish', options: [], picked: 'Reject' }];
     const answer = { id: '1', kind: 'permission', outcome: 'expired', threadId: 'worker-j', entries } as const;
     standIn.emit('assistant:autoAnswersChanged', [{ ...answer, projectId: 'edge-proxy', at: Date.now() }]);
+    standIn.changeThread('worker-j', { status: 'completed' });
   });
   const ranOut = page.getByRole('region', { name: 'Answered for you' }).getByTitle('cargo publish');
   await ranOut.getByText('wrk-spruce').waitFor();
+  await threads(page).getByRole('button', { name: 'wrk-spruce' }).getByText('Ran out').waitFor();
   const review = page
     .getByRole('complementary', { name: 'Needs you' })
     .getByRole('region', { name: 'Keep connections' });
   await review.getByText('The audit found 2 things').waitFor();
   await review.getByRole('button', { name: 'Send it back' }).click();
   await page.getByRole('textbox', { name: 'What else it should know' }).fill('The leak first');
+  await page.evaluate(() => standIn.held.set('agent:submitAchievementAuditFeedback', Promise.withResolvers()));
   await page.getByRole('dialog').getByRole('button', { name: 'Send it back' }).click();
+  // Nobody waits in front of it for the first word of a slow agent.
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.evaluate(() => standIn.held.get('agent:submitAchievementAuditFeedback')?.resolve());
   await soon(() => argumentsOf(page, 'agent:submitAchievementAuditFeedback')).toEqual([
     'edge-proxy',
     'pool',

@@ -21,7 +21,8 @@ export function FeedbackDialog() {
       confirm="Send it back"
       onCancel={drop}
       onClose={() => sendingBack(workspace).set(null)}
-      onSubmit={() => new PlanWork(workspace, thread).sendBack(report, text.trim()).then(settle)}
+      // Its agent may take long to answer. What was written stays here until then.
+      onSubmit={async () => void new PlanWork(workspace, thread).sendBack(report, text.trim()).then(settle)}
     >
       <p className="why">
         The Sr. Engineer gets the report{notes > 0 && ` with ${count(notes, 'note')} of yours`}, has the findings

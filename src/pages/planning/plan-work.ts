@@ -325,10 +325,11 @@ export class PlanWork {
     sendingBack(this.#workspace).set({ thread: this.#now(), report });
   }
 
-  /** Sends the work back with what the report found and what the person says to it. Fails with the reason. */
-  async sendBack({ id, version, assignmentId }: AuditReport, feedback: string): Promise<void> {
+  /** Sends the work back with what the report found and what the person says to it. Answers once an agent is at it, or false. */
+  async sendBack({ id, version, assignmentId }: AuditReport, feedback: string): Promise<boolean> {
     const channel = assignmentId ? 'agent:submitAssignmentAuditFeedback' : 'agent:submitAchievementAuditFeedback';
-    await this.send<unknown>((...ids) => this.#workspace.api.invoke(channel, ...ids, id, version, feedback));
+    const sent = await this.do<unknown>((...ids) => this.#workspace.api.invoke(channel, ...ids, id, version, feedback));
+    return sent !== undefined;
   }
 
   /** In the thread's browser beside the conversation. */

@@ -13,7 +13,13 @@ export interface ThreadFace {
   tone: '' | 'wants' | 'fresh' | 'ended' | 'past';
 }
 
-export function faceOf(thread: ShownThread, cards: readonly WaitingCard[], now: number, pause?: Pause): ThreadFace {
+export function faceOf(
+  thread: ShownThread,
+  cards: readonly WaitingCard[],
+  now: number,
+  pause?: Pause,
+  hasRanOut = false,
+): ThreadFace {
   switch (thread.status) {
     case 'awaiting_approval':
       return { mark: markOfCard(cards[0]), fact: wait(now - waitingSince(thread, cards)), tone: 'wants' };
@@ -32,6 +38,8 @@ export function faceOf(thread: ShownThread, cards: readonly WaitingCard[], now: 
         ? { mark: 'stop', fact: 'Broke off', tone: 'ended' }
         : { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'past' };
     case 'completed':
+      // Something was decided there without the person, who has not looked at it yet.
+      if (hasRanOut) return { mark: 'stop', fact: 'Ran out', tone: 'ended' };
       if (thread.waitsFor === 'user') return { mark: 'stop', fact: moment(thread.lastActivity, now), tone: 'ended' };
       if (undoneBy(thread))
         return { mark: 'review', fact: moment(thread.lastActivity, now), tone: thread.read ? 'past' : 'ended' };

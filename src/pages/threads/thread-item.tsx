@@ -59,7 +59,8 @@ export const ThreadItem = memo(function ThreadItem({
   const shown = workspace.threads.shown(thread);
   const counts = isAtWork(shown);
   const pause = usePause(thread);
-  const face = faceOf(shown, cards, useNow(counts ? SECOND : MINUTE), pause);
+  const hasRanOut = useSelected(workspace.waiting.ranOut, (all) => all.some(({ threadId }) => threadId === thread.id));
+  const face = faceOf(shown, cards, useNow(counts ? SECOND : MINUTE), pause, hasRanOut);
   const failure = thread.status === 'failed' || brokeOff(thread) ? thread.lastError : undoneBy(thread);
   const reason = explained && failure ? (failureInWords(failure) ?? failure) : pause?.reason;
   const noted = useSelected(workspace.notedThreads.ids, (ids) => ids.has(thread.id));

@@ -38,7 +38,12 @@ export function ThreadLines({
   const all = useStore(workspace.threads.all);
   const threads = workspace.threads.ofProject(projectId, all);
   const isListed = useSelected(workspace.threads.listed, () => workspace.threads.isListed(projectId));
-  const workers = calledWorkers(workspace.threads.inProject(projectId, all), openId);
+  const ranOut = useStore(workspace.waiting.ranOut);
+  const workers = workersByLead(
+    workspace.threads.inProject(projectId, all),
+    (thread) =>
+      thread.id === openId || needOf(thread) !== undefined || ranOut.some(({ threadId }) => threadId === thread.id),
+  );
   const [wanted, setShown] = useState(PAGE);
   const [older, setOlder] = useState<'unknown' | 'loading' | 'none'>('unknown');
 
@@ -120,12 +125,13 @@ export function ThreadLines({
   );
 }
 
-/** By their lead: threads that work for another one have a line of their own while they need the reader, or are open. */
-function calledWorkers(threads: readonly Thread[], openId: string | null): ReadonlyMap<string, Thread[]> {
+/** Threads that work for another one have a line of their own only while they need the reader, or are open. */
+function workersByLead(
+  threads: readonly Thread[],
+  isShown: (thread: Thread) => boolean,
+): ReadonlyMap<string, Thread[]> {
   return Map.groupBy(
-    threads.filter(
-      (thread) => !thread.pinned && isOrchestrationChildThread(thread) && (needOf(thread) || thread.id === openId),
-    ),
+    threads.filter((thread) => !thread.pinned && isOrchestrationChildThread(thread) && isShown(thread)),
     ({ coordinatorThreadId = '' }) => coordinatorThreadId,
   );
 }
