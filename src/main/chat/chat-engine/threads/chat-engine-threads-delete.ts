@@ -138,7 +138,9 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     validateMessageId(messageId);
-    const { threadManager } = this.host;
+    const { threadManager, state } = this.host;
+    // The agent of a new copy may still be learning what goes.
+    await state.sessionBindings.settled(threadId);
     const thread = await threadManager.getThread(projectId, threadId);
     if (!thread) throw new Error(`Thread not found: ${threadId}`);
     let messages = await threadManager.loadMessageRecords(projectId, threadId);

@@ -322,3 +322,21 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
   await tearDownThread(engine, (await engine.threadManager.getThread(...ids))!);
   expect(deleted).toContain('kept by claude-code');
 });
+
+test('what is deleted from a copy is forgotten by its agent, too, which was still learning it', async () => {
+  const driver = Object.assign(new ScriptedDriver(), {
+    copySession: (_path: string, _sessionId: string, copied: ReadonlyMap<string, string>) =>
+      setTimeout(20, `knows-${copied.size}`),
+  });
+  await using running = await testEngine([driver]);
+  const { engine } = running;
+  await running.createThread('thread');
+  for (const userMessageId of ['first', 'second']) {
+    await engine.sendPrompt(TEST_PROJECT, 'thread', {}, userMessageId, { userMessageId });
+    await expect.poll(() => engine.threadManager.findThread('thread')?.status).toBe('completed');
+  }
+  const fork = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Copy');
+  const second = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, fork.id)).at(-2)?.id ?? '';
+  await engine.units['threads-delete'].deleteMessages(TEST_PROJECT, fork.id, second, 'down');
+  expect(engine.threadManager.findThread(fork.id)?.sessionId).toBe('knows-2');
+});

@@ -98,7 +98,8 @@ export async function copySessionToFork(
   const { sessionId, sessionAccountId: accountId, sessionHarnessId: driverId = DEFAULT_AGENT_ID } = source;
   const isSameAgent = (fork.settings?.harnessId ?? DEFAULT_AGENT_ID) === driverId;
   if (!sessionId || !isSameAgent || isVantleSessionId(sessionId)) return;
-  await host.state.sessionBindings.run(bindingKey(fork.id, { driverId, accountId }), async () => {
+  const { sessionBindings } = host.state;
+  const copy = async () => {
     const { projectId, id } = fork;
     const { driver, projectPath } = await host.units.turns.resolve(projectId, driverId, id, accountId);
     if (!driver.copySession || (await driver.holdsSession?.(projectPath, sessionId)) === false) return;
@@ -109,7 +110,9 @@ export async function copySessionToFork(
     const isFree = (await host.threadManager.getThread(projectId, id))?.sessionId === undefined;
     if (isFree) await host.threadManager.setSessionId(projectId, id, copyId, driverId, accountId);
     else await driver.deleteSession?.(projectPath, copyId);
-  });
+  };
+  // Under its own id, too: nothing can be taken from the copy before it is there.
+  await sessionBindings.run(fork.id, () => sessionBindings.run(bindingKey(fork.id, { driverId, accountId }), copy));
 }
 
 async function bind(host: ChatEngine, projectId: string, threadId: string, runtime: TurnRuntime): Promise<string> {
