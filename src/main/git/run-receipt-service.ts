@@ -180,7 +180,7 @@ export class RunReceiptService {
           ...facts,
           state: 'no-base',
           checks: ran,
-          reason: 'There is no commit yet.',
+          reason: 'This folder has no git commit yet to compare with.',
         });
       const { branch: _branch, ...read } = await readReceiptGitFacts(git, {
         projectPath,
