@@ -41,8 +41,8 @@ export interface PermissionPolicyOptions {
   scratchPaths?: readonly string[];
   /** Exactly the files and folders this session made. */
   agentCreatedPaths?: Iterable<string>;
-  /** Whether no undo of the running turn brings back what lies at this path of the project. */
-  isLostWithoutUndo?: (path: string) => boolean;
+  /** Whether no undo of the running turn brings back what lies at this path of the project, should it change or a new file take its place. */
+  isLostWithoutUndo?: (path: string, isReplaced: boolean) => boolean;
   /** Of this conversation. */
   refused?: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */

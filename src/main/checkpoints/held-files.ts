@@ -1,6 +1,6 @@
 import { linkSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { CheckpointChange, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import { fileAt } from '../database/checkpoint-summary.ts';
 import type { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
 import { signOf } from '../git/file-capture.ts';
@@ -33,6 +33,20 @@ export function holdLargeFiles(blobs: StorageCheckpointBlobStore, before: Checkp
 /** Whether a large file that is known by this sign can be had again, as it was. */
 export function isHeld(blobs: StorageCheckpointBlobStore, hash: string): boolean {
   return isAsNamed(folderOf(blobs), hash) || isAsNamed(blobs.directoryPath(), hash);
+}
+
+/** Whether a large file that the turn found comes back if a new one takes its place now, or else if it is written there. */
+export function wouldComeBack(
+  blobs: StorageCheckpointBlobStore,
+  { path, hash }: CheckpointFile,
+  folder: string,
+  isReplaced: boolean,
+): boolean {
+  if (!isHeld(blobs, hash)) return false;
+  const [held, now] = [join(folderOf(blobs), hash), join(folder, path)].map((place) =>
+    lstatSync(place, { throwIfNoEntry: false }),
+  );
+  return isReplaced || held?.ino !== now?.ino;
 }
 
 /** Keeps what an undo needs. */

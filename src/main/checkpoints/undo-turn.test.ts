@@ -21,8 +21,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
+import { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
+import { wouldComeBack } from './held-files.ts';
 
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
@@ -284,7 +286,12 @@ test('a large file that one turn deletes comes back although another has ended m
     await manager.beginTurn({ ...place, threadId: 't' }),
   ];
   await manager.completeTurn({ ...place, threadId: 'one', turnId: one.id, status: 'completed', options: {} });
+  const { before } = (await manager.getActive('p', 't', ['data.csv']))!;
+  const comesBack = (isReplaced: boolean) =>
+    wouldComeBack(new StorageCheckpointBlobStore('p'), before.files['data.csv']!, at('.'), isReplaced);
+  expect([comesBack(true), comesBack(false)]).toEqual([true, false]);
   rmSync(at('data.csv'));
+  expect(comesBack(false)).toBe(true);
   await manager.completeTurn({ ...place, threadId: 't', turnId: other.id, status: 'completed', options: {} });
   await manager.undoTurn('p', 't', other.id, 'before');
   expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);

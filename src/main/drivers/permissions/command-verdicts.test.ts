@@ -108,11 +108,8 @@ vi.stubEnv('HOME', join(base, 'home'));
 vi.stubEnv('RERORUV_CONFIG_ROOT', join(base, 'home/.config/hollowmere/reroruv'));
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-const policy = new PermissionPolicy({
-  projectRoot: project,
-  mode: 'auto_review',
-  scratchPaths: [join(project, '.tdl')],
-});
+const options = { projectRoot: project, mode: 'auto_review', scratchPaths: [join(project, '.tdl')] } as const;
+const policy = new PermissionPolicy(options);
 const isAsked = (command: string): boolean => !policy.evaluate({ permission: 'bash', commands: [command] }).approved;
 
 describe('at Auto Review, the user is asked before', () => {
@@ -958,6 +955,17 @@ it('asks before a tool writes over what Undo has no copy of', () => {
   }
   for (const path of ['solved.txt', 'data/new.csv', 'dist/a.js', '../home/.claude/plans/a.md'])
     expect(isToolAsked('Write', path), path).toBe(false);
+});
+
+it('asks before a large file is written in its place, and not before a new one takes that', () => {
+  const withHeld = new PermissionPolicy({ ...options, isLostWithoutUndo: (_path, isReplaced) => !isReplaced });
+  const isAllowed = (command: string) => withHeld.evaluate({ permission: 'bash', commands: [command] }).approved;
+  const file = 'data/customers.csv';
+  expect([`sort ${file} > new.csv && mv new.csv ${file}`, `sed -i /Ann/d ${file}`].map(isAllowed)).toEqual([
+    true,
+    true,
+  ]);
+  expect([`sort new.csv > ${file}`, `cp new.csv ${file}`].map(isAllowed)).toEqual([false, false]);
 });
 
 it('asks before a tool changes what agents and git go by in the project', () => {

@@ -6,6 +6,8 @@ import { writtenFiles } from '../../../lib/commands/shell-targets.ts';
 interface FileEffects {
   /** What they held is gone. */
   overwrites: readonly string[];
+  /** Those of them that aren't written themselves: a new file takes their place. */
+  replaces?: readonly string[];
   /** What is no longer where it was. */
   moves: readonly string[];
   /** All that it may change, the former among them. Whoever isn't known to read may write. */
@@ -116,6 +118,7 @@ export function fileEffects(
     const moves = program === 'mv' ? sources : [];
     return {
       overwrites: [...replaced, ...(replaces ? places : [])],
+      ...(program === 'mv' && { replaces: places }),
       moves,
       writes: [...redirected, ...places, ...moves, ...(meansFolder ? [target] : [])],
       fills: isFilled ? [target] : [],
@@ -146,6 +149,7 @@ export function fileEffects(
   return {
     // `wget` gives it another name where there is one.
     overwrites: [...replaced, ...output, ...(program === 'curl' ? fetched : []), ...filled, ...twice, ...told],
+    ...(program === 'sed' && { replaces: filled }),
     moves: [],
     writes: [
       ...redirected,

@@ -63,7 +63,7 @@ export function ownershipOf(
     addresses,
     isOwnWork,
     isProject: (path) => isWithinDirectory(path, projectRoot) || path === resolvePath(projectRoot, '.git'),
-    isLost: (path) => !isOwnWork(path) && (isOutside(path) || isLostWithoutUndo(path)),
+    isLost: (path, isReplaced = false) => !isOwnWork(path) && (isOutside(path) || isLostWithoutUndo(path, isReplaced)),
     isPrivate: (path) => !isOwnWork(path) && (isOutside(path) || owned.isIgnored(path)),
   };
 }

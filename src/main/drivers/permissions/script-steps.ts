@@ -27,8 +27,8 @@ export interface Ownership {
   isAppFile(path: string): boolean;
   /** Whether a build or the agent made it, or nobody minds. */
   isOwnWork(path: string): boolean;
-  /** Whether nothing brings back what is there: no build, and no undo. */
-  isLost(path: string): boolean;
+  /** Whether nothing brings back what is there: no build, and no undo. Of what a new file takes the place of, more comes back. */
+  isLost(path: string, isReplaced?: boolean): boolean;
   /** Of this conversation. */
   refused: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */

@@ -94,7 +94,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const { words, folder } = step;
   const own = ownFile(step, reader);
   if (own !== undefined) return `uses the app's own files: ${own}`;
-  const { overwrites, moves, writes, fills, floods = [], links = [] } = effectsOf(step, reader);
+  const { overwrites, replaces = [], moves, writes, fills, floods = [], links = [] } = effectsOf(step, reader);
   // A new link takes the place of an old one, and not of what that led to.
   const linked = links.flatMap(([link]) => enter(folder, link, reader.home) ?? []);
   const given = [...placesOf(writes, step, reader), ...linked].find((path) =>
@@ -123,7 +123,9 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   // A script that lay there before writes what it is for.
   if (by === 'script') return undefined;
   const lost =
-    placesOf(overwrites, step, reader).find((path) => reader.isLost(path) && isFilled(path, reader)) ??
+    overwrites
+      .flatMap((name) => placesOf([name], step, reader).map((path) => ({ path, isReplaced: replaces.includes(name) })))
+      .find(({ path, isReplaced }) => reader.isLost(path, isReplaced) && isFilled(path, reader))?.path ??
     placesOf(floods, step, reader).find(
       (path) => reader.isLost(path) && !reader.isOutside(path) && reader.files.list(path).length > 0,
     );

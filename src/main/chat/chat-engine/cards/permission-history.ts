@@ -5,11 +5,15 @@ import type {
   PolicyRequest,
   RefusedCommand,
 } from '../../../../lib/types/permission.ts';
+import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { redact } from '../../../../lib/secrets/redaction.ts';
 import { isRecord } from '../../../../lib/validation.ts';
+import { wouldComeBack } from '../../../checkpoints/held-files.ts';
 import { lostWithoutUndo } from '../../../checkpoints/not-kept.ts';
 import { addressesGivenBy } from '../../../drivers/permissions/git-repository.ts';
+import { fileAt } from '../../../database/checkpoint-summary.ts';
+import { StorageCheckpointBlobStore } from '../../../git/checkpoint-blob-store.ts';
 import { JsonStore, type JsonStoreStorage } from '../../../storage/json-store.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 
@@ -27,13 +31,28 @@ export async function permissionHistory(
   host: ChatEngine,
   { projectId, threadId, projectPath }: SessionRecord,
 ): Promise<Pick<PermissionPolicyOptions, 'refused' | 'addresses' | 'isLostWithoutUndo'>> {
-  const turn = await host.checkpointManager.getActive(projectId, threadId, []).catch(() => null);
+  const turn = await runningTurn(host, projectId, threadId).catch(() => null);
   return {
     ...(await pastOf(host, threadId)),
     ...(turn && {
-      isLostWithoutUndo: (path) => lostWithoutUndo(turn.before, relative(projectPath, path)).length > 0,
+      isLostWithoutUndo: (path, isReplaced) =>
+        lostWithoutUndo(turn.before, relative(projectPath, path)).some((lost) => {
+          const file = fileAt(turn.before, lost.path);
+          return !file || !wouldComeBack(new StorageCheckpointBlobStore(projectId), file, projectPath, isReplaced);
+        }),
     }),
   };
+}
+
+/** With the large files that it found. */
+async function runningTurn(
+  { checkpointManager }: ChatEngine,
+  projectId: string,
+  threadId: string,
+): Promise<TurnCheckpoint | null> {
+  const turn = await checkpointManager.getActive(projectId, threadId, []);
+  const large = turn?.before.unkept?.flatMap(({ path, reason }) => (reason === 'large' ? path : [])) ?? [];
+  return large.length > 0 ? checkpointManager.getActive(projectId, threadId, large) : turn;
 }
 
 /** A push to such an address asks, whichever command makes it. */
