@@ -241,7 +241,7 @@ export interface Thread {
   createdAt: number;
   updatedAt: number;
   lastActivity: number;
-  /** When the thread got its status. What works for it moves its last activity, but not this. */
+  /** When the thread got its status, or its work went on or ended without it. What works for it moves only its last activity. */
   statusAt: number;
   /** Empty when the thread works in no folder. */
   workingDirectory: string;

@@ -198,6 +198,11 @@ test('what a worker does moves its lead up in the lists, and not the time since 
   vi.setSystemTime(Date.now() + 60_000);
   const { lastActivity } = await manager.setStatus('p', 'worker', 'executing');
   expect(await manager.getThread('p', 'lead')).toMatchObject({ statusAt, lastActivity });
+  // An audit may begin long after it came to rest.
+  await manager.setStatus('p', 'lead', 'completed', { waitsFor: undefined });
+  vi.setSystemTime(Date.now() + 60_000);
+  await manager.setWorkLeft('p', 'lead', 'agents');
+  expect(await manager.getThread('p', 'lead')).toMatchObject({ statusAt: Date.now() });
   vi.useRealTimers();
 });
 

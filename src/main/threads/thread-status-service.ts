@@ -139,11 +139,12 @@ export class ThreadStatusService {
       const now = Date.now();
       const isAtRest = isDone || waitsFor === 'user';
       const news = isAtRest && worksOn(stored) && { read, lastActivity: now, statusAt: now };
+      const goesOn = !worksOn(stored) && worksOn({ status: stored.status, ...(left && { waitsFor: left }) });
       const end = failure && {
         status: 'interrupted' as const,
         ...errorFields(threadId, 'interrupted', { error: failure }, now),
       };
-      return { ...stored, waitsFor: left, ...news, ...end, updatedAt: now };
+      return { ...stored, ...(goesOn && { statusAt: now }), waitsFor: left, ...news, ...end, updatedAt: now };
     });
     return isDone ? thread : undefined;
   }
