@@ -114,7 +114,13 @@ describe('page bridge', () => {
   });
 
   it.each([
-    ['linux', ['--tdl-build-environment=dev'], { present: false, side: null, offset: 0 }, 'dev'],
+    [
+      'linux',
+      ['--tdl-build-environment=dev', '--tdl-home=%2Fhome%2Fj%C3%BCrgen'],
+      { present: false, side: null, offset: 0 },
+      'dev',
+      '/home/jürgen',
+    ],
     [
       'darwin',
       ['--tdl-build-environment=staging', '--tdl-traffic-light={"present":"yes"}'],
@@ -127,8 +133,8 @@ describe('page bridge', () => {
       { present: true, side: null, offset: 0 },
       'production',
     ],
-  ])('reads the switches of a window on %s: %s', (platform, switches, trafficLight, buildEnvironment) => {
+  ])('reads the switches of a window on %s: %s', (platform, switches, trafficLight, buildEnvironment, home = '') => {
     const { windowInfo } = createPageApi({ ...transport, platform, arguments: switches });
-    expect(windowInfo).toEqual({ platform, trafficLight, buildEnvironment });
+    expect(windowInfo).toEqual({ platform, home, trafficLight, buildEnvironment });
   });
 });

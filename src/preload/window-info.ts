@@ -1,6 +1,7 @@
 import type { BuildEnvironment, TrafficLight, WindowInfo } from '../lib/ipc/page-api.ts';
 import { isRecord } from '../lib/validation.ts';
 
+const HOME_ARG_PREFIX = '--tdl-home=';
 const TRAFFIC_LIGHT_ARG_PREFIX = '--tdl-traffic-light=';
 const BUILD_ENVIRONMENT_ARG_PREFIX = '--tdl-build-environment=';
 const NO_TRAFFIC_LIGHT: TrafficLight = { present: false, side: null, offset: 0 };
@@ -10,6 +11,7 @@ const MAC_TRAFFIC_LIGHT: TrafficLight = { present: true, side: 'left', offset: 8
 export function readWindowInfo(platform: string, switches: readonly string[]): WindowInfo {
   return {
     platform,
+    home: decodeURIComponent(valueOf(switches, HOME_ARG_PREFIX) ?? ''),
     trafficLight:
       parseTrafficLight(valueOf(switches, TRAFFIC_LIGHT_ARG_PREFIX)) ??
       (platform === 'darwin' ? MAC_TRAFFIC_LIGHT : NO_TRAFFIC_LIGHT),

@@ -68,7 +68,7 @@ const harnesses = [
   }),
   harness('codex', 'Codex CLI', {
     version: 'codex-cli 0.88.0',
-    resolvedPath: '/home/maria/.npm-global/bin/codex',
+    resolvedPath: '/home/linuxbrew/.linuxbrew/bin/codex',
     signIn: { state: 'unauthenticated', accounts: [] },
   }),
   harness('cline', 'Cline', {

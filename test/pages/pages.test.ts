@@ -15,6 +15,7 @@ describe('first start', () => {
   test('a folder becomes a project with a thread to write in', async () => {
     const page = await host.open({ scenario: 'empty' });
     await page.getByText('~/.local/bin/claude').waitFor();
+    await page.getByText('/home/linuxbrew/.linuxbrew/bin/codex').waitFor();
     await page.getByRole('listitem').filter({ hasText: 'Cline' }).getByRole('button', { name: 'Try again' }).click();
     await page.getByText('3.0.1').waitFor();
     await page.keyboard.press('Control+o');

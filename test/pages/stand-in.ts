@@ -403,6 +403,7 @@ const api = {
   send: standIn.send,
   windowInfo: {
     platform: 'linux',
+    home: '/home/maria',
     trafficLight: { present: false, side: null, offset: 0 },
     buildEnvironment: 'production',
   },

@@ -33,6 +33,8 @@ export type BuildEnvironment = 'production' | 'dev' | 'probe';
 export interface WindowInfo {
   /** As the operating system names itself: `darwin`, `win32`, `linux`. */
   platform: string;
+  /** The user's own folder. */
+  home: string;
   trafficLight: TrafficLight;
   buildEnvironment: BuildEnvironment;
 }

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -118,6 +119,7 @@ export class MainWindow {
       unfocused: returnsByItself,
       bridge,
       pageArguments: [
+        `--tdl-home=${encodeURIComponent(homedir())}`,
         `--tdl-traffic-light=${encodeURIComponent(JSON.stringify(windowInfo.trafficLight))}`,
         `--tdl-build-environment=${windowInfo.buildEnvironment}`,
       ],

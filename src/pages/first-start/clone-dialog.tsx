@@ -33,7 +33,9 @@ function Ask({ onClose }: { onClose: () => void }) {
         Folder
         <span className="chosen">
           <span className="cut" title={folder ?? undefined}>
-            {folder ? shortPath(url.trim() ? cloneTarget(folder, url) : folder) : 'The app’s own folder'}
+            {folder
+              ? shortPath(url.trim() ? cloneTarget(folder, url) : folder, workspace.api.windowInfo.home)
+              : 'The app’s own folder'}
           </span>
           <button type="button" className="plain" onClick={() => void pick()}>
             Choose

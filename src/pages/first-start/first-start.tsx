@@ -116,7 +116,7 @@ function NothingInstalled({ rows }: { rows: readonly HarnessDetectionRow[] }) {
 }
 
 function FoundAgent({ row }: { row: HarnessDetectionRow }) {
-  const facts = harnessFacts(row);
+  const facts = harnessFacts(row, useWorkspace().api.windowInfo.home);
   return (
     <li>
       <Mark name={facts.mark} label={facts.state} />

@@ -44,7 +44,7 @@ function Ask({ onClose }: { onClose: () => void }) {
         Place
         <span className="chosen">
           <span className="cut" title={path ?? parent ?? undefined}>
-            {parent ? shortPath(path ?? parent) : 'Where its folder is made'}
+            {parent ? shortPath(path ?? parent, workspace.api.windowInfo.home) : 'Where its folder is made'}
           </span>
           <button type="button" className="plain" onClick={() => void choose()}>
             Choose

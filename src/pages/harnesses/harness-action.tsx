@@ -24,7 +24,7 @@ export function HarnessAction({ row, isSignedIn }: { row: HarnessDetectionRow; i
   );
   const install = info?.value;
   const hasNoInstaller = row.status === 'not_found' && row.transport === 'native' && info?.failure !== undefined;
-  const remark = hasNoInstaller ? 'No installer is known' : harnessFacts(row).remark;
+  const remark = hasNoInstaller ? 'No installer is known' : harnessFacts(row, api.windowInfo.home).remark;
   if (watch) return <Step fact="It is being updated" label="Watch" name={row.name} onClick={watch} />;
   if (row.status === 'not_found' && install?.methods.length)
     return <Step fact={remark} label="Install" name={row.name} onClick={() => void harnesses.install(row.id, run)} />;

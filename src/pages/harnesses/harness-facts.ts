@@ -12,9 +12,10 @@ export interface HarnessFacts {
 }
 
 /** What a person wants to know of an agent on this machine. */
-export function harnessFacts(row: HarnessDetectionRow): HarnessFacts {
+export function harnessFacts(row: HarnessDetectionRow, home: string): HarnessFacts {
   const version = row.version?.match(/\d+(\.\d+)+[\w.-]*/)?.[0] ?? '';
-  const path = row.executionTarget?.kind === 'bundled' ? `comes with ${APP_NAME}` : shortPath(row.resolvedPath ?? '');
+  const path =
+    row.executionTarget?.kind === 'bundled' ? `comes with ${APP_NAME}` : shortPath(row.resolvedPath ?? '', home);
   switch (row.status) {
     case 'available':
       return { mark: 'done', state: 'Ready', version, path, remark: row.enabled === false ? 'Switched off' : '' };
@@ -37,7 +38,7 @@ export function agentName(rows: readonly HarnessDetectionRow[] | null, harnessId
 /** The app runs the sign-ins of some agents itself; the others have a command for it. */
 export const signsInHere = (harnessId: string): boolean => findAgent(harnessId)?.signsInHere === true;
 
-/** Paths below a home folder read shorter with a tilde. */
-export function shortPath(path: string): string {
-  return path.replace(/^(\/home\/[^/]+|\/Users\/[^/]+|\/root)(?=\/|$)/, '~');
+/** Paths below the user's own folder read shorter with a tilde. */
+export function shortPath(path: string, home: string): string {
+  return home && `${path}/`.startsWith(`${home}/`) ? `~${path.slice(home.length)}` : path;
 }

@@ -57,7 +57,7 @@ export function HarnessSettings() {
 }
 
 function Harness({ row, accounts }: { row: HarnessDetectionRow; accounts: readonly HarnessAccount[] }) {
-  const facts = harnessFacts(row);
+  const facts = harnessFacts(row, useWorkspace().api.windowInfo.home);
   const isAdded = row.transport === 'acp';
   const isOnly = accounts.filter((account) => !account.hidden).length < 2;
   return (
