@@ -89,6 +89,17 @@ test('what is written while a file is being saved stays, and is saved by the nex
   expect(state()?.dirty).toBe(false);
 });
 
+test('whoever saves twice keeps what a program wrote meanwhile', async () => {
+  const { files, write, state, read, put } = openFile();
+  put('n\n1\n2\n');
+  await files.show('a.txt');
+  write('N\n1\n2\n');
+  put('n\n1\n2\n3\n');
+  const text = 'N\n1\n2\n';
+  expect(await Promise.all([files.save('a.txt', text), files.save('a.txt', text)])).toEqual([true, true]);
+  expect([read(), state()?.editor?.sliceDoc(), state()?.dirty]).toEqual(['N\n1\n2\n3\n', read(), false]);
+});
+
 test('a text outlives its file, and is never written over another one', async () => {
   const { files, notices, write, state, read, put } = openFile();
   await files.show('a.txt');

@@ -61,6 +61,8 @@ export class EditedFiles {
   readonly #editors = new Map<string, OpenEditor>();
   /** What is read while a save is on its way would pass for somebody else's text. */
   readonly #turns = new KeyedQueue();
+  /** How often what others wrote has joined a text. */
+  readonly #joins = new Map<string, number>();
 
   constructor(disk: FileDisk, notices: Notices, unsaved: UnsavedTexts) {
     this.#disk = disk;
@@ -115,6 +117,7 @@ export class EditedFiles {
     const from = isFoundAgain ? now : began;
     const { text, base, isWhole } = joinTexts(from.content, mine, now.content);
     const shown = text === mine ? { editor, recovered } : this.#write(path, text, 'join');
+    if (text !== mine) this.#joins.set(path, (this.#joins.get(path) ?? 0) + 1);
     const theirs = isWhole ? undefined : { ...now, offered: joinTexts(base, now.content, text).text };
     const saved = isWhole ? now : { ...from, content: base };
     this.#change(path, { saved, ...shown, dirty: text !== now.content, theirs });
@@ -213,11 +216,13 @@ export class EditedFiles {
    * Only the version that somebody saw there and chose to replace is written over.
    */
   save(path: string, text: string, replaced?: ProjectTextFile): Promise<boolean> {
+    const joins = this.#joins.get(path);
     return this.#turns.run(path, async () => {
       const known = this.all.get().get(path);
       if (!known?.saved) return false;
       const began = (known.theirs && replaced) ?? known.saved;
-      let sent = text;
+      // What has joined the text while this save waited for another must not go with it.
+      let sent = joins === this.#joins.get(path) ? text : (known.editor?.sliceDoc() ?? known.recovered ?? text);
       const write = (from: ProjectTextFile): Promise<ProjectTextFile | undefined> =>
         this.#disk.write(path, sent, from.revision).catch(async (error: unknown) => {
           const now = await this.#read(path);
