@@ -59,6 +59,13 @@ const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [
     },
   ],
   [
+    /^error: Entry '.+' not uptodate\. Cannot merge\.$/m,
+    {
+      message:
+        'A file that is staged was changed since, which would be lost. Unstage it to keep it, or discard the change.',
+    },
+  ],
+  [
     /^git commit ended with exit code 1$/,
     { message: 'A hook of this repository refused the commit and gave no reason.', saysAll: true },
   ],
