@@ -1,6 +1,12 @@
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { VantleProbe } from '../../../lib/vantles/service-protocol.ts';
+import { TestRepository } from '../../../../test/support/git-repository.ts';
+import { VantleService } from '../client/vantle-service.ts';
+import { WorkspaceService } from '../service/workspace/workspace-operations.ts';
 import { VantlePreparation, type VantlePreparationParts } from './vantle-preparation.ts';
 
 const THREAD = { id: 't', projectId: 'p', title: '', settings: {} } as Thread;
@@ -50,4 +56,19 @@ test('only a harness that is really missing is installed', async () => {
     note: 'Preparing the project on Attic…',
     steps: [{ id: 'harness', label: 'Install Codex CLI on Attic', status: 'failed', detail: 'npm is gone.' }],
   });
+});
+
+test('what goes with a message lies in the checkout, and in no commit', async () => {
+  const repository = TestRepository.create(mkdtempSync(join(tmpdir(), 'checkout-')));
+  const workspace = new WorkspaceService();
+  const service = Object.assign(Object.create(VantleService.prototype), {
+    workspace: (_vantleId: string, input: unknown) => workspace.run(input),
+  });
+  const preparation = new VantlePreparation({ service } as VantlePreparationParts);
+  const attachment = { mime: 'text/plain', url: 'data:text/plain;base64,U2xhdGU=', filename: 'tiles.txt' };
+  for (const _ of ['new', 'known']) {
+    const [path = ''] = await preparation.attachments('attic', repository.path, [attachment]);
+    expect(readFileSync(path, 'utf8')).toBe('Slate');
+  }
+  expect(repository.git('status', '--porcelain')).toBe('');
 });

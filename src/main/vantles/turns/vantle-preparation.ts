@@ -22,6 +22,7 @@ import { hasCheckout, hasFolder, planVantleThreadRoot, resolveVantleThreadRoot }
 const MAX_ATTACHMENTS = 20;
 const MAX_ATTACHMENT_BYTES = 8_388_608;
 const ATTACHMENT_FOLDER = '.tdl/tmp/attachments';
+const IGNORED_BY_GIT = { path: '.tdl/.gitignore', data: Buffer.from('*\n').toString('base64') };
 const LEGACY_PI_TRANSCRIPT = /^\.tdl-pi-(.+)\.jsonl$/;
 
 /** Brings programs that a turn needs. */
@@ -110,6 +111,10 @@ export class VantlePreparation {
     if (attachments.length === 0) return [];
     const { service } = this.#parts;
     await service.workspace(vantleId, { operation: 'mkdir', root, path: ATTACHMENT_FOLDER });
+    // The next commit of all changes would take them along. Whoever has such a list already keeps it.
+    await service
+      .workspace(vantleId, { operation: 'write', root, ...IGNORED_BY_GIT, offset: 0, exclusive: true })
+      .catch(() => undefined);
     const paths: string[] = [];
     for (const attachment of attachments) {
       const data = await attachmentBytes(attachment);
