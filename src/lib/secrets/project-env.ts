@@ -1,4 +1,4 @@
-import type { EnvFilePlace } from '../types/project-env.ts';
+import type { EnvFilePlace, EnvLaunchPreview } from '../types/project-env.ts';
 
 /** The text of env files, and the order in which a project's files apply. */
 
@@ -56,6 +56,13 @@ function unquoted(value: string): string {
   const inner = value.replace(/^(['"`])([^]*)\1$/, '$2');
   return value.startsWith('"') ? inner.replaceAll('\\n', '\n').replaceAll('\\r', '\r') : inner;
 }
+
+/** What a process starts without. One closed keychain may be the reason for all. */
+export const missingWords = (skipped: EnvLaunchPreview['skipped']): string[] =>
+  Array.from(
+    Map.groupBy(skipped, ({ reason }) => reason),
+    ([reason, entries]) => `${entries.map(({ name }) => name).join(', ')}. ${reason}`,
+  );
 
 /** The line that gives the value; undefined for one that no env file can hold. */
 export function envAssignment(name: string, value: string): string | undefined {

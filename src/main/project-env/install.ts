@@ -1,4 +1,5 @@
-import { holdsCredential } from '../../lib/secrets/project-env.ts';
+import { basename } from 'node:path';
+import { holdsCredential, missingWords } from '../../lib/secrets/project-env.ts';
 import type { EnvLaunchContext } from '../../lib/types/project-env.ts';
 import { resolveThreadBoundScope } from '../../lib/workspace/bound-scope.ts';
 import { hasFolderHere } from '../../lib/workspace/project-folder.ts';
@@ -8,6 +9,7 @@ import { addSecretMask } from '../base/secret-masks.ts';
 import type { Core } from '../core/core.ts';
 import { ProjectEnvService } from '../secrets/project-env-service.ts';
 import { ProjectEnvStore } from '../secrets/project-env-store.ts';
+import { noticeOnce } from '../storage/unheard-notices.ts';
 import { registerProjectEnvHandlers } from './project-env-handlers.ts';
 
 /** The secrets that a project's env files name, for every process that the app starts in it. */
@@ -43,13 +45,22 @@ export function installProjectEnv(core: Core, utilities: Utilities | undefined):
   return service;
 }
 
-async function projectEnvironment(
-  service: ProjectEnvService,
+/** An agent that lacks a value may try for long to do without, so its user hears of that. */
+export async function projectEnvironment(
+  service: Pick<ProjectEnvService, 'projectPath' | 'environmentForLaunch'>,
   context: EnvLaunchContext,
 ): Promise<Record<string, string>> {
-  if ((await service.projectPath(context.projectId)) === null) return {};
+  const path = await service.projectPath(context.projectId);
+  if (path === null) return {};
   try {
-    return (await service.environmentForLaunch(context)).environment;
+    const { environment, preview } = await service.environmentForLaunch(context);
+    for (const words of missingWords(preview.skipped))
+      noticeOnce({
+        id: `env:${context.projectId}:${words}`,
+        type: 'error',
+        message: `Agents in ${basename(path)} work without ${words}`,
+      });
+    return environment;
   } catch (error) {
     Logger.error('Project env could not be applied to the commands of an agent:', error);
     return {};

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { actionShellFamily, failFastActionScript } from '../../lib/commands/action-shell.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { missingWords } from '../../lib/secrets/project-env.ts';
 import type { AcpAgent } from '../../lib/types/harness.ts';
 import type { EnvLaunchPreview } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
@@ -499,13 +500,7 @@ export class PtyService {
   async #projectEnvironment(place: TerminalPlace): Promise<{ own: Record<string, string>; missing: string[] }> {
     try {
       const { environment, skipped = [] } = await this.#options.projectEnvironment(place);
-      // One closed keychain is the reason for all.
-      const byReason = Map.groupBy(skipped, ({ reason }) => reason);
-      const missing = Array.from(byReason, ([reason, entries]) => {
-        const names = entries.map(({ name }) => name).join(', ');
-        return `Not set here: ${names}. ${reason}`;
-      });
-      return { own: environment, missing };
+      return { own: environment, missing: missingWords(skipped).map((words) => `Not set here: ${words}`) };
     } catch (error) {
       this.#log.error('Project env could not be applied to this process:', error);
       return { own: {}, missing: [`The project's secrets are not set here. ${errorText(error)}`] };

@@ -1,6 +1,6 @@
 import { Ellipsis, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { envFilePath } from '../../lib/secrets/project-env.ts';
+import { envFilePath, missingWords } from '../../lib/secrets/project-env.ts';
 import type { DescribedEnvFile, EnvFilePlace } from '../../lib/types/project-env.ts';
 import type { Project } from '../../lib/types/project.ts';
 import { useStore } from '../state/store.ts';
@@ -173,9 +173,9 @@ function Launch({ projectId, group }: { projectId: string; group: string }) {
           <span className="fact">{envFilePath(place)}</span>
         </div>
       ))}
-      {[...Map.groupBy(skipped, ({ reason }) => reason)].map(([reason, own]) => (
-        <StateLine key={reason} mark="fail">
-          Left out: {own.map(({ name }) => name).join(', ')}. {reason}
+      {missingWords(skipped).map((words) => (
+        <StateLine key={words} mark="fail">
+          Left out: {words}
         </StateLine>
       ))}
     </>
