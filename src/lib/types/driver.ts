@@ -318,8 +318,8 @@ export interface AgentDriver {
   /** Adds to the running turn; rejects when that turn has ended. */
   steerPrompt?(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
   /**
-   * Hands over words that came while a tool runs. Resolves once the agent reads them, with the tool's result as a rule; with
-   * false when it never will.
+   * Hands over words that came while the agent works. Resolves once it reads them, with a tool's result or behind its answer;
+   * with false when it never will.
    */
   queueWords?(projectPath: string, options: TurnSendOptions): Promise<boolean>;
   /** False when the agent has read them already. */

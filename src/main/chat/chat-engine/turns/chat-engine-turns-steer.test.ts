@@ -118,7 +118,7 @@ test('words that come as their turn ends open the next one before what is said a
   });
 });
 
-test('an agent with a queue has the words while the tool runs, and those it never reads open the next turn', async () => {
+test('an agent with a queue has the words while it writes and while the tool runs, and those it never reads open the next turn', async () => {
   const queue = new Map<string, (isRead: boolean) => void>();
   const driver = Object.assign(new ScriptedDriver({ holdsTurns: true }), {
     queueWords: (_path: string, { userMessageId = '' }: TurnSendOptions) =>
@@ -127,12 +127,14 @@ test('an agent with a queue has the words while the tool runs, and those it neve
   });
   await using thread = await working(driver);
   const { engine, turn } = thread;
+  await thread.steer('Words m0', 'm0');
   const end = turn.tool('bash', { command: 'make' });
   for (const id of ['m1', 'm2', 'm3']) await thread.steer(`Words ${id}`, id);
   expect([[...queue.keys()], thread.unread()]).toEqual([
-    ['m1', 'm2', 'm3'],
-    ['m1 step', 'm2 step', 'm3 step'],
+    ['m0', 'm1', 'm2', 'm3'],
+    ['m0 step', 'm1 step', 'm2 step', 'm3 step'],
   ]);
+  queue.get('m0')?.(true);
   const takeBack = (id: string) => engine.units['turns-steer'].discardSteer(TEST_PROJECT, 't', id);
   expect([await takeBack('m1'), await takeBack('m2')]).toEqual([false, true]);
   queue.get('m2')?.(false);
