@@ -66,6 +66,14 @@ const KNOWN_WORDS: readonly (readonly [RegExp, Step])[] = [
     },
   ],
   [
+    /\(stale info\)$/m,
+    {
+      message:
+        'The branch has changed there since the last fetch, so it was not deleted. Fetch, then look at it again.',
+      saysAll: true,
+    },
+  ],
+  [
     /^git commit ended with exit code 1$/,
     { message: 'A hook of this repository refused the commit and gave no reason.', saysAll: true },
   ],

@@ -6,7 +6,7 @@ import { readIgnoredWork } from '../ignored-work.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
 import { BRANCH_FORMAT, parseBranchRefs, parseRemoteUpdates, REMOTE_UPDATE_FORMAT } from './git-parsers.ts';
-import { assertRemote, assertTreeIsh, isAncestor, refExists } from './git-reads.ts';
+import { assertRemote, assertTreeIsh, commitOf, isAncestor, refExists } from './git-reads.ts';
 import type { GitServiceCore } from './git-service-core.ts';
 import { assertNothingOpen } from './git-status.ts';
 import { parseWorktreePorcelain } from './worktree-porcelain.ts';
@@ -71,11 +71,14 @@ export class GitServiceBranches {
     });
   }
 
+  /** It stays where it has changed since the last fetch: somebody's new commits would go with it. */
   deleteRemoteBranch(projectPath: string, remote: string, name: string): Promise<GitStatus> {
     return this.#core.mutate(projectPath, (git) =>
-      this.#core.enqueueRemote(projectPath, async () =>
-        git.run('push', await assertRemote(git, remote), '--delete', `refs/heads/${name}`),
-      ),
+      this.#core.enqueueRemote(projectPath, async () => {
+        const known = await commitOf(git, `refs/remotes/${remote}/${name}`);
+        const lease = known ? [`--force-with-lease=refs/heads/${name}:${known}`] : [];
+        await git.run('push', ...lease, await assertRemote(git, remote), '--delete', `refs/heads/${name}`);
+      }),
     );
   }
 

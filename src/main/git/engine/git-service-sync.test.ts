@@ -73,6 +73,12 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   expect(await git.push(repo.path, { setUpstream: true, remote: 'origin', branch: 'topic' })).toMatchObject({
     upstream: 'origin/topic',
   });
+  const other = remote.clone(at('other'));
+  other.git('switch', '-q', 'topic');
+  other.commit('Theirs', { b: '' });
+  other.git('push', '-q');
+  await expect(git.deleteRemoteBranch(repo.path, 'origin', 'topic')).rejects.toThrow('(stale info)');
+  await git.fetch(repo.path);
   await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
   expect(remote.git('branch')).toBe('* main');
 });
