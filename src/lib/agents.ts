@@ -38,6 +38,8 @@ export interface Agent {
   usesFreeModels?: true;
   /** It asks by itself before a command of its uses a protected file, and the user can switch that off. */
   guardsSecretFiles?: true;
+  /** What its tools edit becomes a new file in the place of the old one. */
+  replacesFiles?: true;
   /** It has no way to ask for the user's permission: what would need it is refused, or left to its own sandbox. */
   asksNoPermission?: 'refused' | 'sandboxed';
   /** It keeps what it writes inside the folders that it is given. */
@@ -110,6 +112,7 @@ export const AGENTS: readonly Agent[] = [
     otherSignIn: { label: 'Sign in with an API account', mode: 'console' },
     skills: '~/.claude/skills',
     findsSkills: true,
+    replacesFiles: true,
     projectPrograms: 'when allowed',
     elsewhere: 'usual',
     asksElsewhere: true,

@@ -43,6 +43,8 @@ export interface PermissionPolicyOptions {
   agentCreatedPaths?: Iterable<string>;
   /** Whether no undo of the running turn brings back what lies at this path of the project, should it change or a new file take its place. */
   isLostWithoutUndo?: (path: string, isReplaced: boolean) => boolean;
+  /** Hears of each file whose place a new one would take by a command. */
+  onReplaced?: (path: string) => void;
   /** Of this conversation. */
   refused?: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */

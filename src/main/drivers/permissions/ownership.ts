@@ -20,9 +20,10 @@ export function ownershipOf(
   {
     // Where no turn is under way, git's word must do.
     isLostWithoutUndo = (path) => owned.isIgnored(path),
+    onReplaced = () => {},
     refused = [],
     addresses = new Map(),
-  }: Pick<PermissionPolicyOptions, 'isLostWithoutUndo' | 'refused' | 'addresses'>,
+  }: Pick<PermissionPolicyOptions, 'isLostWithoutUndo' | 'onReplaced' | 'refused' | 'addresses'>,
 ): Ownership {
   const { projectRoot, workspaceRoots, scratchPaths } = owned;
   const withTargets = (paths: readonly string[]): string[] => [
@@ -59,6 +60,7 @@ export function ownershipOf(
     isSecret,
     isAgentsOwn: (path) => owned.isAgentCreatedPath(path),
     isAppFile,
+    onReplaced,
     refused,
     addresses,
     isOwnWork,

@@ -29,6 +29,7 @@ export interface Ownership {
   isOwnWork(path: string): boolean;
   /** Whether nothing brings back what is there: no build, and no undo. Of what a new file takes the place of, more comes back. */
   isLost(path: string, isReplaced?: boolean): boolean;
+  onReplaced(path: string): void;
   /** Of this conversation. */
   refused: readonly RefusedCommand[];
   /** The addresses that the agent has given the project's repository, by the names of the remotes. */

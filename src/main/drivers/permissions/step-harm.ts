@@ -122,6 +122,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
 
   // A script that lay there before writes what it is for.
   if (by === 'script') return undefined;
+  for (const path of placesOf(replaces, step, reader)) reader.onReplaced(path);
   const lost =
     overwrites
       .flatMap((name) => placesOf([name], step, reader).map((path) => ({ path, isReplaced: replaces.includes(name) })))

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { findAgent } from '../../../../lib/agents.ts';
 import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
@@ -29,6 +30,7 @@ import { isCutShort, stopSession } from '../turns/stops.ts';
 import { closeCards } from '../sessions/session-end.ts';
 import { noteAddresses, noteAnswer, permissionHistory } from './permission-history.ts';
 import { recordPermissionDecision } from './permission-log.ts';
+import { reviewReplaced } from './replaced-files.ts';
 import { confinementRefusal, isGatewayRequest, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
@@ -202,14 +204,24 @@ export class ChatEnginePermissions extends EngineUnit {
     request: PermissionRequest,
     review?: BrowserActionReview,
   ): Promise<PermissionDecision> {
-    const policy = await this.#policyOf(session, request.sessionId);
+    const replaced = new Set<string>();
+    const policy = await this.#policyOf(session, request.sessionId, (path) => replaced.add(path));
     const asked = policyRequestOf(request);
     const decision = policy.evaluate(asked);
     await noteAddresses(this.host, session.threadId, asked);
-    return review ? reviewedDecision(decision, session, request, review) : decision;
+    if (review) return reviewedDecision(decision, session, request, review);
+    if (!decision.approved || isUnrestrictedLevel(session.permissionLevel)) return decision;
+    if (findAgent(session.driverId)?.replacesFiles && asked.commands?.length === 0 && decision.risk !== 'low')
+      for (const path of asked.paths ?? []) replaced.add(resolve(session.projectPath, path));
+    const loss = await reviewReplaced(session.projectPath, replaced);
+    return loss ? reviewedDecision(decision, session, request, loss) : decision;
   }
 
-  async #policyOf(session: SessionRecord, askingSession = session.sessionId): Promise<PermissionPolicy> {
+  async #policyOf(
+    session: SessionRecord,
+    askingSession = session.sessionId,
+    onReplaced?: (path: string) => void,
+  ): Promise<PermissionPolicy> {
     const [scope, config, history] = await Promise.all([
       chatPermissionScope(this.host, session),
       this.host.storage.getConfig(),
@@ -220,6 +232,7 @@ export class ChatEnginePermissions extends EngineUnit {
       mode: session.permissionLevel,
       ...scope,
       ...history,
+      ...(onReplaced && { onReplaced }),
       agentCreatedPaths: this.host.state.agentCreatedFiles.get(askingSession) ?? [],
       sensitiveFileProtectionEnabled: config.bundledPiSensitiveFileProtectionEnabled,
       guardsSecretFiles: findAgent(session.driverId)?.guardsSecretFiles === true,

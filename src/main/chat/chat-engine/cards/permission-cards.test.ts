@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -287,6 +287,28 @@ test('a look at the web passes, a command that is called one does not', async ()
     metadata: { kind: 'execute', input: { command: 'upload notes.txt' } },
   });
   expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'b' }]);
+});
+
+test('a file that a running program writes to is replaced with leave only', async () => {
+  await using fixture = await app();
+  const { claude, project } = fixture;
+  const path = join(project, 'results.csv');
+  await writeFile(path, 'n\n');
+  await writeFile(join(project, 'other.csv'), 'n\n');
+  await using _log = await open(path, 'a');
+  const edit = (id: string, file: string) =>
+    claude.ask({ sessionId: 'one', id, permission: 'Edit', patterns: [file], metadata: { tool: 'Edit' } });
+  const run = (id: string, command: string) =>
+    claude.ask({ sessionId: 'one', id, patterns: [command], metadata: { tool: 'Bash', input: { command } } });
+  edit('edit', path);
+  run('sed', 'sed -i 1d results.csv');
+  run('move', 'sort other.csv > new.csv && mv new.csv results.csv');
+  edit('other', join(project, 'other.csv'));
+  run('append', 'echo 1 >> results.csv');
+  const cards = await fixture.cards('t-one', 3);
+  expect(cards.map(({ id }) => id).toSorted()).toEqual(['edit', 'move', 'sed']);
+  expect(cards[0]?.policy?.reason).toMatch(/^A running program writes to results\.csv\./);
+  await vi.waitFor(() => expect(claude.replyPermission).toHaveBeenCalledTimes(2));
 });
 
 test("the app's own tools ask by themselves; no other call passes by naming one", async () => {
