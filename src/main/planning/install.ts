@@ -69,6 +69,7 @@ export function installPlanning(
       ),
       // Loaded by now if there are any.
       settlePawnsLeftBehind: async () => planning.loaded?.workers.settlePawnsLeftBehind(),
+      isBeingPrompted: (workerThreadId) => planning.loaded?.workers.isBeingPrompted(workerThreadId) ?? false,
     },
   });
   for (const folder of [DRAFTS_FOLDER, HANDOFFS_FOLDER]) {

@@ -154,18 +154,14 @@ async function instruct(
     vantleName: (await vantleNamed(listVantles, settings.vantleId)).name,
     ...(teammate && { teammate }),
   });
-  try {
-    // As a task, and not as the user's own words: what the user's words unlock, an agent's do not.
-    await chatEngine.sendInternalPrompt(projectId, runThreadId, settings, prompt, {
-      presentation: {
-        action: cutText(`Task from ${caller.title}`, MAX_TITLE_LENGTH),
-        body: cutText(prompt, MAX_SHOWN_PROMPT_LENGTH),
-      },
-    });
-  } catch (error) {
-    await takeBack();
-    throw error;
-  }
+  // As a task, and not as the user's own words: what the user's words unlock, an agent's do not.
+  await chatEngine.sendInternalPrompt(projectId, runThreadId, settings, prompt, {
+    presentation: {
+      action: cutText(`Task from ${caller.title}`, MAX_TITLE_LENGTH),
+      body: cutText(prompt, MAX_SHOWN_PROMPT_LENGTH),
+    },
+    takeBack,
+  });
 }
 
 function namedAssistant({ assistants }: OrchestrationServices, id: string | undefined): Assistant | undefined {

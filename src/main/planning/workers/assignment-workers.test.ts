@@ -112,6 +112,18 @@ test('a worker reaches its own task alone, and one that falls silent or fails is
   driver.play((turn) => turn.accept());
   expect(await work.assign('c')).toBe(c);
   expect(driver.prompts.at(-1)?.text).toMatch(/^# Assignment task: Task c/);
+
+  // Its next turn never begins. Whoever sends it something hears of that by the failure alone.
+  await work.host.abort(TEST_PROJECT, c);
+  const refuse = () => {
+    throw new Error('Sign in first');
+  };
+  driver.play(refuse, refuse);
+  await expect(work.host.sendPrompt(TEST_PROJECT, c, SETTINGS, 'And now?')).rejects.toThrow('Sign in first');
+  await soon(() => expect(woken).toHaveBeenCalledTimes(2));
+  expect(work.task('c')?.report).toMatchObject({ status: 'failed', summary: 'Sign in first' });
+  await expect(work.unit.retryAssignmentWorkerInternal(...HERE, c)).rejects.toThrow('Sign in first');
+  expect(woken).toHaveBeenCalledTimes(2);
 });
 
 test('what has failed is tried again after a start, but no more often than without one', async () => {

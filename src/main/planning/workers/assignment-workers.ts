@@ -66,6 +66,10 @@ export class AssignmentWorkers {
     this.#services = services;
   }
 
+  isBeingPrompted(threadId: string): boolean {
+    return this.#deliveries.has(threadId);
+  }
+
   /** The first prompt of a new worker, or the one that sends an earlier worker back to its task. */
   async dispatch({ assignment, task, thread }: AssignmentTaskResult, before?: AssignmentTask): Promise<void> {
     const { settings } = thread ?? {};
@@ -129,7 +133,7 @@ export class AssignmentWorkers {
   async settle(worker: Thread): Promise<void> {
     const { projectId, id, sessionId, assignmentId, assignmentTaskId, coordinatorThreadId, settings } = worker;
     if (worker.assignmentRole !== 'worker' || !assignmentId || !assignmentTaskId || !coordinatorThreadId) return;
-    if (!workerReportsToCoordinator(settings) || this.#deliveries.has(id)) return;
+    if (!workerReportsToCoordinator(settings) || this.isBeingPrompted(id)) return;
     const plan = this.#services.assignments.getActive(projectId, coordinatorThreadId);
     const task = plan?.content.tasks.find((each) => each.id === assignmentTaskId);
     if (plan?.id !== assignmentId || task?.status !== 'running' || task.threadId !== id) return;
@@ -234,7 +238,7 @@ export class AssignmentWorkers {
       const { owner, status, threadId } = task;
       if (owner !== 'worker' || status !== 'running' || !threadId || hasReported(task)) continue;
       const worker = await threadManager.getThread(projectId, threadId);
-      if (this.#deliveries.has(threadId)) continue;
+      if (this.isBeingPrompted(threadId)) continue;
       // One that waits, for its provider or for the user, goes on by itself; one that was never prompted does not.
       if (worker && worker.status !== 'created' && !SETTLED_THREAD_STATUSES.includes(worker.status)) continue;
       // Until the user has the Assignment go on.

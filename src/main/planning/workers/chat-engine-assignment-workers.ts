@@ -51,6 +51,10 @@ export class ChatEngineAssignmentWorkers
   readonly retireOrphanedAssignmentWorker: Partner['retireOrphanedAssignmentWorker'] = (capability) =>
     this.workers.retireOrphaned(capability);
 
+  isBeingPrompted(workerThreadId: string): boolean {
+    return this.workers.isBeingPrompted(workerThreadId);
+  }
+
   workerAssignmentTurnDirective(worker: Thread): Promise<string> {
     return this.workers.turnDirective(worker);
   }

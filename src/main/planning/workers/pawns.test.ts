@@ -144,6 +144,15 @@ test('a pawn that fails or is stopped is told as that, and the stop of its spawn
   const [failed] = await app.cards();
   expect(failed).toMatchObject({ status: 'error', error: 'Out of money' });
 
+  // One that cannot begin is told by that alone.
+  const told = driver.prompts.length;
+  driver.play(() => {
+    throw new Error('Sign in first');
+  });
+  await expect(app.spawn({ task: 'Sort it now' })).rejects.toThrow('Sign in first');
+  await soon(() => expect(host.state.endsBeingTold.size).toBe(0));
+  expect([driver.prompts.length - told, (await app.cards()).at(-1)?.error]).toEqual([1, 'Sign in first']);
+
   // The user tries it again, and then stops it.
   driver.play((turn) => turn.accept());
   const session = failed?.childSessionId ?? '';

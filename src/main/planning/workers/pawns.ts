@@ -269,15 +269,10 @@ export class PawnThreads {
       metadata: purpose ? { purpose } : undefined,
       time: { start: Date.now() },
     });
-    try {
-      await this.#host.sendInternalPrompt(projectId, id, settings, prompt, {
-        presentation: presentationOf('Task from the agent that spawned it', task),
-      });
-    } catch (error) {
-      // Whoever asked hears of it by this failure.
-      await this.#closeCard(pawn, { status: 'error', error: errorText(error) });
-      throw error;
-    }
+    await this.#host.sendInternalPrompt(projectId, id, settings, prompt, {
+      presentation: presentationOf('Task from the agent that spawned it', task),
+      takeBack: (error) => this.#closeCard(pawn, { status: 'error', error: errorText(error) }),
+    });
   }
 
   async #requireIdle(spawner: Thread, pawnId: unknown, choice: PawnChoice): Promise<Thread> {

@@ -59,14 +59,27 @@ function saidNote(why: string, lost: readonly AgentMessage[]): string {
   return said && `${why}\n${said}`;
 }
 
+/** Everything the user asked since the last answer, and of the app's own orders those that no agent has begun with. */
+export function requestToContinue(messages: readonly AgentMessage[]): ContinuationRequest | undefined {
+  const unread = new Set(messages.slice(messages.findLastIndex(isAgentsWork) + 1));
+  return joined(
+    messages.slice(lastAnswer(messages) + 1).flatMap((message) => {
+      const order = unread.has(message) ? orderOf(message) : '';
+      if (order) return { ...requestOf(message), text: order };
+      return isRequest(message) ? requestOf(message) : [];
+    }),
+  );
+}
+
 /** Everything the user asked since the last answer. */
-export function pendingContinuationRequest(messages: readonly AgentMessage[]): ContinuationRequest | undefined {
-  const requests = unansweredRequests(messages)
-    .map(requestOf)
-    .filter(
-      ({ text, attachments, references, projectReferences }) =>
-        text || attachments.length > 0 || references.length > 0 || projectReferences.length > 0,
-    );
+export const pendingContinuationRequest = (messages: readonly AgentMessage[]): ContinuationRequest | undefined =>
+  joined(unansweredRequests(messages).map(requestOf));
+
+function joined(asked: readonly ReturnType<typeof requestOf>[]): ContinuationRequest | undefined {
+  const requests = asked.filter(
+    ({ text, attachments, references, projectReferences }) =>
+      text || attachments.length > 0 || references.length > 0 || projectReferences.length > 0,
+  );
   if (requests.length === 0) return undefined;
   const references = requests.flatMap((request) => request.references);
   const projectReferences = requests.flatMap((request) => request.projectReferences);
@@ -102,11 +115,9 @@ export function continuationRequestPrompt(request: ContinuationRequest, nudge = 
 /** Each request once: without the app's orders to go on with them, and without those that the next message relays itself. */
 export function withoutRelays(messages: readonly AgentMessage[], next: AgentMessage | undefined): AgentMessage[] {
   const relay = next && isOrderToGoOn(next) ? textOfParts(next.parts) : '';
-  const isRelayed = (message: AgentMessage) => {
-    const { text } = requestOf(message);
-    return text !== '' && relay.includes(text);
-  };
-  const told = new Set(relay ? unansweredRequests(messages).filter(isRelayed) : []);
+  const isRelayed = (message: AgentMessage) =>
+    [isRequest(message) && requestOf(message).text, orderOf(message)].some((text) => text && relay.includes(text));
+  const told = new Set(relay ? messages.slice(lastAnswer(messages) + 1).filter(isRelayed) : []);
   return messages.filter((message) => !told.has(message) && !isOrderToGoOn(message));
 }
 
@@ -115,6 +126,12 @@ function isOrderToGoOn({ origin, parts }: AgentMessage): boolean {
   const text = textOfParts(parts);
   return text === NUDGE || text.startsWith(CONTINUATION_REQUEST_PREAMBLE);
 }
+
+/** What the app asks in the conversation, which shows less of it than an agent needs. */
+const orderOf = ({ role, origin, transportOrigin, transportParts = [], unread }: AgentMessage): string =>
+  role === 'user' && origin === 'user' && transportOrigin === 'orchestrator' && !unread
+    ? textOfParts(transportParts)
+    : '';
 
 function isRequest(message: AgentMessage): boolean {
   return (

@@ -6,7 +6,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 /** The coordination of an Assignment must not wait for a turn that has failed. A report that is repeated changes nothing. */
 export async function reportFailedSession(
   host: ChatEngine,
-  { projectId, threadId, sessionId }: SessionRecord,
+  { projectId, threadId, sessionId }: Pick<SessionRecord, 'projectId' | 'threadId' | 'sessionId'>,
   turnId = 'unbound-turn',
   error?: string,
 ): Promise<void> {

@@ -1,7 +1,9 @@
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type { AgentMessage } from '../../../../lib/types/agent-message.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
+import type { Thread } from '../../../../lib/types/thread.ts';
 import { maskText } from '../../../base/secret-masks.ts';
+import type { SetStatusOptions } from '../../../threads/thread-status-service.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
 import { reportFailedSession } from './failed-session-reports.ts';
@@ -10,6 +12,7 @@ import { probeSessionLiveness } from './session-liveness.ts';
 import { captureFailedTurnTranscript } from '../turns/turn-rereads.ts';
 import { recordTurnUsage } from '../events/usage-events.ts';
 import { isStopped } from '../turns/stops.ts';
+import { inBackground } from '../turns/turn-signals.ts';
 import { storeOnceThereIsRoom } from '../turns/unsaved-answers.ts';
 import { restOptions, tellOfRest } from '../turns/work-end.ts';
 
@@ -83,6 +86,21 @@ export async function onSessionError(host: ChatEngine, sessionId: string, failur
   } finally {
     if (gatewayId) await units.utilities?.cleanupTurnUtilities(sessionId, gatewayId);
   }
+}
+
+/** For a thread whose next turn never began: no end of one tells those who wait for it. */
+export async function failWithoutTurn(
+  host: ChatEngine,
+  { projectId, id: threadId, sessionId = '', assignmentRole }: Thread,
+  operationId: string,
+  options: Pick<SetStatusOptions, 'error' | 'errorDetail' | 'waitsFor'>,
+): Promise<void> {
+  tellOfRest(host, await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, ...options }));
+  // Whoever gives a worker its task hears of it by the failure.
+  if (assignmentRole === 'worker' && !host.units['assignment-workers']?.isBeingPrompted(threadId))
+    inBackground(host, 'The failure of a worker was not reported', () =>
+      reportFailedSession(host, { projectId, threadId, sessionId }, operationId, options.error),
+    );
 }
 
 /** Some agents tell of a failure beside their answer, where the next turn would take the last word of it away. */

@@ -1,6 +1,7 @@
 import { succeeds } from '../../../../lib/async/succeeds.ts';
 import { withTimeout } from '../../../../lib/async/timing.ts';
 import { errorText } from '../../../../lib/error-text.ts';
+import { messageId } from '../../../../lib/ids.ts';
 import {
   isOrchestrationChildThread,
   isPawnThread,
@@ -15,11 +16,11 @@ import { lostRequests } from '../prompts/continuation-request.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
-import { tellOfRest } from '../turns/work-end.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { takeTryOrFail } from '../waits/tries.ts';
 import { forgetRetry } from '../sessions/session-end.ts';
+import { failWithoutTurn } from '../sessions/session-errors.ts';
 import { ensureSession } from './thread-session.ts';
 import { settleInterruptedSubagents } from '../messages/interrupted-subagents.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
@@ -282,8 +283,8 @@ export async function refuseScheduledResume(
     harnessId,
     retryable: false,
   });
-  // No end of a turn tells those who wait for it.
-  tellOfRest(host, await host.threadManager.setStatus(projectId, threadId, 'failed', { read: false, error: message }));
+  const thread = await host.threadManager.getThread(projectId, threadId);
+  if (thread) await failWithoutTurn(host, thread, messageId(), { error: message });
 }
 
 /** The run was stopped to hand it over, and then its harness would not let go of the session. */

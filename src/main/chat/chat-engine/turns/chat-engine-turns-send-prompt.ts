@@ -35,12 +35,12 @@ import type { DispatchRequest, PreparedTurn, PromptOptions } from './turn-prepar
 import { bindVantlePiTurn, sendVantleTurn } from './vantle-turn-routing.ts';
 import { markSessionWorking } from '../sessions/session-status.ts';
 import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from './idle-signals.ts';
-import { onSessionError } from '../sessions/session-errors.ts';
+import { failWithoutTurn, onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
 import { droppedRequestsNote, lostRequestsNote, unreachedRequestsNote } from '../prompts/continuation-request.ts';
 import { droppedRequests, unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
-import { lostHelperNote } from './work-end.ts';
+import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
@@ -65,15 +65,18 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   /** By the message that holds them, the threads whose agent has yet to hear words of the app's own. */
   readonly #unheard = new Map<string, string>();
   readonly #keptUnread = new WeakSet<DispatchRequest>();
-  /** Their failure has decided how the thread goes on, and that may have begun. */
-  readonly #settled = new WeakSet<DispatchRequest>();
+  /** Their failure has decided how the thread goes on, and that may have begun. True where it does so by itself. */
+  readonly #settled = new WeakMap<DispatchRequest, boolean>();
 
   constructor(host: ChatEngine) {
     super(host);
     this.#scopeGate = new RunScopeGate(host.scopeRoots);
   }
 
-  /** Resolves with the user's message once the harness has accepted the turn, or the running turn has taken the prompt in. */
+  /**
+   * Resolves with the user's message once the harness has accepted the turn, or the running turn has taken the prompt in. So do
+   * the app's own words where their thread waits, and goes on with them by itself: whoever sent them hears of that turn's end.
+   */
   async sendPrompt(
     projectId: string,
     threadId: string,
@@ -98,6 +101,20 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       origin,
       since,
     };
+    try {
+      return await this.#claimAndSend(request);
+    } catch (error) {
+      await request.takeBack?.(error).catch((cause: unknown) => {
+        this.host.log.error('What was noted for a prompt stays noted:', { threadId }, cause);
+      });
+      this.#unheard.delete(userMessageId);
+      await tellOfNoTurn(this.host, request);
+      throw error;
+    }
+  }
+
+  async #claimAndSend(request: DispatchRequest): Promise<AgentMessage> {
+    const { projectId, threadId, origin } = request;
     validateEntityId(projectId, 'Project ID');
     validateEntityId(threadId, 'Thread ID');
     if (origin === 'user' && !request.onlyAtRest) {
@@ -118,7 +135,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 
   async #send(request: DispatchRequest): Promise<AgentMessage> {
-    const { projectId, threadId, userMessageId, origin } = request;
+    const { projectId, threadId, origin } = request;
     await this.#refuseBusyVantle(projectId, threadId);
     const kept = origin === 'internal' && (await this.#keepForCoordinator(request));
     if (kept) return kept;
@@ -127,13 +144,22 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (origin === 'internal') await this.#completeHandoff(projectId, threadId, message.id);
       return message;
     } catch (error) {
-      this.#unheard.delete(userMessageId);
       if (error instanceof TurnUnderWayError) throw error;
       const wasStopped = error instanceof StoppedEarlyError || wasStoppedSince(this.host, request);
       await this.#settleFailedDispatch(request, wasStopped, error);
       if (origin === 'user' && wasStopped) await this.#keepUnread(request);
-      throw error;
+      const message = this.#settled.get(request) && (await this.#saidAgain(request));
+      if (!message) throw error;
+      this.#unheard.delete(message.id);
+      return message;
     }
+  }
+
+  /** Words of the app's own that the thread says again when it goes on, since they stand in the conversation. */
+  async #saidAgain(request: DispatchRequest): Promise<AgentMessage | undefined> {
+    if (request.origin === 'user' || request.untilHeard || request.onlyAtRest) return undefined;
+    const message = await storeMessage(this.host, request);
+    return message.visibility === 'hidden' ? undefined : message;
   }
 
   /** It stands in the conversation, and its writer can send it after all. */
@@ -216,7 +242,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const thread = await requireActiveThread(host, projectId, threadId);
     // A prompt that joins a running turn changes neither its model nor its status.
     const isFirst = origin === 'user' && !this.isStarting(threadId) && !runningTurn(this.host, thread.sessionId);
-    if (isFirst) await this.#showWorking(thread, request.settings);
+    if (isFirst) await this.#showWorking(thread, request);
     if (origin === 'user')
       request.assignmentContext ??= await assignmentContextOf(host, thread, request.text, request.taskReferences);
     if (origin === 'internal')
@@ -253,7 +279,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       if (origin === 'user') await this.#closeQuestions(current);
       // The turn before may have given the thread its resting status meanwhile.
       if (origin === 'user' && !(isFirst && isThreadBusyStatus(current.status)))
-        await this.#showWorking(current, request.settings);
+        await this.#showWorking(current, request);
       try {
         return (await this.#sendToVantle(request, thread)) ?? (await this.#startTurn(request, thread, timer));
       } catch (error) {
@@ -278,7 +304,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
   }
 
   /** At once: what follows may take seconds. */
-  async #showWorking({ projectId, id }: Thread, settings: ThreadSettings): Promise<void> {
+  async #showWorking({ projectId, id }: Thread, request: DispatchRequest): Promise<void> {
+    const { settings } = request;
+    request.isShown = true;
     await this.host.threadManager.updateSettings(projectId, id, settings);
     await this.host.threadManager.setStatus(projectId, id, 'executing', { turn: settings });
   }
@@ -307,7 +335,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       state: { vantleChat, vantlePiRuntime },
     } = this.host;
     if (!vantleChat || !isRemoteVantleId(request.settings.vantleId)) return undefined;
-    if (request.origin === 'internal') await claimThread(this.host, thread, request.settings);
+    if (request.origin === 'internal') await claimThread(this.host, thread, request);
     else if (thread.sessionId) publishWorkingNote(this.host, thread.sessionId, 'Sending to the Vantle…');
     const vantlePath = await bindVantlePiTurn(this.host, thread, request).catch(async (error: unknown) => {
       // Whoever tries again sends what stands in the conversation.
@@ -340,7 +368,8 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const again = async () => {
       // The user may have chosen another agent meanwhile.
       const { settings = request.settings } = await requireActiveThread(host, projectId, threadId);
-      return this.#dispatch({ ...request, settings });
+      request.settings = settings;
+      return this.#dispatch(request);
     };
     const steers = host.units['turns-steer'];
     // Broken off, a call would look to its agent as if the user had refused it.
@@ -355,9 +384,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
       if (!stored) return heard;
       // A step may take hours, and whoever sends the words may be the call of another agent.
-      heard.catch((error: unknown) => {
+      heard.catch(async (error: unknown) => {
+        await this.#settleFailedDispatch(request, wasStoppedSince(host, request), error);
         this.#unheard.delete(request.userMessageId);
-        return this.#settleFailedDispatch(request, wasStoppedSince(host, request), error);
+        await tellOfNoTurn(host, request);
       });
       return stored;
     }
@@ -511,28 +541,24 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     this.host.state.sessionWatchdogs.delete(sessionId);
     // A harness that was stopped while it started refuses the turn; the thread shows the stop.
     if (isStopped(this.host, sessionId)) return;
-    await this.#settleThread(projectId, threadId, sessionId, driverId, error);
-    this.#settled.add(request);
+    await this.#settleThread(request, sessionId, driverId, error);
   }
 
   /** Whether it will go on by itself decides how the thread rests: messages for its next turn leave one that failed. */
-  async #settleThread(
-    projectId: string,
-    threadId: string,
-    sessionId: string,
-    harnessId: string,
-    error: unknown,
-  ): Promise<void> {
+  async #settleThread(request: DispatchRequest, sessionId: string, harnessId: string, error: unknown): Promise<void> {
+    const { projectId, threadId, userMessageId } = request;
     const { units, threadManager } = this.host;
     const issue = units['providers-accounts'].fallbackProviderIssue(harnessId, error, errorDetail(error));
-    if (await surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue)) return;
-    const thread = await threadManager.getThread(projectId, threadId);
-    if (thread && isThreadBusyStatus(thread.status))
-      await threadManager.setStatus(projectId, threadId, 'failed', {
-        read: false,
-        error: errorText(error),
-        errorDetail: errorDetail(error),
-      });
+    const goesOn = await surfaceThreadFailure(this.host, projectId, threadId, sessionId, issue);
+    this.#settled.set(request, goesOn);
+    const thread = goesOn ? undefined : await threadManager.getThread(projectId, threadId);
+    if (!thread || !isThreadBusyStatus(thread.status)) return;
+    await failWithoutTurn(this.host, thread, userMessageId, {
+      error: errorText(error),
+      errorDetail: errorDetail(error),
+      // Those who wait for the thread hear of it behind the sender.
+      waitsFor: 'words',
+    });
   }
 
   /** A thread must not go on working with no turn behind it. */
@@ -556,7 +582,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       });
       const { sessionId = '' } = thread;
       await units.utilities?.cleanupTurnUtilities(sessionId);
-      await this.#settleThread(projectId, threadId, sessionId, settings.harnessId ?? DEFAULT_AGENT_ID, error);
+      await this.#settleThread(request, sessionId, settings.harnessId ?? DEFAULT_AGENT_ID, error);
     } catch (cause) {
       log.error('A failed turn could not be settled on its thread', { projectId, threadId, error: errorText(cause) });
     }

@@ -8,7 +8,7 @@ import { settingsNow } from '../../../../lib/workspace/turn-model.ts';
 import { drivesPiOnVantle } from '../../../../lib/vantles/vantle.ts';
 import { PI_AGENT_ID } from '../../../../lib/agents.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { continuationRequestPrompt, pendingContinuationRequest } from '../prompts/continuation-request.ts';
+import { continuationRequestPrompt, requestToContinue } from '../prompts/continuation-request.ts';
 import type { ContinuationRequest } from '../prompts/continuation-request.ts';
 import { forgetOpenTools, isOver, keepStreamEvent } from '../events/driver-event-parts.ts';
 import { handleDriverEvent } from '../events/driver-events.ts';
@@ -24,8 +24,6 @@ import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { driverForRuntime } from './chat-engine-turns-dispatch.ts';
 import { endTurn } from './turn-end.ts';
 import { reviewOnceAwake } from './work-end.ts';
-
-const CONTINUATION_PAGE = 40;
 
 export interface ResolvedDriver {
   driver: AgentDriver;
@@ -232,16 +230,10 @@ export class ChatEngineTurns extends EngineUnit {
     }
   }
 
-  /** The nudge with everything the user asked since the last answer: the session may not hold it any more. */
+  /** The nudge with everything that was asked since the last answer: the session may not hold it any more. */
   async continuationTurnRequest(projectId: string, threadId: string, nudge: string): Promise<ContinuationRequest> {
     try {
-      const { messages } = await this.host.threadManager.loadMessagePage(
-        projectId,
-        threadId,
-        undefined,
-        CONTINUATION_PAGE,
-      );
-      const request = pendingContinuationRequest(messages);
+      const request = requestToContinue(await this.host.threadManager.loadMessageRecords(projectId, threadId));
       if (request) return { ...request, text: continuationRequestPrompt(request, nudge) };
     } catch (error) {
       this.host.log.dev('Continuation request relay skipped:', { projectId, threadId }, error);

@@ -79,8 +79,15 @@ export interface DispatchRequest extends OnItsWay, OutboundMessage {
   isTry?: boolean;
   /** The sender waits until the agent has the words, which may take as long as its step. */
   untilHeard?: boolean;
+  /**
+   * Runs when nothing comes of the prompt, before those hear of that who wait for the thread: its sender, who may be one of them,
+   * hears of it by the failure.
+   */
+  takeBack?(error: unknown): Promise<unknown>;
   /** For an agent that is driven from here and works on another machine. */
   remote?: ResolvedDriver;
+  /** Its thread reads as at work since. */
+  isShown?: boolean;
   /** The id of such a turn, which belongs to this process from before its machine is prepared. */
   heldTurnId?: string;
   /** When the first of the messages was written that this one takes the place of. */
@@ -135,7 +142,7 @@ export async function prepareTurn(
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
   const startTitle = await titleByFirstMessage(host, request, before);
-  if (origin === 'internal') await claimThread(host, before, settings);
+  if (origin === 'internal') await claimThread(host, before, request);
   const message = await timer.step('storeMessage', () => storeMessage(host, request));
 
   const thread = await requireActiveThread(host, projectId, threadId);
@@ -348,10 +355,11 @@ export async function titleByFirstMessage(
 export async function claimThread(
   host: ChatEngine,
   { projectId, id, status: earlier }: Thread,
-  turn: ThreadSettings,
+  request: DispatchRequest,
 ): Promise<void> {
   const { threadManager } = host;
-  const claimed = await threadManager.setStatus(projectId, id, 'executing', { turn });
+  request.isShown = true;
+  const claimed = await threadManager.setStatus(projectId, id, 'executing', { turn: request.settings });
   if (!claimed.archived) return;
   await threadManager.setStatus(projectId, id, earlier);
   throw hiddenThreadError(host, id);

@@ -183,3 +183,14 @@ test('a failure is the end of the work, also for words that were left for the ne
   await expect.poll(() => done).toEqual(['failed']);
   expect(engine.threadManager.findThread('lead')?.waitsFor).toBeUndefined();
 });
+
+test('a turn that was stopped before it began is the end of the work, too', async () => {
+  await using it = await testEngine([new ScriptedDriver()]);
+  const { engine } = it;
+  const { settings = {} } = await it.createThread('lead');
+  const done: string[] = [];
+  engine.workDone.add(({ status }) => void done.push(status));
+  engine.turnStarting.add(() => engine.abort(TEST_PROJECT, 'lead'));
+  await expect(engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'Build it')).rejects.toThrow('stopped before it');
+  await expect.poll(() => done).toEqual(['interrupted']);
+});

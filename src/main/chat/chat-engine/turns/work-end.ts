@@ -131,6 +131,23 @@ export function tellOfRest(host: ChatEngine, thread: Thread): void {
   if (thread.waitsFor === undefined) void tellWorkDone(host, thread);
 }
 
+/** Words came to nothing, and others may wait for what their thread was at. `isShown`: it reads as at work since. Never rejects. */
+export async function tellOfNoTurn(
+  host: ChatEngine,
+  { projectId, threadId, isShown }: { projectId: string; threadId: string; isShown?: boolean },
+): Promise<void> {
+  if (host.state.isClosing) return;
+  try {
+    const thread = host.threadManager.findThread(threadId);
+    const rests = thread?.status === 'interrupted' && !host.units['turns-send-prompt'].isStarting(threadId);
+    // No end of a turn tells of the stop.
+    if (isShown && rests && (await host.threadManager.wasStoppedByUser(projectId, threadId))) tellOfRest(host, thread);
+    else await reviewWork(host, threadId);
+  } catch (error) {
+    host.log.error('The end of a turn that never began could not be told:', { threadId }, error);
+  }
+}
+
 /** Never rejects. */
 async function tellWorkDone(host: ChatEngine, thread: Thread): Promise<void> {
   const { endsBeingTold } = host.state;

@@ -312,6 +312,44 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
   expect(done).toEqual(['interrupted', 'failed']);
 });
 
+const refuse =
+  (error: string): TurnScript =>
+  () => {
+    throw new Error(error);
+  };
+
+test.for<{ next: TurnScript; end: string }>([
+  { next: answer('Done.'), end: 'completed' },
+  { next: refuse('Please run /login to sign in'), end: 'failed' },
+])(
+  'whoever hands out work that its agent cannot begin yet hears once, and in the end, that it $end',
+  async ({ next, end }) => {
+    const driver = new ScriptedDriver();
+    driver.play(refuse('Usage limit reached. It resets in 2 hours.'), next);
+    await using running = await start(driver);
+    const { engine } = running;
+    const told: string[] = [];
+    engine.turnSettled.add(({ status }) => void told.push(`turn ${status}`));
+    engine.workDone.add(({ status }) => void told.push(`work ${status}`));
+    const takeBack = vi.fn(async () => {});
+    await engine.sendInternalPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Build it, and say what you changed', {
+      presentation: { action: 'Task', body: 'Build it' },
+      takeBack,
+    });
+    expect(await statusOf(running)).toBe('working-paused');
+    await pass(125 * MINUTE);
+    for (let looks = 0; looks < 50 && (await statusOf(running)) !== end; looks += 1) await pass(1_000);
+    await pass(1_000);
+    expect([told, takeBack.mock.calls]).toEqual([[`turn ${end}`, `work ${end}`], []]);
+    expect(driver.prompts[1]?.text).toContain('Build it, and say what you changed');
+
+    // Whoever makes sure that an agent hears something keeps it until then.
+    driver.play(refuse('Usage limit reached. It resets in 2 hours.'));
+    const news = { visiblePrompt: true, untilHeard: true };
+    await expect(engine.sendInternalPrompt(TEST_PROJECT, 'thread', SETTINGS, 'News', news)).rejects.toThrow('limit');
+  },
+);
+
 test('who writes while a thread waits for its provider is understood by what stands in the window', async () => {
   const driver = new ScriptedDriver();
   driver.play((turn) => {

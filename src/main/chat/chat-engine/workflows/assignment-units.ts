@@ -59,6 +59,8 @@ export interface AssignmentUnits {
     reconcileWorkingAssignmentState(thread: Thread): Promise<boolean>;
   };
   'assignment-workers'?: {
+    /** Words of the Assignment's are on their way to the worker. */
+    isBeingPrompted(workerThreadId: string): boolean;
     /**
      * Passes a user's words to a coordinator on to the workers of the tasks they tag. Answers what the coordinator is told of that;
      * empty when nobody was steered.
