@@ -3,6 +3,7 @@ import type { AgentQuestion, QuestionOption } from '../../lib/types/agent-messag
 import { answersForNobody, NOBODY_ANSWERED, optionsOf } from '../../lib/conversation/unanswered-questions.ts';
 import type { PendingQuestionRequest } from '../../lib/types/pending-question.ts';
 import type { Thread } from '../../lib/types/thread.ts';
+import { isVantleSessionId } from '../../lib/vantles/vantle.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { moveThroughItems } from '../ui/move-through-items.ts';
 import { CardFrame } from './card-frame.tsx';
@@ -189,7 +190,8 @@ export function QuestionCard({
           Dismiss
         </button>
         <span className="push" />
-        <Deadline expiresAt={card.expiresAt} end={endOf(card)} />
+        {/* An agent on another machine waits for its user. */}
+        {!isVantleSessionId(card.sessionId) && <Deadline expiresAt={card.expiresAt} end={endOf(card)} />}
       </div>
     </CardFrame>
   );
