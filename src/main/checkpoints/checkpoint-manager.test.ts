@@ -647,7 +647,12 @@ test('neither is what the user stashes or merges in the app', async () => {
   expect(changesOf(await end(running))).toEqual(['modified own']);
 });
 
-test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', async (how) => {
+test.each([
+  'pull -q --no-edit --no-rebase',
+  'pull -q --rebase',
+  'merge -q --no-edit origin/main',
+  'rebase -q origin/main',
+])('neither is what git %s brings in a terminal', async (command) => {
   const repo = TestRepository.create(project);
   repo.commit('Start', { shared: '1', both: '1', gone: '1', made: '1', own: '1', edited: '1' });
   const other = repo.publish(join(root, 'remote.git')).clone(join(root, 'other'));
@@ -656,7 +661,8 @@ test.each(['--no-rebase', '--rebase'])('neither is a pull %s in a terminal', asy
   repo.commit('Mine', { mine: '1' });
   const running = await begin();
   repo.commit('By the agent', { own: '2' });
-  repo.git('pull', '-q', '--no-edit', how);
+  repo.git('fetch', '-q');
+  repo.git(...command.split(' '));
   repo.commit('By the agent, too', { both: '3' });
   write({ edited: '3', made: '2' });
   const ended = await end(running);

@@ -4,7 +4,7 @@ import type { GitConflictState } from '../../../lib/types/source-control/git.ts'
 import { canonicalPath, isInside } from '../../base/contained-path.ts';
 import { Logger } from '../../base/logger.ts';
 import { GitClient } from './git-client.ts';
-import { commitOf, gitDirPath } from './git-reads.ts';
+import { commitOf, gitDirPath, isAncestor } from './git-reads.ts';
 import { detectConflictState } from './git-status.ts';
 
 /** Asked before each command that changes a checkout. Whoever wants to know which files it moves there answers a listener. */
@@ -64,11 +64,14 @@ async function movedFiles(git: GitClient, before: Look): Promise<string[]> {
 /** A rebase also notes the branch's own commits, which it makes anew. */
 const PULL = /^pull\b(?![^:]*\(pick\))/;
 const SWITCH = /^checkout: moving from /;
+/** Without a pull, what was fetched comes in so. */
+const MERGE = /^merge .*: Merge made by /;
+const FORWARD = /^(?:merge .*: Fast-forward|rebase \(start\): )/;
 /** One that stopped on conflicts is noted only as the commit that ends it, under whatever message. */
 const SETTLED_MERGE = /^commit \(merge\): /;
 const MOST_MOVES = 200;
 
-/** Files of a folder that pulls have brought, replaced or taken away since it was at a commit, and nobody else has changed. */
+/** Files of a folder that a remote has brought, replaced or taken away since it was at a commit, and nobody else has changed. */
 export function pulledSince(folder: string, head: string): Promise<string[]> {
   return movedSince(folder, head, (what) => PULL.test(what));
 }
@@ -91,9 +94,13 @@ async function movedSince(
   });
   const start = moves.findIndex(({ commit }) => commit === head);
   const later = await Promise.all(
-    moves.slice(0, Math.max(start, 0)).map(async ({ commit, what, at }) => {
-      const isSettled = SETTLED_MERGE.test(what) && (await isOnRemote(git, `${commit}^2`));
-      return { commit, isSettled, isMove: isSettled || isMeant(what, at) };
+    moves.slice(0, Math.max(start, 0)).map(async ({ commit, what, at }, index) => {
+      const isSettled = SETTLED_MERGE.test(what);
+      const isFetched =
+        isSettled || MERGE.test(what)
+          ? await isOnRemote(git, `${commit}^2`)
+          : FORWARD.test(what) && (await isOnRemote(git, commit, moves[index + 1]?.commit));
+      return { commit, isSettled: isSettled && isFetched, isMove: isFetched || isMeant(what, at) };
     }),
   );
   if (!later.some(({ isMove }) => isMove)) return [];
@@ -110,7 +117,9 @@ async function movedSince(
   return [...moved.difference(others)];
 }
 
-async function isOnRemote(git: GitClient, commit: string): Promise<boolean> {
+/** A rebase may also go back to an earlier commit, which brings nothing. */
+async function isOnRemote(git: GitClient, commit: string, after?: string): Promise<boolean> {
+  if (after !== undefined && (await isAncestor(git, commit, after))) return false;
   return (await git.read('for-each-ref', '--count=1', `--contains=${commit}`, 'refs/remotes')) !== '';
 }
 
