@@ -46,9 +46,7 @@ export function runProviderDeltaSync(
       } else if (!stored && isMirroredPrompt(message) && prompts.takeEqual(message)) {
         outcome.duplicatedPrompts += 1;
       } else {
-        const createdAt = placeOf(executor, threadId, message, stored);
-        const completedAt = encoded.completedAt && Math.max(encoded.completedAt, createdAt);
-        const placed = { ...encoded, createdAt, completedAt };
+        const placed = { ...encoded, createdAt: placeOf(executor, threadId, message, stored) };
         for (const { sql, params = [] } of [encodeWriteStatement(placed), ...attachmentGrantStatements(placed)]) {
           executor.run(sql, ...params);
         }

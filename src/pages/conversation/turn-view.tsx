@@ -1,6 +1,7 @@
 import { Copy } from 'lucide-react';
 import { createContext, memo, useContext, useMemo, useState, type FC, type ReactNode } from 'react';
 import type { AgentTaskItem } from '../../lib/conversation/agent-task-list.ts';
+import { saidAt } from '../../lib/conversation/said-at.ts';
 import { CONNECTION_LOST, CONNECTION_WAIT } from '../../lib/connection-failure.ts';
 import { withoutApiAccess } from '../../lib/assignment/api-access.ts';
 import type { TurnCheckpointSummary } from '../../lib/types/checkpoint.ts';
@@ -175,7 +176,7 @@ function Passed({ ask }: { ask: Ask }) {
       <div className="in">
         <div className="col">
           <p data-text={wordsOf(ask).split('\n', 1)[0]} />
-          <span className="fact" data-text={when(ask.message.createdAt)} />
+          <span className="fact" data-text={when(saidAt(ask.message))} />
         </div>
       </div>
     </div>
@@ -201,7 +202,7 @@ function Question({ turn, aside, actions }: { turn: Turn & { ask: Ask }; aside: 
           title={turn.rate === undefined ? undefined : `Answered at ${Math.round(turn.rate)} tokens a second`}
         >
           {aside ? actions : <AskActions turn={turn} />}
-          {when(ask.message.createdAt)}
+          {when(saidAt(ask.message))}
         </span>
         {ask.files.length > 0 && (
           <div className="files">

@@ -175,7 +175,7 @@ export class AgentMessageRepo {
 WHERE thread_id = ? AND id IN (SELECT value FROM json_each(?))`,
       mark,
       place,
-      place,
+      at ?? null,
       threadId,
       JSON.stringify(ids),
     );

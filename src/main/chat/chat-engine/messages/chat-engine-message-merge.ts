@@ -1,22 +1,49 @@
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { ProviderCatalog } from '../../../../lib/types/provider-catalog.ts';
 import { mergeParts } from '../../../../lib/conversation/agent-part-merge.ts';
+import { saidAt } from '../../../../lib/conversation/said-at.ts';
 
 /**
- * The stored conversation with what its harness reports, by creation time. What the user wrote stays as it was stored,
- * and what once moved to the working trace stays there.
+ * The stored conversation with what its harness reports, in order. What the user wrote stays as it was stored, and what once
+ * moved to the working trace stays there.
  */
 export function mergeAgentMessages(
   current: readonly AgentMessage[],
   incoming: readonly AgentMessage[],
 ): AgentMessage[] {
   const merged = new Map(current.map((message) => [message.id, message]));
+  const reported: AgentMessage[] = [];
   for (const message of incoming) {
     const stored = merged.get(message.id);
-    if (!stored || !staysAsStored(stored, message))
-      merged.set(message.id, stored ? withKnownEnds(withStreamedWork(message, stored), stored) : message);
+    if (stored && staysAsStored(stored, message)) continue;
+    const newer = stored ? withKnownEnds(withStreamedWork(message, stored), stored) : message;
+    merged.set(message.id, newer);
+    reported.push(newer);
   }
-  return [...merged.values()].toSorted((left, right) => left.createdAt - right.createdAt);
+  const places = placesBehindPrompts(current, reported);
+  const placeOf = (message: AgentMessage) => places.get(message) ?? message.createdAt;
+  return [...merged.values()].toSorted((left, right) => placeOf(left) - placeOf(right));
+}
+
+/**
+ * After the clock was set back, prompts are dated behind what stands before them, and harnesses know nothing of that: what they
+ * report stands as far behind its prompt as it came after it.
+ */
+function placesBehindPrompts(
+  stored: readonly AgentMessage[],
+  reported: readonly AgentMessage[],
+): ReadonlyMap<AgentMessage, number> {
+  const prompts = stored.filter(({ role }) => role === 'user').toSorted((left, right) => saidAt(left) - saidAt(right));
+  const places = new Map<AgentMessage, number>();
+  if (!prompts.some((prompt) => saidAt(prompt) < prompt.createdAt)) return places;
+  let last = 0;
+  for (const message of reported) {
+    const prompt = prompts.findLast((each) => saidAt(each) <= message.createdAt);
+    if (!prompt || saidAt(prompt) === prompt.createdAt) continue;
+    last = Math.max(last, prompt.createdAt + message.createdAt - saidAt(prompt));
+    places.set(message, last);
+  }
+  return places;
 }
 
 /**

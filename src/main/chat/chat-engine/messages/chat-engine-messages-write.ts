@@ -69,8 +69,9 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       type: 'text',
       text: words,
     });
-    const createdAt = saidAt ?? timeInThread(this.host.database, threadId);
-    if (createdAt > Date.now()) this.#ahead.set(threadId, createdAt);
+    const now = Date.now();
+    const createdAt = saidAt ?? timeInThread(this.host.database, threadId, now);
+    if (createdAt > now) this.#ahead.set(threadId, createdAt);
     const message: AgentMessage = {
       id,
       role: 'user',
@@ -84,7 +85,7 @@ export class ChatEngineMessagesWrite extends EngineUnit {
       ...(visible && promptReferences.length > 0 && { references: [...promptReferences] }),
       ...(visible && projectReferences.length > 0 && { projectReferences: [...projectReferences] }),
       createdAt,
-      completedAt: createdAt,
+      completedAt: saidAt ?? now,
       ...(unread && { unread }),
     };
     await this.host.threadManager.upsertMessages(projectId, threadId, [message]);

@@ -1,3 +1,4 @@
+import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import type { AgentMessage, PartTime } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -107,8 +108,8 @@ export async function storeTurnMessages(
   if (!host.sessionRegistry.has(sessionId)) return [];
   const merged = mergeAgentMessages(mirror.messages, classified);
   const restored = restoreMirrorAccount(restoreMirrorThinkingLevel(merged, mirror.messages), mirror.messages);
-  const since = restored.find(({ id }) => id === anchorId)?.createdAt;
-  const shown = since === undefined ? restored : await withPictures(host, record, restored, since);
+  const anchor = restored.find(({ id }) => id === anchorId);
+  const shown = anchor ? await withPictures(host, record, restored, saidAt(anchor)) : restored;
   // The rest is as it was read, and may have changed since.
   const changed = shown.filter((message) => !mirror.messages.includes(message));
   await storeOnceThereIsRoom(host, sessionId, () =>

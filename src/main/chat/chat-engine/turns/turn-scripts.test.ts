@@ -312,20 +312,26 @@ describe('whatever a harness does, its turn ends once', () => {
   });
 });
 
-test('a turn that begins after the clock was set back stands below the one before it', async () => {
+test('a turn that begins after the clock was set back stands below the one before it, and counts at its own time', async () => {
   const driver = new ScriptedDriver();
   driver.play(answer('First.'), answer('Second.'), answer('Third.'));
-  await using running = await testEngine([driver]);
+  const used: number[] = [];
+  const recordReplacingEvent = ({ createdAt }: UsageEvent) => void used.push(createdAt);
+  await using running = await testEngine([driver], { usageRepo: { recordEvent() {}, recordReplacingEvent } });
   const { engine } = running;
   await running.createThread('thread');
   const said: string[] = [];
+  const began: number[] = [];
   for (const text of ['One', 'Two', 'Three']) {
-    await say(engine, 'thread', text);
+    began.push(Date.now());
+    const { completedAt } = await say(engine, 'thread', text);
+    expect((completedAt ?? 0) - began.at(-1)!).toBeLessThan(1_000);
     await rest(running, 'thread', 'completed');
     said.push(wordsOf(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread')));
     vi.setSystemTime(Date.now() - 3_600_000);
   }
   expect(said).toEqual(['One\nFirst.', 'One\nFirst.\nTwo\nSecond.', 'One\nFirst.\nTwo\nSecond.\nThree\nThird.']);
+  expect(used.map((at, index) => Math.floor((at - began[index]!) / 10_000))).toEqual([0, 0, 0]);
   // Once the clock is right again, a longer transcript of the same turn changes no place.
   vi.setSystemTime(Date.now() + 20_000_000);
   const messages = await engine.threadManager.loadMessages(TEST_PROJECT, 'thread');
