@@ -13,6 +13,7 @@ export function startRootOperations(
     ...parts,
     projects: core.projectManager,
     threads: core.threadManager,
+    threadCreation: core.threadCreation,
     projectFiles: core.projectFilesService,
     moveToTrash: (path) => moveToTrash(path),
     scopeNames: async (projectId) => {

@@ -16,6 +16,8 @@ import { VantleTransfers } from './vantle-transfers.ts';
 const here = mkdtempSync(join(tmpdir(), 'here-'));
 const settings: ThreadSettings = { vantleId: VANTLE };
 const thread = { id: 't', projectId: 'p', title: 'T', branch: 'old', settings };
+/** A page asks for the files of a new thread before that. */
+let isStored = false;
 const projects = { getProject: async () => undefined };
 const trashed: string[] = [];
 let started: Awaited<ReturnType<typeof startTestVantleService>>;
@@ -36,11 +38,12 @@ beforeAll(async () => {
     projects,
     transfers: new VantleTransfers(service),
     threads: {
-      getThread: async (_project, id) => (id === thread.id ? thread : undefined),
+      getThread: async (_project, id) => (isStored && id === thread.id ? thread : undefined),
       listThreads: async () => [thread],
       bindVantleCheckout: async (_project, _thread, next) => void (thread.settings = next),
       setBranch: async (_project, _thread, branch) => void (thread.branch = branch),
     },
+    threadCreation: { awaitReady: async () => void (isStored = true) },
     projectFiles: {
       resolveMountRoot: async () => here,
       resolveForTrash: async (_project, path) => join(here, path),

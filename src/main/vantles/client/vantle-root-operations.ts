@@ -56,6 +56,7 @@ export interface VantleRootOperationsParts {
     bindVantleCheckout(projectId: string, threadId: string, settings: ThreadSettings): Promise<unknown>;
     setBranch(projectId: string, threadId: string, branch: string): Promise<unknown>;
   };
+  threadCreation: { awaitReady(threadId: string): Promise<void> };
   projectFiles: {
     resolveMountRoot(projectId: string, scopeBucketId?: string, threadId?: string): Promise<string>;
     resolveForTrash(projectId: string, path: string, scopeBucketId?: string, threadId?: string): Promise<string>;
@@ -142,9 +143,10 @@ export class VantleRootOperations {
   }
 
   async #placeOf(projectId: string, threadId: string, expectedVantleId: unknown): Promise<Place> {
-    const { threads, service, projects } = this.#parts;
+    const { threads, threadCreation, service, projects } = this.#parts;
     const expected = expectedVantleId ?? undefined;
     if (expected !== undefined && typeof expected !== 'string') throw new TypeError('Invalid Vantle identity.');
+    await threadCreation.awaitReady(threadId);
     const thread = await threads.getThread(projectId, threadId);
     if (!thread) throw new Error('The Vantle thread is unavailable.');
     const { settings } = thread;
