@@ -21,12 +21,12 @@ export function unfinishedAnswer(harnessId: string, messages: readonly AgentMess
   );
   if (last?.role !== 'assistant' || keepsUnfinished(harnessId, messages.slice(messages.indexOf(last)))) return '';
   // After a deletion the last answer may be a whole one.
-  const words = textOfParts(unfinishedParts(last)).trim();
-  return (
-    words &&
-    `Your last answer may have been cut off. The user has read this much of it:\n${lastText(words, MAX_LENGTH)}`
-  );
+  return cutOffNote(textOfParts(unfinishedParts(last)));
 }
+
+export const cutOffNote = (said: string): string =>
+  said.trim() &&
+  `Your last answer may have been cut off. The user has read this much of it:\n${lastText(said.trim(), MAX_LENGTH)}`;
 
 /** The agent knows what it had said before it called a tool. */
 export const unfinishedParts = ({ parts }: AgentMessage): AgentPart[] =>
