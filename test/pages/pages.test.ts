@@ -360,7 +360,10 @@ describe('drafts', () => {
     await open(page, 'Upgrade Fastify');
     await message(page).fill('Also look at the plug-ins');
     await page.evaluate(() => standIn.emit('window:confirmClose', { work: [] }));
-    await soon(() => callsOf(page, 'app:confirmClose')).toHaveLength(1);
+    // What the person was told of a thread that waits for its limit.
+    await page.getByText(/nightly reconciliation.+ goes on by itself .+ only if Reroruv is open then/).waitFor();
+    await page.getByRole('button', { name: 'Quit' }).click();
+    await soon(() => callsOf(page, 'app:confirmClose')).toEqual([[false]]);
     await page.reload();
     await soon(() => message(page).inputValue()).toBe('Also look at the plug-ins');
   });

@@ -6,12 +6,15 @@ import { mayLeavePages } from '../browser/browser-news.ts';
 import { Store, useStore } from '../state/store.ts';
 import { useWorkspace, type Workspace } from '../state/workspace.ts';
 import { Confirm } from '../ui/confirm.tsx';
+import { inWords } from '../ui/times.ts';
 
 interface Question extends CloseRequest {
   /** The threads whose agents wait for an answer. */
   waiting: string[];
   /** Messages that this window sends once there is room on their machine. */
   held: number;
+  /** Which thread would go on by itself, and when. */
+  resumes: string;
   /** What is still not saved could not be. */
   hasTried?: boolean;
 }
@@ -43,8 +46,9 @@ export function CloseQuestion() {
                 .filter((thread) => needOf(thread) === 'answer')
                 .map(({ id }) => id),
               held: outbox.held.get().size,
+              resumes: sent.park || sent.install ? '' : await resumeWords(workspace),
             };
-            if (asked.park || quitWords(asked.work)) question.set(asked);
+            if (asked.park || asked.resumes || quitWords(asked.work)) question.set(asked);
             else void notices.attempt(() => api.invoke('app:confirmClose'));
           }),
       ),
@@ -61,7 +65,8 @@ export function CloseQuestion() {
     if (!confirmed && request.hasTried) showUnsaved(workspace);
     void notices.attempt(() => {
       if (!confirmed) return api.invoke('app:declineClose');
-      return request.park ? api.invoke('app:parkWindow') : api.invoke('app:confirmClose', true);
+      if (request.park) return api.invoke('app:parkWindow');
+      return api.invoke('app:confirmClose', quitWords(request.work) !== '');
     });
   };
   const save = async () => {
@@ -81,6 +86,7 @@ export function CloseQuestion() {
       onAnswer={answer}
     >
       {request.park ? closeWords(request.work, request.waiting) : quitWords(request.work, request.waiting)}
+      {request.resumes && ` ${request.resumes}`}
       {request.park && request.held > 0 && ' What waits for room stays in its thread, unsent.'}
       {unsaved > 0 && request.hasTried && ` ${unsaved === 1 ? 'It' : 'They'} could not be saved. Stay to see why.`}
       {unsaved > 0 && (
@@ -90,6 +96,18 @@ export function CloseQuestion() {
       )}
     </Confirm>
   );
+}
+
+/** A thread that waits for its limit goes on only while the app runs. Beside other windows that is not up to this one. */
+async function resumeWords({ api, threads, pauses }: Workspace): Promise<string> {
+  const now = Date.now();
+  const times = [...pauses.all.get()].flatMap(([id, { until = 0 }]) => {
+    const thread = threads.get(id);
+    return thread?.status === 'working-paused' && until > now ? [{ title: thread.title, until }] : [];
+  });
+  const [first] = times.toSorted((a, b) => a.until - b.until);
+  if (!first || (await api.invoke('app:getBackgroundRole').catch(() => 'owner')) !== 'owner') return '';
+  return `“${first.title}” goes on by itself ${inWords(first.until, now)} only if Reroruv is open then.`;
 }
 
 /** Where the reader works, the first file that could not be saved says why. */
