@@ -58,7 +58,8 @@ export function warningsOf({
 const MOST_NAMED = 2;
 
 function named(paths: readonly string[]): string {
-  return listed(paths.map(nameOf), paths.length, 'files');
+  const names = paths.map(nameOf);
+  return listed(new Set(names).size < names.length ? paths : names, paths.length, 'files');
 }
 
 function notKeptInWords(lost: readonly NotKept[]): string {
