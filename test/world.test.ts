@@ -338,6 +338,18 @@ const DAYS: Record<string, readonly Step[]> = {
     ['sends a message', 0.02, 300],
     ['fills the disk for a while', 0.2, 0],
   ],
+  'an answer to a card that a full disk keeps from going on, and a quit before there is room': [
+    ['sends a message', 0.98, 3_538],
+    ['shares work out', 0.13, 296],
+    ['answers a card', 0.53, 3_014],
+    ['has an agent start a server', 0.49, 4],
+    ['sends a message', 0.09, 1_257],
+    ['has an agent start a server', 0.01, 2_819],
+    ['answers a card', 0.8, 157],
+    ['fills the disk for a while', 0.43, 1_826],
+    ['answers a card', 0.39, 4_773],
+    ['quits and comes back', 0.66, 0],
+  ],
   'a kill in a write of a turn': [
     ['begins a thread', 0, 0],
     ['loses the app in a write', 0.3, 0],

@@ -7,12 +7,11 @@ import { permissionCommands } from '../../../ipc/validation/card-answers.ts';
 import { maskText } from '../../../base/secret-masks.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { tryLater } from '../lifecycle/try-later.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { runningTurn } from '../turns/running-turn.ts';
 import { hasMovedCards, keepForCards, leaveWithoutCards } from './moved-cards.ts';
 import type { TemporaryChat } from '../side-chats/chat-engine-temporary-chats.ts';
-
-const RETRY_MS = 5_000;
 
 type CardOwner = Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>;
 
@@ -94,10 +93,9 @@ export async function resumeThread(host: ChatEngine, owner: CardOwner, card: Ask
   } catch (error) {
     host.log.error('A thread whose card was answered still seems to wait:', { threadId }, error);
     if (!mayPass(error)) return;
-    const again = (): void => {
+    tryLater(host, () => {
       if (host.threadManager.findThread(threadId)?.status === 'awaiting_approval') void resumeThread(host, owner, card);
-    };
-    setTimeout(again, RETRY_MS).unref();
+    });
   }
 }
 

@@ -37,6 +37,7 @@ import { EngineUnit } from '../engine-unit.ts';
 import { ForeignTurnError } from './foreign-turns.ts';
 import { runningTurn } from './running-turn.ts';
 import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, writtenAt } from './stops.ts';
+import { tryLater } from '../lifecycle/try-later.ts';
 import { describesImages } from '../media/image-evidence.ts';
 import { CALL } from '../processes/chat-engine-runtime-agents.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
@@ -49,7 +50,6 @@ import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { reviewWork } from './work-end.ts';
 
-const RETRY_MS = 5_000;
 /** Stands between what the user pointed at and their words. */
 const BEFORE_WORDS = '\n\nUser message:\n';
 
@@ -362,14 +362,13 @@ export class ChatEngineTurnsSteer extends EngineUnit {
 
   /** Nobody else would look at them again. */
   #beginLater(threadId: string): void {
-    const again = (): void => {
+    tryLater(this.host, () => {
       const thread = this.host.threadManager.findThread(threadId);
       // Until its final status can be written, it seems to be at work.
       const isUnsettled = thread && isThreadBusyStatus(thread.status) && !runningTurn(this.host, thread.sessionId);
       if (isUnsettled) this.#beginLater(threadId);
       else void this.#beginNextTurn(threadId);
-    };
-    setTimeout(again, RETRY_MS).unref();
+    });
   }
 
   /** A full disk may have kept what waits from opening a turn. Never rejects. */

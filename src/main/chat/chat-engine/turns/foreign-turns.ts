@@ -5,9 +5,8 @@ import { agentRecord } from '../../../drivers/agent-records.ts';
 import type { Database } from '../../../database/database.ts';
 import { mayPass } from '../../../database/sqlite-errors.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { tryLater } from '../lifecycle/try-later.ts';
 import type { DispatchRequest } from './turn-preparation.ts';
-
-const RETRY_MS = 5_000;
 
 /** Another process is at work in the thread. */
 export class ForeignTurnError extends Error {
@@ -115,7 +114,7 @@ export async function releaseHeldTurn(
   } catch (error) {
     log.error('A turn that is over still seems to go on:', { threadId }, error);
     // Until a full disk has room, other windows could not begin one.
-    if (mayPass(error)) setTimeout(() => void releaseHeldTurn(host, thread, turnId), RETRY_MS).unref();
+    if (mayPass(error)) tryLater(host, () => void releaseHeldTurn(host, thread, turnId));
   }
   state.instances.publishTurnActivity();
 }
