@@ -75,7 +75,7 @@ export const planning: Feature = {
     },
     {
       title: 'Choose the stages',
-      also: 'brainstorm prd specification assignment achievement engineering',
+      also: 'brainstorm prd specification assignment achievement engineering team several workers',
       when: (workspace) => showsConversation(workspace) && workspace.composer.current?.picker('Stages') !== undefined,
       run: (workspace) => pickStages(workspace, workspace.currentThread()?.id ?? ''),
     },
