@@ -666,6 +666,8 @@ describe('at Auto Review, the user is not asked for', () => {
     'go test ./...',
     'python3 -m pytest -q',
     `python3 - <<'E'\ndel data["private"]\nE`,
+    `python3 - <<'E'\nscenes = open("a.md").read().split("#")\ndel scenes[4:6]\nE`,
+    "python3 -c 'df = load(); del df; gc.collect()'",
     'node --env-file=.env server.js',
     'docker compose --env-file .env up -d',
     'chmod 600 .env',
