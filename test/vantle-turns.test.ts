@@ -227,6 +227,8 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
   const checkout = settings!.vantlePath!.replace(machine.home, machine.homeFolder);
   expect(readFileSync(join(checkout, 'door.txt'), 'utf8')).toBe('closed');
   expect(readFileSync(join(checkout, 'codex.txt'), 'utf8')).toBe('there\n');
+  // What Pi notes for itself is in no commit.
+  expect(readFileSync(join(checkout, '.tdl/.gitignore'), 'utf8')).toBe('*\n');
   expect(model.lastRequest.text).toMatch(/tdl_util_find/);
   expect(model.lastRequest.text).not.toMatch(/not active|call failed/);
 

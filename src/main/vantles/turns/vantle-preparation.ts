@@ -21,8 +21,10 @@ import { hasCheckout, hasFolder, planVantleThreadRoot, resolveVantleThreadRoot }
 
 const MAX_ATTACHMENTS = 20;
 const MAX_ATTACHMENT_BYTES = 8_388_608;
-const ATTACHMENT_FOLDER = '.tdl/tmp/attachments';
-const IGNORED_BY_GIT = { path: '.tdl/.gitignore', data: Buffer.from('*\n').toString('base64') };
+/** Where Pi is told to keep its notes. */
+const SCRATCH_FOLDER = '.tdl';
+const ATTACHMENT_FOLDER = `${SCRATCH_FOLDER}/tmp/attachments`;
+const IGNORED_BY_GIT = { path: `${SCRATCH_FOLDER}/.gitignore`, data: Buffer.from('*\n').toString('base64') };
 const LEGACY_PI_TRANSCRIPT = /^\.tdl-pi-(.+)\.jsonl$/;
 
 /** Brings programs that a turn needs. */
@@ -93,6 +95,8 @@ export class VantlePreparation {
     await threads.bindVantleCheckout(thread.projectId, thread.id, { ...kept, vantlePath: root });
     if (harnessId === PI_AGENT_ID) {
       await service.workspace(vantleId, { operation: 'ensure', root: sessionsRoot });
+      // A folder that can only be read takes no notes either.
+      await this.#makeScratchFolder(vantleId, root, SCRATCH_FOLDER).catch(() => undefined);
       await this.#adoptLegacyPiSessions(vantleId, dataRoot, root);
     }
     const environment = turn.account ? await accounts.sync(vantleId, turn.account) : {};
@@ -110,11 +114,7 @@ export class VantlePreparation {
     if (attachments.length > MAX_ATTACHMENTS) throw new Error('Attach at most 20 files per Vantle turn.');
     if (attachments.length === 0) return [];
     const { service } = this.#parts;
-    await service.workspace(vantleId, { operation: 'mkdir', root, path: ATTACHMENT_FOLDER });
-    // The next commit of all changes would take them along. Whoever has such a list already keeps it.
-    await service
-      .workspace(vantleId, { operation: 'write', root, ...IGNORED_BY_GIT, offset: 0, exclusive: true })
-      .catch(() => undefined);
+    await this.#makeScratchFolder(vantleId, root, ATTACHMENT_FOLDER);
     const paths: string[] = [];
     for (const attachment of attachments) {
       const data = await attachmentBytes(attachment);
@@ -127,6 +127,15 @@ export class VantlePreparation {
       paths.push(`${root}/${path}`);
     }
     return paths;
+  }
+
+  /** The next commit of all changes would take along what lies there. Whoever has such a list already keeps it. */
+  async #makeScratchFolder(vantleId: string, root: string, path: string): Promise<void> {
+    const { service } = this.#parts;
+    await service.workspace(vantleId, { operation: 'mkdir', root, path });
+    await service
+      .workspace(vantleId, { operation: 'write', root, ...IGNORED_BY_GIT, offset: 0, exclusive: true })
+      .catch(() => undefined);
   }
 
   async #bringWhatIsMissing(thread: Thread, vantleId: string, turn: PreparationTurn): Promise<void> {
