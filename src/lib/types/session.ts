@@ -54,6 +54,8 @@ export interface ToolRun {
   paths?: readonly string[];
   /** The command names a switch to another branch. */
   switches?: boolean;
+  /** It did not get the user's leave, and has written nothing. */
+  isRefused?: true;
 }
 
 /** A file as it stood at one moment. Of a link, the content is where it leads. */

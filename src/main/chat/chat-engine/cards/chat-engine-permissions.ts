@@ -34,7 +34,7 @@ import { reviewReplaced } from './replaced-files.ts';
 import { confinementRefusal, isGatewayRequest, tempFolderRefusal } from './permission-request.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { dropSessionCreations, trackToolCreations } from '../changes/tool-creations.ts';
-import { beginRunAnew } from '../changes/turn-watch.ts';
+import { followAnswer } from '../changes/turn-watch.ts';
 import { driverForRuntime } from '../turns/chat-engine-turns-dispatch.ts';
 
 /** Only the user may release what is critical; an agent that speaks for them may not. */
@@ -618,7 +618,7 @@ export class ChatEnginePermissions extends EngineUnit {
     reply: PermissionAnswer,
     message?: string,
   ): Promise<void> {
-    if (reply !== 'reject') beginRunAnew(this.host, session.sessionId, request.tool?.callID);
+    followAnswer(this.host, session.sessionId, request.tool?.callID, reply !== 'reject');
     return driver.replyPermission(session.projectPath, harnessRequestId, reply, message, request.sessionId);
   }
 

@@ -175,6 +175,32 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['made.js?'],
   ],
   [
+    'the user, while an edit waits for leave that it does not get',
+    async ({ turn, turns: { engine }, pause, save }) => {
+      const end = turn.tool('Write', { file_path: 'chapter.md' });
+      const messageID = turn.transcript.at(-1)?.id ?? '';
+      const tool = { messageID, callID: `${messageID}-call` };
+      const permission = {
+        id: 'no',
+        sessionId: turn.sessionId,
+        permission: 'write',
+        patterns: ['.mcp.json'],
+        metadata: {},
+        tool,
+      };
+      turn.emit({ type: 'permission.asked', sessionId: turn.sessionId, permission });
+      await vi.waitFor(() => expect(engine.state.pendingPermissions.size).toBe(1), 10_000);
+      await pause();
+      save('chapter.md');
+      await pause();
+      await engine.replyPermission(TEST_PROJECT, 'no', 'reject', 'Leave it');
+      end('', 'error');
+      await pause();
+      save('chapter.md', 'by the user, too');
+    },
+    [],
+  ],
+  [
     "a user's program that writes all the time",
     async (scene) => {
       const log = () => appendFileSync(join(scene.turns.project, 'app.log'), '1');

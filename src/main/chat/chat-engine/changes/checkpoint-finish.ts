@@ -115,7 +115,9 @@ async function readDurableEvidence(
 ): Promise<ReadonlyMap<string, readonly ToolSource[]> | undefined> {
   const { projectId, threadId, projectPath } = record;
   try {
-    const evidence = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
+    const told = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
+    const isRefused = ({ callId }: ToolSource) => record.watch?.runs.get(callId)?.isRefused === true;
+    const evidence = new Map([...told].filter(([, sources]) => !sources.every(isRefused)));
     if (evidence.size > 0) {
       absorbTranscriptEvidence(record, evidence);
       host.log.dev('Durable transcript evidence collected', { projectId, threadId, paths: evidence.size });

@@ -14,7 +14,7 @@ const BATCH = 8;
 /** Credits a call that has ended with the files its input names. Answers all of them, also those that are not the turn's. */
 export function recordToolChangeSources(record: SessionRecord, part: ToolPart): string[] {
   const source = fileChangeSource(part);
-  if (!source) return [];
+  if (!source || record.watch?.runs.get(part.callID ?? part.id)?.isRefused) return [];
   const isUnbounded = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool));
   if (isUnbounded) record.unboundedToolObserved = true;
   const paths = changedPathsFromTool(record.projectPath, part);

@@ -71,15 +71,21 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
   if (!isOver && !known?.paths?.length) noteEarlier(watch, projectPath, paths);
 }
 
-/** A call that has waited for the user's leave begins only now: what has changed meanwhile is not its work. */
-export function beginRunAnew(host: ChatEngine, sessionId: string, callID: string | undefined): void {
+/** A call that has waited for the user's leave begins only now, or never: what has changed meanwhile is not its work. */
+export function followAnswer(
+  host: ChatEngine,
+  sessionId: string,
+  callID: string | undefined,
+  isAllowed: boolean,
+): void {
   const record = host.sessionRegistry.get(sessionId);
   const run = callID === undefined ? undefined : record?.watch?.runs.get(callID);
   if (!record?.watch || callID === undefined || !run || run.to !== undefined) return;
   record.watch.runs.delete(callID);
   if (run.paths) noteEarlier(record.watch, record.projectPath, run.paths, true);
   else void lookAround(host, record);
-  record.watch.runs.set(callID, { ...run, from: Date.now() });
+  const now = Date.now();
+  record.watch.runs.set(callID, { ...run, from: now, ...(!isAllowed && { to: now, isRefused: true }) });
 }
 
 /**
