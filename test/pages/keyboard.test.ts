@@ -201,6 +201,16 @@ test('a notification leads to the card that waits', async () => {
   await hasFocus(card.getByRole('textbox'));
   await page.keyboard.press('Escape');
   await hasFocus(card);
+
+  // While the answer is on its way, the button that was reached can't have the keyboard.
+  await soon(() => card.getAttribute('data-unread')).toBe(null);
+  await page.evaluate(() => standIn.held.set('agent:replyPermission', Promise.withResolvers()));
+  await card.getByRole('button', { name: 'Reject' }).focus();
+  await page.keyboard.press('r');
+  await soon(() => page.evaluate(() => document.activeElement === document.body)).toBe(true);
+  await page.evaluate(() => standIn.held.get('agent:replyPermission')?.resolve());
+  await card.waitFor({ state: 'detached' });
+  await hasFocus(message(page));
 });
 
 test('whoever answers by keys hears each question, and never finds what stops the agent below them', async () => {

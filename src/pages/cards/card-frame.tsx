@@ -55,22 +55,21 @@ export function CardFrame({
     let frame = requestAnimationFrame(reach);
     return () => cancelAnimationFrame(frame);
   }, [focus, wanted, cardFocus]);
+  const usesKeys = useRef(false);
   // Whoever answered by keyboard goes on by keyboard.
   useLayoutEffect(() => {
     const card = section.current;
     return () => {
-      if (card?.contains(document.activeElement)) focusComposer(workspace);
+      if (hasKeyboard(card, usesKeys.current)) focusComposer(workspace);
     };
   }, [workspace]);
   // The next question takes the place of the last. Whoever answers by keyboard hears it, and has its keys.
   const shown = useRef(title);
-  const usesKeys = useRef(false);
   useEffect(() => {
     if (shown.current === title) return;
     shown.current = title;
-    const { activeElement, body } = document;
-    const isHere = activeElement === body || section.current?.contains(activeElement);
-    if (usesKeys.current && isHere && !activeElement?.matches(TEXT_FIELDS)) enter(section.current);
+    const isTyping = document.activeElement?.matches(TEXT_FIELDS);
+    if (usesKeys.current && !isTyping && hasKeyboard(section.current, true)) enter(section.current);
   }, [title]);
   const onKeyDown = (event: KeyboardEvent) => {
     usesKeys.current = true;
@@ -115,6 +114,12 @@ export function CardFrame({
       {children}
     </section>
   );
+}
+
+/** A button that can't be pressed again while its answer is on the way has lost the keyboard. */
+function hasKeyboard(card: HTMLElement | null, usesKeys: boolean): boolean {
+  const { activeElement, body } = document;
+  return Boolean(card?.contains(activeElement)) || (usesKeys && activeElement === body);
 }
 
 /** What is asked is in view, also where its answers then are not. */
