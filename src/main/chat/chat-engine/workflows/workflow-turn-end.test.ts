@@ -78,6 +78,12 @@ test.for([
   await running.createThread('thread');
   const { assignment } = coordinate(running);
   Object.assign(assignment, { [set]: vi.fn(value) });
+  // Its prompt is composed from all that the workers were told.
+  if (typeof value() === 'boolean')
+    Object.assign(assignment, {
+      assignmentNeedsCoordinatorTurn: async () => false,
+      coordinatorResumePrompt: () => Promise.reject(new Error('Nobody is to read it.')),
+    });
   for (let turns = 0; turns < 5; turns += 1) expect((await turn(running))?.status).toBe('completed');
   expect(running.errors).toEqual([]);
 });

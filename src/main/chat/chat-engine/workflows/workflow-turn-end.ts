@@ -53,14 +53,15 @@ async function continueAssignment(
   if (await assignment.drainCoordinatorHandoffQueue(projectId, threadId))
     return log.info('Assignment coordinator woken by a queued handoff', ids);
 
-  const prompt = await assignment.coordinatorResumePrompt(active);
   // A report that came in meanwhile begins the next turn by itself; beside another prompt it would break off what that one began.
   const isWoken = () => units['turns-send-prompt'].goesOn(threadId);
+  const wake = async (isForced = false): Promise<boolean> => {
+    // Composed from all that the workers were told, which takes a while.
+    const prompt = await assignment.coordinatorResumePrompt(active);
+    return isWoken() || assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt, undefined, isForced);
+  };
   const isSent =
-    isWoken() ||
-    ((await assignment.assignmentNeedsCoordinatorTurn(active)) &&
-      (await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt))) ||
-    isWoken();
+    isWoken() || ((await assignment.assignmentNeedsCoordinatorTurn(active)) && (await wake())) || isWoken();
   const before = stalls.get(active.id);
   if (isSent) {
     // What it has passed over for good it is not asked for anew after each piece of news.
@@ -90,7 +91,7 @@ async function continueAssignment(
     const action = { label: 'Open', projectId, threadId };
     return toasts.broadcastAppToast({ id: noticeId, type: 'info', message, action });
   }
-  await assignment.sendAssignmentCoordinatorPrompt(active, settings, prompt, undefined, true);
+  await wake(true);
   log.info('Forced Assignment coordinator continuation after a no-op turn', {
     ...ids,
     consecutiveNoOpContinuations: stalled,
