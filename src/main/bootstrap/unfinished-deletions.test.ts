@@ -49,6 +49,11 @@ test('what was being deleted when the app died is hidden from the start and then
   await threadManager.upsertMessages(kept.id, 'used since', [
     { id: 'm', role: 'user', origin: 'user', createdAt: Date.now() + 1, parts: [] },
   ]);
+  // Written before, by a clock that was set right since.
+  const tomorrow = Date.now() + 86_400_000;
+  await threadManager.upsertMessages(kept.id, 'leaves', [
+    { id: 'ahead', role: 'user', origin: 'user', createdAt: tomorrow, parts: [] },
+  ]);
   // Its agent may have forgotten a message that still stands there.
   await threadManager.setSessionId(kept.id, 'stays', 'cut');
   await notes.write({ kind: 'session', id: 'stays', projectId: kept.id });

@@ -85,12 +85,13 @@ export class UnfinishedDeletions {
     return typeof turn?.pid === 'number' && isAlive(turn.pid);
   }
 
-  /** Another instance went on showing it, and somebody wrote there. */
+  /** Another instance went on showing it, and somebody wrote there. What a clock that ran ahead has dated is older. */
   #isUsedSince(id: string, at: number): boolean {
     const message = this.#with.database.get(
-      `SELECT 1 FROM agent_messages WHERE origin = 'user' AND created_at > ? AND thread_id IN
+      `SELECT 1 FROM agent_messages WHERE origin = 'user' AND coalesce(completed_at, created_at) BETWEEN ? AND ? AND thread_id IN
         (SELECT id FROM threads WHERE ? IN (id, project_id, coordinator_thread_id, assistant_task_id)) LIMIT 1`,
-      at,
+      at + 1,
+      Date.now(),
       id,
     );
     return message !== undefined;
