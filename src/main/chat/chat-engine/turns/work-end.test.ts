@@ -104,7 +104,10 @@ test('work is done once nobody works for the thread any more, also when the app 
   // As the next process finds them: one that ended with the app has finished nothing.
   await threadManager.markRead(TEST_PROJECT, 'lead');
   await handOn();
+  // In the same moment.
+  vi.useFakeTimers({ toFake: ['Date'], now: threadManager.findThread('lead')!.statusAt });
   await threadManager.setStatus(TEST_PROJECT, 'helper', 'interrupted', { error: APP_CLOSED_TURN_MESSAGE });
+  vi.useRealTimers();
   await reviewWorkLeftBehind(engine);
   await reviewWorkLeftBehind(engine);
   expect(done.splice(2)).toEqual(['lead']);

@@ -97,7 +97,7 @@ export const hasReportDue = ({ database }: ChatEngine, { projectId, sessionId, s
 async function hasLostHelper(host: ChatEngine, thread: Thread): Promise<boolean> {
   const { projectId, id, status, statusAt, waitsFor } = thread;
   if (status !== 'completed' || waitsFor !== 'agents') return false;
-  if (helpersOf(host, thread).some((helper) => isPawnThread(helper) && brokeOff(helper) && helper.statusAt > statusAt))
+  if (helpersOf(host, thread).some((helper) => isPawnThread(helper) && brokeOff(helper) && helper.statusAt >= statusAt))
     return true;
   return (await host.units.subagents.backgroundAgents(projectId, id)).some(
     ({ error, time }) => error === INTERRUPTED_SUBAGENT_ERROR && (time?.end ?? 0) > statusAt,
