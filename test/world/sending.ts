@@ -27,7 +27,7 @@ export async function send(
     workspace.drafts.change(thread, { ...draft, text });
     await workspace.outbox.send(thread, isNext);
     // What finds no room is sent by itself later.
-    return workspace.outbox.held.get().has(thread.id) || workspace.drafts.of(thread).get().replaces === undefined;
+    return workspace.outbox.held.get().has(thread.id) || !workspace.drafts.of(thread).get().text.includes(task);
   };
   await (draft.replaces ? replace(world, thread, draft.replaces, leave) : leave());
 }
