@@ -28,6 +28,8 @@ interface Agent {
   program: RegExp;
   /** What is said while a tool runs reaches it after its next answer. */
   isLate?: boolean;
+  /** It leaves what it writes for words that come meanwhile; others finish it first. */
+  breaksOff?: boolean;
   /** What it offers the model depends on the permission level. */
   levelsHaveTools?: boolean;
   /** Each turn takes seconds. */
@@ -36,12 +38,13 @@ interface Agent {
 }
 
 const AGENTS: Agent[] = [
-  { name: 'Claude Code', settings: CLAUDE, other: PI, program: /claude/ },
+  { name: 'Claude Code', settings: CLAUDE, other: PI, program: /claude/, breaksOff: true },
   {
     name: 'Codex',
     settings: { harnessId: 'codex', providerId: 'openai', modelId: 'gpt-5.5' },
     other: PI,
     program: /codex/,
+    breaksOff: true,
     levelsHaveTools: true,
     install(home, model) {
       configureCodex(join(home.folder, '.codex'), model.url);
@@ -80,7 +83,7 @@ const commandOf = (pid: number): string => {
 
 describe.each(AGENTS)(
   '$name',
-  ({ settings, other, install, program, isLate = true, levelsHaveTools, startsServers }) => {
+  ({ settings, other, install, program, isLate = true, breaksOff, levelsHaveTools, startsServers }) => {
     const held = new AsyncDisposableStack();
     let model: ModelServer;
     let home: TestHome;
@@ -188,6 +191,15 @@ describe.each(AGENTS)(
         await atRest();
         return say();
       },
+      async object() {
+        await beginAnswer();
+        count += 1;
+        model.script({ text: `(say${count})` });
+        await call('agent:steerPrompt', ...ids(), `(ask${count})`, []);
+        if (breaksOff) await atRest();
+        else await call('agent:abort', ...ids());
+        return say();
+      },
       async stop() {
         await beginAnswer();
         await call('agent:abort', ...ids());
@@ -252,7 +264,7 @@ describe.each(AGENTS)(
 
     type Step = keyof typeof steps;
     const ORDERS = [
-      'talk steer stop anew delete fork switch kill early undo compact',
+      'talk steer object stop anew delete fork switch kill early undo compact',
       'fork undo switch delete steer kill anew stop compact talk',
     ].map((order) => order.split(' ') as Step[]);
     const GOING_BACK: readonly Step[] = ['anew', 'delete', 'fork'];

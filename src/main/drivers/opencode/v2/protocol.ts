@@ -144,6 +144,9 @@ export const OPENCODE_V2_PROTOCOL: OpenCodeProtocol = {
 
   async interrupt(link, sessionId) {
     await ask(link, route`/api/session/${sessionId}/interrupt`, { method: 'POST', timeoutMs: INTERRUPT_TIMEOUT_MS });
+    // What it has not read would come behind the next prompt, which tells of it already.
+    for (const { id } of listData(await ask(link, route`/api/session/${sessionId}/inbox`)))
+      if (typeof id === 'string') await ask(link, route`/api/session/${sessionId}/inbox/${id}`, { method: 'DELETE' });
   },
 
   async isBusy(link, sessionId) {
