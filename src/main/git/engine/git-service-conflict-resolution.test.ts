@@ -137,11 +137,12 @@ test('what a terminal has begun is named until its last commit, and not taken fo
   const { repo } = place;
   diverge(repo, { a: ['1\n', '2\n', '3\n'] });
   repo.git('checkout', '-q', 'side');
+  repo.git('commit', '--amend', '-qm', '#7 Theirs\n\nCloses\n#12');
   repo.commit('Last', { b: '1' });
   repo.git('checkout', '-q', 'main');
   const underWay = async () => (await git.getStatus(repo.path)).underWay;
   expect(() => repo.git('cherry-pick', 'main..side')).toThrow('could not apply');
-  const prepared = { underWay: 'cherry-pick', mergeMessage: 'Theirs' };
+  const prepared = { underWay: 'cherry-pick', mergeMessage: '#7 Theirs\n\nCloses\n#12' };
   expect(await git.acceptConflictSide(repo.path, 'incoming')).toMatchObject(prepared);
   // The commit ends the conflict alone.
   expect(await git.commit(repo.path, 'Theirs')).toMatchObject({ clean: true, underWay: 'cherry-pick' });

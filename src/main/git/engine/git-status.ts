@@ -149,5 +149,6 @@ export async function assertNothingOpen(git: GitClient, occasion: string): Promi
 
 async function readMergeMessage(gitDirectory: string): Promise<string> {
   const text = await readFile(join(gitDirectory, 'MERGE_MSG'), 'utf8').catch(() => '');
-  return text.replaceAll(/^#.*\n?/gm, '').trim();
+  // Git lists the conflicts below it. Whoever wrote it may have begun other lines with an issue's number.
+  return text.replace(/^# (?:-+ >8 -+|Conflicts:)\n(?:#.*\n?)*(?![^])/m, '').trim();
 }
