@@ -324,9 +324,11 @@ test('an agent that the thread may come back to keeps nothing of what is deleted
 });
 
 test('what is deleted from a copy is forgotten by its agent, too, which was still learning it', async () => {
+  const forgotten: string[] = [];
   const driver = Object.assign(new ScriptedDriver(), {
     copySession: (_path: string, _sessionId: string, copied: ReadonlyMap<string, string>) =>
       setTimeout(20, `knows-${copied.size}`),
+    deleteSession: async (_path: string, sessionId: string) => void forgotten.push(sessionId),
   });
   await using running = await testEngine([driver]);
   const { engine } = running;
@@ -339,4 +341,7 @@ test('what is deleted from a copy is forgotten by its agent, too, which was stil
   const second = (await engine.threadManager.loadMessageRecords(TEST_PROJECT, fork.id)).at(-2)?.id ?? '';
   await engine.units['threads-delete'].deleteMessages(TEST_PROJECT, fork.id, second, 'down');
   expect(engine.threadManager.findThread(fork.id)?.sessionId).toBe('knows-2');
+  const unwanted = await engine.threadManager.forkThread(TEST_PROJECT, 'thread', 'Another copy');
+  await engine.threadManager.deleteThread(TEST_PROJECT, unwanted.id);
+  await expect.poll(() => forgotten).toContain('knows-4');
 });

@@ -107,8 +107,9 @@ export async function copySessionToFork(
     const copyId = await driver.copySession(projectPath, sessionId, copied, messages);
     if (!copyId) return;
     await driver.tagSessionThread?.(projectPath, copyId, id);
-    const isFree = (await host.threadManager.getThread(projectId, id))?.sessionId === undefined;
-    if (isFree) await host.threadManager.setSessionId(projectId, id, copyId, driverId, accountId);
+    const now = host.threadManager.isStaying(id) && (await host.threadManager.getThread(projectId, id));
+    if (now && now.sessionId === undefined)
+      await host.threadManager.setSessionId(projectId, id, copyId, driverId, accountId);
     else await driver.deleteSession?.(projectPath, copyId);
   };
   // Under its own id, too: nothing can be taken from the copy before it is there.
