@@ -20,6 +20,10 @@ test('the window edits by right click, zooms, widens its columns, saves what it 
     await page.getByRole('menu').waitFor({ state: 'detached' });
   }
   await expect.poll(() => message.inputValue()).toBe('round totalsround totals');
+  // Many keyboards have no key for the same menu.
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Select all' }).waitFor();
+  await page.keyboard.press('Escape');
 
   const edge = page.getByRole('separator', { name: 'Width of the dock' });
   await edge.hover();

@@ -71,7 +71,8 @@ function isEditing({ key, shift }: Pick<KeyInput, 'key' | 'shift'>): boolean {
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (event.getModifierState('AltGraph')) return false;
   const input = readKey(keyInputOf(event));
-  if (/^F\d+$/.test(input.key)) return true;
+  // With Shift, F10 opens the menu of what has the focus.
+  if (/^F\d+$/.test(input.key)) return !(input.key === 'F10' && input.shift);
   if (input.control || input.meta) return !isEditing(input);
   if (input.alt) return /^(?:ArrowLeft|ArrowRight|Home|[def])$/i.test(input.key);
   return input.shift && input.key === 'Escape';
