@@ -265,7 +265,10 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       lostHelperNote(thread) ||
       (isNew &&
         (lostRequestsNote(said) ||
-          (isRemoteVantleId(request.settings.vantleId) && unreachedRequestsNote(said)) ||
+          // Asked of it as news, what the user has stopped would be done after all.
+          (isRemoteVantleId(request.settings.vantleId) &&
+            thread.status !== 'interrupted' &&
+            unreachedRequestsNote(said)) ||
           droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
       (mayBeCutOff && unfinishedAnswer(agent, said)) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');

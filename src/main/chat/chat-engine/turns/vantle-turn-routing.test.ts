@@ -195,6 +195,21 @@ test.each([
   },
 );
 
+test('what an agent on a Vantle was stopped at is not asked of it once more with the next words', async () => {
+  const there = Object.assign(new ScriptedDriver({ holdsTurns: true }), { adoptSessionPath: async () => {} });
+  await using running = await testEngine([there]);
+  const { engine } = running;
+  reachVantle(running);
+  engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
+  await running.createThread('thread');
+  for (const text of ['Tear the roof down', 'Mend the door']) {
+    there.play((turn) => turn.accept());
+    await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, text);
+    await engine.abort(TEST_PROJECT, 'thread');
+  }
+  expect(there.prompts.map(({ text }) => text)).toEqual(['Tear the roof down', 'Mend the door']);
+});
+
 test('a turn on a Vantle stays with the agent that is at it, whoever is chosen for the next one', async () => {
   const there = Object.assign(new ScriptedDriver(), { adoptSessionPath: async () => {} });
   await using running = await testEngine([there, new ScriptedDriver({ id: 'codex' })]);
