@@ -38,9 +38,11 @@ export class AssignmentArtifactWriter {
   async writeTaskEvidence(plan: Coordinated, threadId: string, kind: EvidenceKind, content: string): Promise<void> {
     const file = evidenceFile(threadId, kind);
     await this.#write(plan, file, content);
-    // A file server dates files by its own clock, and tasks begin by this one.
+    // A file server dates files by its own clock, and tasks begin by this one. Where all files are another user's, only that one
+    // may date them.
     const now = Date.now() / 1000;
-    await utimes(await this.#files.absolutePath(plan.projectId, plan.coordinatorThreadId, file), now, now);
+    const path = await this.#files.absolutePath(plan.projectId, plan.coordinatorThreadId, file);
+    await utimes(path, now, now).catch(() => undefined);
   }
 
   async readCheck(plan: Coordinated, { threadId }: AssignmentTask): Promise<string | null> {
