@@ -152,6 +152,13 @@ test('what a terminal has begun is named until its last commit, and not taken fo
   const patch = repo.git('format-patch', '-1', 'side~1', '-o', place.at('patches'));
   expect(() => repo.git('am', patch)).toThrow('does not apply');
   expect(await underWay()).toBe('am');
+  repo.git('am', '--abort');
+  // Git puts the signature of a tag below its message, too.
+  const signature = '-----BEGIN SSH SIGNATURE-----\nU1NIU0lH\n-----END SSH SIGNATURE-----';
+  repo.git('tag', '-a', 'v1', 'side~1', '-m', `Second edition\n\n${signature}`);
+  repo.commit('Here', { a: '4\n' });
+  expect(() => repo.git('merge', 'v1')).toThrow('merge v1');
+  expect((await git.getStatus(repo.path)).mergeMessage).toBe("Merge tag 'v1'\n\nSecond edition");
 });
 
 test('a continued rebase keeps a message that begins with an issue’s number', async () => {

@@ -149,6 +149,8 @@ export async function assertNothingOpen(git: GitClient, occasion: string): Promi
 
 async function readMergeMessage(gitDirectory: string): Promise<string> {
   const text = await readFile(join(gitDirectory, 'MERGE_MSG'), 'utf8').catch(() => '');
-  // Git lists the conflicts below it. Whoever wrote it may have begun other lines with an issue's number.
-  return text.replace(/^# (?:-+ >8 -+|Conflicts:)\n(?:#.*\n?)*(?![^])/m, '').trim();
+  // Git's notes stand below it: the signature of a tag, and the conflicts. Its writer may have begun lines with an issue's number.
+  const lines = text.split('\n');
+  const end = lines.findLastIndex((line) => !/^(?:#(?:\s|$)|$)/.test(line)) + 1;
+  return lines.slice(0, end).join('\n').trim();
 }
