@@ -71,13 +71,18 @@ export class GitServiceBranches {
     });
   }
 
-  /** It stays where it has changed since the last fetch: somebody's new commits would go with it. */
+  /**
+   * It stays where it has changed since the last fetch: somebody's new commits would go with it. One that is gone there, as after a
+   * merged pull request, leaves the list.
+   */
   deleteRemoteBranch(projectPath: string, remote: string, name: string): Promise<GitStatus> {
     return this.#core.mutate(projectPath, (git) =>
       this.#core.enqueueRemote(projectPath, async () => {
+        const [from, ref] = [await assertRemote(git, remote), `refs/heads/${name}`];
         const known = await commitOf(git, `refs/remotes/${remote}/${name}`);
-        const lease = known ? [`--force-with-lease=refs/heads/${name}:${known}`] : [];
-        await git.run('push', ...lease, await assertRemote(git, remote), '--delete', `refs/heads/${name}`);
+        const isThere = known && (await git.run('ls-remote', from, ref)) !== '';
+        const lease = known ? [`--force-with-lease=${ref}:${isThere ? known : ''}`] : [];
+        await git.run('push', ...lease, from, '--delete', ref);
       }),
     );
   }

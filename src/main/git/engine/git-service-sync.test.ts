@@ -81,6 +81,11 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   await git.fetch(repo.path);
   await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
   expect(remote.git('branch')).toBe('* main');
+  // Somebody else was quicker.
+  await git.push(repo.path, { remote: 'origin', branch: 'topic' });
+  remote.git('branch', '-D', 'topic');
+  await git.deleteRemoteBranch(repo.path, 'origin', 'topic');
+  expect(repo.git('branch', '--remotes')).not.toContain('topic');
 });
 
 test('a push or a pull that an amended commit stops is told apart from one that the work of others stops', async () => {
