@@ -114,6 +114,7 @@ const isAsked = (command: string): boolean => !policy.evaluate({ permission: 'ba
 
 describe('at Auto Review, the user is asked before', () => {
   it.each([
+    'cmd /c del notes',
     // Deleting.
     'rm notes.md',
     'rm -rf src',

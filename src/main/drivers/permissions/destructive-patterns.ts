@@ -56,7 +56,7 @@ const DELETES_FILES = compiled([
     String.raw`(?:chmod\s(?!(?:-\w+\s+){0,8}[ugoa]*\+[rwx]+\s)|chown\s|chgrp\s)${REST}(?<=\s)-(?:\w*R|-recursive)`,
     String.raw`(?:del|erase|ri|rd|rmdir)\s+${REST}(?:/[sqf]\b|-r)`,
     // In Python it lets go of a name, or of a part of what that holds.
-    String.raw`(?:del|erase)\s(?!\w+(?:\[|\s*(?:[;,)]|$)))`,
+    String.raw`(?:del|erase)\s(?:(?<=\b(?:cmd|powershell|pwsh)\b[^\n]{0,200})|(?!\w+(?:\[|\s*(?:["';,)]|$))))`,
     String.raw`format\s+[a-z]:`,
   ),
   String.raw`(?<![\w-]|\bgit\s{1,9})rm\s+(?:-\S+\s+){0,8}-(?:-recursive|\w*[rR])`,
