@@ -228,8 +228,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     await this.#assertUnarchived(projectId, threadId);
     refuseIfStopped(host, request);
     if (origin === 'user') touchUserActivity(host);
+    const wasStopped = await host.threadManager.wasStoppedByUser(projectId, threadId);
     // What a message takes the place of may have been stopped for that alone.
-    if (!request.stored && (await host.threadManager.wasStoppedByUser(projectId, threadId)))
+    if (!request.stored && wasStopped)
       host.units['turns-steer'].releaseNext(await requireActiveThread(host, projectId, threadId));
     // Whoever has it go on: the stop was of the turn before. A stop from now on sets its mark after this.
     await host.threadManager.clearStoppedByUser(projectId, threadId);
@@ -266,9 +267,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       (isNew &&
         (lostRequestsNote(said) ||
           // Asked of it as news, what the user has stopped would be done after all.
-          (isRemoteVantleId(request.settings.vantleId) &&
-            thread.status !== 'interrupted' &&
-            unreachedRequestsNote(said)) ||
+          (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(said)) ||
           droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
       (mayBeCutOff && unfinishedAnswer(agent, said)) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');
