@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { KeyedQueue } from '../../../../lib/async/keyed-queue.ts';
+import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { hasTag, UTILITY_TAG } from '../../../../lib/gateway/message-tags.ts';
@@ -267,7 +268,9 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
       (isNew &&
         (lostRequestsNote(said) ||
           // Asked of it as news, what the user has stopped would be done after all.
-          (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(said)) ||
+          (isRemoteVantleId(request.settings.vantleId) &&
+            !wasStopped &&
+            unreachedRequestsNote(said.filter((message) => saidAt(message) > lastStop(host, threadId)))) ||
           droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
       (mayBeCutOff && unfinishedAnswer(agent, said)) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');

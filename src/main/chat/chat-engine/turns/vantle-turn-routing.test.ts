@@ -199,15 +199,23 @@ test('what an agent on a Vantle was stopped at is not asked of it once more with
   const there = Object.assign(new ScriptedDriver({ holdsTurns: true }), { adoptSessionPath: async () => {} });
   await using running = await testEngine([there]);
   const { engine } = running;
-  reachVantle(running);
+  const { prepareForTurn } = reachVantle(running);
   engine.state.vantlePiRuntime = { driver: async () => there, bind: async () => {}, endFormer: async () => {} };
   await running.createThread('thread');
-  for (const text of ['Tear the roof down', 'Mend the door']) {
+  const say = (text: string) => {
     there.play((turn) => turn.accept());
-    await engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, text);
+    return engine.sendPrompt(TEST_PROJECT, 'thread', { harnessId: 'pi', vantleId: 'attic' }, text);
+  };
+  for (const text of ['Tear the roof down', 'Mend the door']) {
+    await say(text);
     await engine.abort(TEST_PROJECT, 'thread');
   }
   expect(there.prompts.map(({ text }) => text)).toEqual(['Tear the roof down', 'Mend the door']);
+  // Nor with what a broken line has kept from it since.
+  prepareForTurn.mockRejectedValueOnce(new Error('Connection lost.'));
+  await expect(say('Paint the gate')).rejects.toThrow('Connection lost.');
+  await say('In green');
+  expect(there.prompts.at(-1)?.text).toMatch(/it may never have reached you:\nPaint the gate\n[^]*In green$/);
 });
 
 test('a turn on a Vantle stays with the agent that is at it, whoever is chosen for the next one', async () => {
