@@ -168,20 +168,27 @@ test('a page that is loaded again tells which messages are on their way no more,
       Object.assign(this, { [key]: value });
     },
     removeItem() {},
-    getItem: (key: string): unknown => Reflect.get(session, key) ?? null,
+    getItem(key: string): unknown {
+      return Reflect.get(this, key) ?? null;
+    },
   };
-  const session = Object.create(storage);
-  vi.stubGlobal('sessionStorage', session);
-  vi.stubGlobal('localStorage', { ...storage, getItem: () => null });
+  vi.stubGlobal('sessionStorage', Object.create(storage));
+  vi.stubGlobal('localStorage', Object.create(storage));
   vi.stubGlobal('addEventListener', () => {});
-  const invoke = vi.fn((..._request: unknown[]) => new Promise(() => {}));
+  const invoke = vi.fn(async (channel: string, ..._request: unknown[]) =>
+    // The disk is full.
+    channel === 'agent:hasMessage' ? false : new Promise(() => {}),
+  );
   const open = () => new Drafts({ on: () => {}, invoke } as unknown as PageApi, new Notices());
   const thread = { id: 't', projectId: 'p' } as Thread;
   const drafts = open();
   drafts.change(thread, { text: 'Go on', files: [] });
-  const draft = drafts.letGo(thread, 'refused');
-  drafts.change(thread, draft);
+  drafts.change(thread, drafts.letGo(thread, 'refused'));
   drafts.settle('t', 'refused');
-  expect(open().of(thread).get()).toEqual(draft);
+  const draft = { text: 'Go on, please', files: [] };
+  drafts.change(thread, draft);
+  const composer = open().of(thread);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(composer.get()).toEqual(draft);
   expect(invoke.mock.lastCall?.[5]).toMatchObject({ settled: ['refused'] });
 });

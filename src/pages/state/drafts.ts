@@ -112,10 +112,9 @@ export class Drafts {
     this.#api = api;
     this.#notices = notices;
     for (const { projectId, threadId, json, known, settled } of readUnsaved()) {
-      const entry = this.#enter(projectId, threadId, json);
+      const entry = this.#enter(projectId, threadId, json, settled);
       entry.savedDraft = readDraft(known);
       entry.isFound = true;
-      entry.settled = settled;
       this.#takeLeft(threadId, entry, sentIn(json));
       // What comes back to the composer is put into what the main process has by then.
       void this.#save(threadId, entry);
@@ -206,19 +205,20 @@ export class Drafts {
     return entry !== undefined && (!isEmpty(entry.draft.get()) || entry.sent.length > 0);
   }
 
-  #enter(projectId: string, threadId: string, json: string | null): Entry {
+  #enter(projectId: string, threadId: string, json: string | null, settled: readonly string[] = []): Entry {
     const draft = parseDraft(json);
     const entry: Entry = {
       projectId,
       draft: new Store(draft),
       sent: [],
-      settled: [],
+      settled,
       savedDraft: draft,
       saving: 0,
       drafting: !isEmpty(draft),
     };
     this.#entries.set(threadId, entry);
-    this.#takeLeft(threadId, entry, readSentDrafts(readSent(threadId, sentIn(json))));
+    const left = readSentDrafts(readSent(threadId, sentIn(json))).filter(({ id }) => !settled.includes(id));
+    this.#takeLeft(threadId, entry, left);
     return entry;
   }
 
