@@ -524,6 +524,21 @@ test('words that meet the end of a turn become the next one, and a harness that 
   ]);
   expect(next.checkpoints.closed).toEqual(['turn-1']);
 
+  // While they are being stored. An agent with a queue would never read them.
+  await using queueing = await working(
+    Object.assign(new ScriptedDriver({ holdsTurns: true }), { queueWords: async () => false }),
+  );
+  const write = queueing.engine.units['messages-write'];
+  const store = write.persistOutboundMessage.bind(write);
+  vi.spyOn(write, 'persistOutboundMessage').mockImplementationOnce(async (message) => {
+    queueing.turn.complete(queueing.turn.say('Built.'));
+    queueing.turn.idle();
+    await queueing.settled();
+    return store(message);
+  });
+  await queueing.steer('And ship it.', 'm1');
+  expect(queueing.driver.prompts.map(({ text }) => text)).toEqual(['Build it.', 'And ship it.']);
+
   await using other = await working();
   other.driver.steerPrompt = async () => {
     throw new SteerDeliveryFailedError('The agent stopped. Retry the turn to reconnect.');

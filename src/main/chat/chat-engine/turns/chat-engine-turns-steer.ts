@@ -123,8 +123,8 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       const { unread: _unread, ...message } = await this.#store(thread, text, turn, 'step');
       const root = this.rootSessionIdForSteer(record.sessionId);
       const questions = units['questions-ask'].openQuestions(root).filter(({ transferred }) => !transferred);
-      // One with a queue reads nothing before the end of what it writes, and a stop empties that.
-      const isQueueing = driver.queueWords !== undefined && !isCall(message);
+      // One with a queue reads nothing before the end of what it writes, and a stop empties that. It may have ended meanwhile.
+      const isQueueing = driver.queueWords && !isCall(message) && runningTurn(host, record.sessionId) !== undefined;
       const isBusy = (isQueueing || hasOpenTool(host, root)) && questions.length === 0;
       try {
         refuseIfStopped(host, { threadId, since });
