@@ -202,3 +202,23 @@ test('the copy of a pull request’s branch is published only once its reader kn
   await asked.get()?.run();
   expect(pushed).toMatchObject([{ remote: 'origin', branch: 'tdl-pr-review-12' }]);
 });
+
+test('a push that had to wait publishes the branch that it was pressed for', async () => {
+  const pushed: unknown[] = [];
+  let branch = 'main';
+  const { promise: line, resolve: comeBack } = Promise.withResolvers<void>();
+  const invoke = async (channel: string, _projectId: string, options: unknown) => {
+    if (channel === 'git:fetch') await line;
+    if (channel === 'git:push') pushed.push(options);
+    if (channel === 'git:status') return { branch, upstream: `origin/${branch}`, changes: [], conflicted: [] };
+    return channel === 'git:remotes' ? [{ name: 'origin' }] : channel.startsWith('git:') ? { ok: true } : [];
+  };
+  const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
+  const checkout = new Checkout(parts as unknown as Workspace, { projectId: 'p' });
+  await checkout.refresh();
+  const work = [checkout.remote.fetch(), checkout.remote.push()];
+  branch = 'next';
+  comeBack();
+  await Promise.all(work);
+  expect(pushed).toEqual([{ setUpstream: false, branch: 'main' }]);
+});

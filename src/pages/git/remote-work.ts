@@ -85,15 +85,19 @@ export class RemoteWork {
   }
 
   /**
-   * A branch that is on no remote under its own name is published there, and tracks it from then on. It asks before that of one
-   * whose commits its reader may believe to be in a pull request then.
+   * Pushes the branch that its reader sees: another may be checked out by the time the network is back. One that is on no remote
+   * under its own name is published there, and tracks it from then on. It asks before that of one whose commits its reader may
+   * believe to be in a pull request then.
    */
-  push(asks = true): Promise<boolean> {
+  push(asks = true, seen = this.#checkout.snapshot?.status): Promise<boolean> {
     const checkout = this.#checkout;
     const { api, projectId, scope, dialog } = checkout;
+    let pushed = seen?.branch;
     const publish = async (): Promise<void> => {
-      const { branch, upstream, detached } = await api.invoke('git:status', projectId, scope);
+      const status = seen ?? (await api.invoke('git:status', projectId, scope));
+      const { branch, upstream, detached } = status;
       if (!branch || detached) throw new Error('Switch to a branch, or make one here, before pushing.');
+      pushed = branch;
       const remotes = (await api.invoke('git:remotes', projectId, scope)).map(({ name }) => name);
       const remote = remotes.includes('origin') ? 'origin' : remotes[0];
       if (!remote) return dialog.set({ kind: 'remotes' });
@@ -104,18 +108,18 @@ export class RemoteWork {
           `Publish ${branch}?`,
           `Pull request #${reviewed} does not get these commits. They go to a new branch; to add some to the pull request, switch to its own branch here first.`,
           'Publish it',
-          () => this.push(false),
+          () => this.push(false, status),
         );
-      const options = isPublished ? { setUpstream: false } : { setUpstream: true, remote, branch };
+      const options = isPublished ? { setUpstream: false, branch } : { setUpstream: true, remote, branch };
       valueOf(await api.invoke('git:push', projectId, options, scope));
     };
-    return checkout.act(
-      'Pushing',
-      publish,
+    return checkout.act('Pushing', publish, ({ branches }) => {
+      const own = branches.find(({ kind, name }) => kind === 'local' && name === pushed);
       // Of a branch that is gone there, none is ahead either.
-      ({ status: { branch, upstream, ahead }, branches }) =>
-        ahead === 0 && branches.some(({ remote, name }) => name === branch && `${remote}/${name}` === upstream),
-    );
+      return (
+        own?.ahead === 0 && branches.some(({ remote, name }) => name === pushed && `${remote}/${name}` === own.upstream)
+      );
+    });
   }
 
   sync(options: GitSyncOptions): Promise<boolean> {

@@ -88,6 +88,28 @@ test('no branch name makes a push force, and no remote name is taken for a folde
   expect(repo.git('branch', '--remotes')).not.toContain('topic');
 });
 
+test('a push takes the branch that it was asked for, whichever is checked out, to where that one goes', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  const remote = repo.publish(at('remote.git'));
+  repo.commit('Asked for', { a: '2' });
+  repo.git('switch', '-q', '--no-track', '-c', 'topic', 'origin/main');
+  repo.git('push', '-qu', 'origin', 'topic');
+  repo.commit('Not asked for', { b: '' });
+  await git.push(repo.path, { branch: 'main' });
+  expect(['main', 'topic'].map((branch) => remote.subjects(branch))).toEqual([['Asked for', 'Start'], ['Start']]);
+  repo.git('init', '-q', '--bare', at('fork.git'));
+  repo.git('remote', 'add', 'fork', at('fork.git'));
+  repo.git('config', 'branch.topic.pushRemote', 'fork');
+  repo.git('switch', '-q', 'main');
+  await git.push(repo.path, { branch: 'topic' });
+  expect([remote, new TestRepository(at('fork.git'))].map((each) => each.subjects('topic')[0])).toEqual([
+    'Start',
+    'Not asked for',
+  ]);
+});
+
 test('a push or a pull that an amended commit stops is told apart from one that the work of others stops', async () => {
   using place = repositories();
   const { repo, at } = place;

@@ -63,21 +63,23 @@ export class GitServiceSync {
     });
   }
 
+  /** A branch alone goes where a plain push of it would go, also while another is checked out. */
   push(projectPath: string, { setUpstream, remote, branch, token }: GitPushOptions & WithToken): Promise<GitStatus> {
     return this.#core.mutate(projectPath, async (git) => {
       // A bare name that begins with "+" would force.
-      const refspec = branch ? [`refs/heads/${branch}:refs/heads/${branch}`] : [];
-      const target = remote || branch ? [await assertRemote(git, remote ?? 'origin'), ...refspec] : [];
+      const ref = `refs/heads/${branch}`;
+      const named = remote && [await assertRemote(git, remote), ...(branch ? [`${ref}:${ref}`] : [])];
+      const target = named || (branch ? [await pushRemoteOf(git, ref), ref] : []);
       const client = await withAuthHeader(git, token);
       try {
         await this.#core.enqueueRemote(projectPath, () =>
-          client.run('push', ...(setUpstream ? ['--set-upstream'] : []), ...target),
+          client.run('push', ...(setUpstream ? ['--set-upstream'] : []), '--', ...target),
         );
       } catch (error) {
         // Otherwise the remote has commits that were never here.
         const isKnown = errorText(error).includes('(non-fast-forward)');
-        const sides = branch ? ([`refs/heads/${branch}`, `refs/remotes/${remote ?? 'origin'}/${branch}`] as const) : [];
-        if (isKnown) await refuseRewritten(git, error, ...sides);
+        const upstream = remote ? `refs/remotes/${remote}/${branch}` : `${branch}@{upstream}`;
+        if (isKnown) await refuseRewritten(git, error, ...(branch ? ([ref, upstream] as const) : []));
         throw error;
       }
     });
@@ -94,6 +96,10 @@ export class GitServiceSync {
       }).run(),
     );
   }
+}
+
+async function pushRemoteOf(git: GitClient, ref: string): Promise<string> {
+  return (await git.ask('for-each-ref', '--format=%(push:remotename)', ref)) || 'origin';
 }
 
 async function rebasesOnPull(git: GitClient): Promise<boolean> {
