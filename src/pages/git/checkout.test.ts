@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { GitFileChange } from '../../lib/types/source-control/git.ts';
 import { LOGIN_REFUSED } from '../../lib/vantles/connection-refusals.ts';
-import { CONNECTION_LOST } from '../../lib/vantles/lost-answer.ts';
+import { CONNECTION_LOST, CONNECTION_TIMED_OUT } from '../../lib/vantles/lost-answer.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
@@ -124,8 +124,10 @@ test('what another machine may have done before its line broke is not offered ag
   const notices = new Notices();
   const place = { projectId: 'p', scopeBucketId: 'vantle:attic/thread' };
   const checkout = new Checkout({ api: { invoke }, notices } as unknown as Workspace, place);
-  await checkout.act('Deleting the commit', () => Promise.reject(new Error(CONNECTION_LOST)));
-  expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('may have done this') }]);
+  for (const lost of [CONNECTION_LOST, CONNECTION_TIMED_OUT]) {
+    await checkout.act('Deleting the commit', () => Promise.reject(new Error(lost)));
+    expect(notices.list.get()).toMatchObject([{ message: expect.stringContaining('may have done this') }]);
+  }
 });
 
 test('all that is there by now is staged, but an inner repository only once somebody agrees', async () => {

@@ -6,11 +6,13 @@ import {
   KEY_EXCHANGE_TOO_OLD,
   LOGIN_REFUSED,
 } from '../../../lib/vantles/connection-refusals.ts';
-import { CONNECTION_LOST } from '../../../lib/vantles/lost-answer.ts';
+import { CONNECTION_LOST, CONNECTION_TIMED_OUT } from '../../../lib/vantles/lost-answer.ts';
 import { remoteFailureDetail, unreachableHostIssue } from './remote-failure.ts';
 
 /** What the client exits with when it is its own failure, and not the remote command's. */
 export const CLIENT_FAILED = 255;
+/** Begins what is told of a failure that the client has no known words for. It may have come at any moment. */
+export const CONNECTION_FAILED = `SSH connection failed (${CLIENT_FAILED})`;
 
 const LOST = /Timeout, server .* not responding|Broken pipe|closed by remote host|Connection reset/;
 
@@ -34,7 +36,7 @@ export class VantleConnectionError extends FailureOfKind {
   }
 
   static timedOut(): VantleConnectionError {
-    return new VantleConnectionError('The Vantle did not respond before the connection timeout.');
+    return new VantleConnectionError(CONNECTION_TIMED_OUT);
   }
 
   static of(stderr: string, platform: string, host: string): VantleConnectionError {
@@ -42,7 +44,7 @@ export class VantleConnectionError extends FailureOfKind {
     if (issue !== undefined) return new VantleConnectionError(issue);
     if (UNREACHABLE.test(stderr)) return new VantleConnectionError(unreachableHostIssue(platform, host));
     const detail = remoteFailureDetail(stderr);
-    return new VantleConnectionError(`SSH connection failed (${CLIENT_FAILED})${detail && `: ${detail}`}`);
+    return new VantleConnectionError(`${CONNECTION_FAILED}${detail && `: ${detail}`}`);
   }
 }
 

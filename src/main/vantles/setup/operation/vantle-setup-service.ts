@@ -9,8 +9,10 @@ import type {
 } from '../../../../lib/types/vantle-setup.ts';
 import type { VantleSetupConfiguration } from '../../../../lib/types/vantle.ts';
 import { lastText } from '../../../../lib/text-bounds.ts';
+import { isAnswerLost } from '../../../../lib/vantles/lost-answer.ts';
 import { Logger } from '../../../base/logger.ts';
 import { isInstanceAlive } from '../../../workspaces/scope-worktree/temporary-paths.ts';
+import { CONNECTION_FAILED } from '../../ssh/connection-failure.ts';
 import { readableOutput } from '../../ssh/remote-failure.ts';
 import { assessPreflight } from '../machine/assessment.ts';
 import { deviceTimezone } from '../machine/clock.ts';
@@ -38,8 +40,6 @@ const FIELDS_OF_A_RUN = [
 /** What the transport and its diagnosis say when sudo or root is missing. */
 const REFUSED_ELEVATION =
   /^sudo:|not allowed to run this command with sudo|require root or sudo|cannot authenticate sudo|incorrect password attempt/i;
-/** The command may have gone on without anybody to hear it. */
-const UNCERTAIN = /connection timeout|connection to the Vantle was lost|^SSH connection failed/;
 
 /** The set-up of one Vantle. */
 interface Setup {
@@ -341,7 +341,10 @@ export class VantleSetupService {
         end({ status: 'blocked', error: blocked });
         this.#end(operation, 'blocked', blocked);
       } else {
-        end({ status: UNCERTAIN.test(message) ? 'interrupted' : 'failed', error: message });
+        end({
+          status: isAnswerLost(message) || message.startsWith(CONNECTION_FAILED) ? 'interrupted' : 'failed',
+          error: message,
+        });
         this.#end(operation, 'failed', message);
       }
       await this.#store(setup);
