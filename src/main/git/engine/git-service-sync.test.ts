@@ -116,7 +116,7 @@ test('a push or a pull that an amended commit stops is told apart from one that 
   const start = repo.commit('Start', { a: '1' });
   const remote = repo.publish(at('remote.git'));
   await git.amend(repo.path, 'Rewritten', start);
-  for (const target of [{}, { remote: 'origin', branch: 'main' }])
+  for (const target of [{}, { branch: 'main' }, { remote: 'origin', branch: 'main' }])
     expect(await gitInvocation(() => git.push(repo.path, target))).toMatchObject({
       kind: 'rewritten',
       error: expect.stringContaining('[rejected]'),
