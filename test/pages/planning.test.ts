@@ -234,6 +234,11 @@ test('a task that is stuck goes on or is handed back, and a plan that is signed 
   await soon(() => callsOf(page, 'agent:resumeAssignmentAttention')).toHaveLength(1);
   await page.getByRole('button', { name: 'Have it report to the Sr. Engineer' }).click();
   await soon(async () => (await argumentsOf(page, 'agent:reportWorkerToCoordinator')).at(-1)).toBe('worker-e');
+  // What waits for it leads on, too, however many tasks lie between.
+  await task('Remove the nightly restart').click();
+  await page.getByText('“Watch the folder and swap on change” comes first').waitFor();
+  await page.getByRole('button', { name: 'Resume the Assignment' }).click();
+  await soon(() => callsOf(page, 'agent:resumeAssignmentAttention')).toHaveLength(2);
 });
 
 test('a revision that changed nothing says so', async () => {

@@ -43,12 +43,14 @@ test('who went back to the specification decides on that first, and then on the 
   ]);
 });
 
-test('an Assignment that has come to rest says what is done, what is stuck and why', () => {
+test('an Assignment that has come to rest says what is done, what is stuck and why, and what the rest waits for', () => {
   const report = { status: 'failed', summary: 'It has no index.\nNobody made one.', evidence: [], reportedAt: 1 };
   const done = { title: 'Show prices', status: 'completed', report: { ...report, summary: 'Done', reportedAt: 2 } };
   const open = [
-    { title: 'Repair the search', status: 'attention', report },
-    { title: 'Suggest while typing', status: 'blocked' },
+    { id: 'search', title: 'Repair the search', status: 'attention', report },
+    { id: 'suggest', title: 'Suggest while typing', status: 'blocked', dependsOn: ['search', 'left'] },
+    { title: 'Release it', status: 'blocked', dependsOn: ['suggest'] },
+    { id: 'left', title: 'Translate it', status: 'ready' },
   ];
   const told = (threadStatus: string, status: string, tasks: object[], place: object = {}) => {
     const content = { title: 'Autumn', summary: '', phases: [], tasks, workerScope: { mode: 'dedicated' } };
@@ -63,7 +65,7 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
     return `${decision?.question} ${decision?.note}`;
   };
   expect(told('interrupted', 'attention', [done, ...open])).toBe(
-    'The Sr. Engineer stopped before the tasks were done. 1 of 3 tasks done. Stuck: “Repair the search”. Last reported: It has no index.',
+    'The Sr. Engineer stopped before the tasks were done. 1 of 5 tasks done. Stuck: “Repair the search”. 2 tasks cannot begin before “Repair the search”, “Translate it”. Last reported: It has no index.',
   );
   expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
   // Its lead has come to rest after an audit, whether it mended anything or not.

@@ -23,7 +23,7 @@ import {
   STAGES,
   type PlanTab,
 } from './stages.ts';
-import { isStuck } from './tasks.ts';
+import { heldUpBy, isStuck } from './tasks.ts';
 
 export interface PlanAnswer {
   label: string;
@@ -292,11 +292,14 @@ function howFar({ content, scopeBucketId = DEFAULT_SCOPE_BUCKET_ID }: Assignment
   const done = tasks.filter(({ status }) => status === 'completed').length;
   const stuck = tasks.filter((task) => task.report && isStuck(task, undefined));
   const named = stuck.filter((task) => !isGivenUp(task)).map(({ title }) => `“${title}”`);
+  const waiting = tasks.filter((task) => heldUpBy(task, tasks).length > 0);
+  const before = new Set(waiting.flatMap((task) => heldUpBy(task, tasks)).map(({ title }) => `“${title}”`));
   const last = stuck.flatMap(({ report }) => report ?? []).toSorted((a, b) => b.reportedAt - a.reportedAt)[0];
   return [
     `${done} of ${count(tasks.length, 'task')} done.`,
     ...(done > 0 && scopeBucketId !== DEFAULT_SCOPE_BUCKET_ID && hasWorkerTrees(content) ? [ON_ITS_BRANCH] : []),
     ...(named.length ? [`Stuck: ${named.join(', ')}.`] : []),
+    ...(before.size ? [`${count(waiting.length, 'task')} cannot begin before ${[...before].join(', ')}.`] : []),
     ...(last ? [`Last reported: ${cutText(firstLine(last.summary), 240, '…')}`] : []),
   ].join(' ');
 }

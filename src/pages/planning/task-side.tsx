@@ -15,10 +15,11 @@ import { isManagedScopeRoot } from '../../lib/types/scope.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { parseThinkingLevel } from '../../lib/providers/thinking-levels.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { SETTLED_THREAD_STATUSES } from '../../lib/workspace/thread-status.ts';
 import { isUndone } from '../changes/turn-parts.ts';
 import { Markdown } from '../conversation/markdown/markdown.tsx';
 import { ModelChoice } from '../settings/model-choice.tsx';
-import { useSelected } from '../state/store.ts';
+import { useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark } from '../ui/mark.tsx';
 import { Pick } from '../ui/pick.tsx';
@@ -28,7 +29,7 @@ import { useWorkersModel } from './crew.ts';
 import type { PlanWork } from './plan-work.ts';
 import { Reporting } from './reporting.tsx';
 import { TaskDialog } from './task-dialog.tsx';
-import { canChooseModels, hasBegun, isStuck, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
+import { canChooseModels, hasBegun, heldUpBy, isStuck, modelOfTask, scopeInWords, whoDoes } from './tasks.ts';
 import { useModelName } from './use-versions.ts';
 
 interface SideProps {
@@ -227,6 +228,7 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
           )}
         </div>
       </section>
+      {!isOld && plan.status !== 'draft' && <HeldUp lead={lead} plan={plan} task={task} work={work} />}
       {!hasBegun(task) && <SignedOff plan={plan} isOld={isOld} />}
       {task.status === 'completed' && worker?.workingDirectory === lead.workingDirectory && <Undone worker={worker} />}
       <section>
@@ -343,6 +345,33 @@ export function TaskSide(props: SideProps & { task: AssignmentTask; isDraft: boo
         />
       )}
     </>
+  );
+}
+
+/** What the task waits for may not go on by itself. One that the Sr. Engineer was told to leave out stays ready. */
+function HeldUp({ lead, plan, task, work }: Omit<SideProps, 'isOld'> & { task: AssignmentTask }) {
+  const threads = useStore(useWorkspace().threads.all);
+  const before = heldUpBy(task, plan.content.tasks);
+  const stuck = before.filter((each) => isStuck(each, threads.get(each.threadId ?? '')));
+  const left = SETTLED_THREAD_STATUSES.includes(lead.status) ? before.filter(({ status }) => status === 'ready') : [];
+  if (stuck.length + left.length === 0) return null;
+  return (
+    <section>
+      <h2 className="label">Held up</h2>
+      {stuck.map(({ id, title }) => (
+        <p key={id}>“{title}” comes first, and does not go on by itself.</p>
+      ))}
+      {left.map(({ id, title }) => (
+        <p key={id}>“{title}” comes first, and nobody is at it. Tell the Sr. Engineer if it is to be done.</p>
+      ))}
+      {stuck.length > 0 && (
+        <div className="answers">
+          <button type="button" className="plain" onClick={() => void work.resumeAssignment(plan.status)}>
+            Resume the Assignment
+          </button>
+        </div>
+      )}
+    </section>
   );
 }
 

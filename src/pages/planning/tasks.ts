@@ -71,6 +71,16 @@ export function isStuck(task: AssignmentTask, worker: Thread | undefined): boole
   return status === 'attention' || status === 'failed' || status === 'stopped' || isGivenUp(task);
 }
 
+const waits = ({ status }: AssignmentTask): boolean => status === 'blocked' || status === 'planned';
+
+/** What has to be done before a task can begin, and waits for nothing itself. */
+export function heldUpBy(task: AssignmentTask, tasks: readonly AssignmentTask[]): AssignmentTask[] {
+  const found = new Set([task]);
+  for (const { dependsOn } of found.values().filter(waits))
+    for (const each of tasks) if (dependsOn.includes(each.id) && each.status !== 'completed') found.add(each);
+  return [...found].filter((each) => each !== task && !waits(each));
+}
+
 export const whoDoes = (task: AssignmentTask): string =>
   task.owner === 'senior' ? 'Sr. Engineer' : (task.workerName ?? 'A worker');
 
