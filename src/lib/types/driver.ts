@@ -317,8 +317,6 @@ export interface AgentDriver {
   sendPrompt(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
   /** Adds to the running turn; rejects when that turn has ended. */
   steerPrompt?(projectPath: string, options: TurnSendOptions, isolated?: IsolatedSession): Promise<void>;
-  /** The beginning of an answer that the next `steerPrompt` cuts off, and that the agent then forgets. */
-  answerLostToSteer?(sessionId: string): string;
   /**
    * Hands over words that came while the agent works. Resolves once it reads them, with a tool's result or behind its answer;
    * with false when it never will.

@@ -1,4 +1,4 @@
-import { cutText } from '../../lib/text-bounds.ts';
+import { cutText, lastText } from '../../lib/text-bounds.ts';
 import { stripThinkingArtifacts } from '../../lib/conversation/thinking-artifacts.ts';
 import type { InferenceMode } from '../../lib/types/thread.ts';
 
@@ -6,6 +6,7 @@ const MAX_TITLE_LENGTH = 80;
 /** A title needs no more of a long message than this. */
 const MAX_TITLE_SOURCE_LENGTH = 4_000;
 const FAST_SUFFIX = '-fast';
+const MAX_CUT_OFF_LENGTH = 20_000;
 
 /** For harnesses without a system prompt of their own. */
 export function composePrompt(systemPrompt: string | undefined, text: string): string {
@@ -15,6 +16,12 @@ export function composePrompt(systemPrompt: string | undefined, text: string): s
 /** Puts what was said before ahead of a message for a harness that was not there. */
 export function prependHistoryRecap(text: string, historyRecap: string | undefined): string {
   return historyRecap ? `${historyRecap}\n\n${text}` : text;
+}
+
+/** For an agent that forgets what it had not finished; empty when nothing was said. */
+export function cutOffNote(said: string): string {
+  const words = lastText(said.trim(), MAX_CUT_OFF_LENGTH);
+  return words && `Your last answer may have been cut off. The user has read this much of it:\n${words}`;
 }
 
 /** The model behind a turn's speed: providers list the fast variant of a model as a model of its own. */

@@ -1,14 +1,16 @@
 import { lstatSync } from 'node:fs';
 import { rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
+import { cutOffNote } from '../prompt-text.ts';
 import { normalizeAppServerItem } from './codex-prompts.ts';
 import { parseItem } from './codex-stream-fold.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexDriver } from './codex-driver.ts';
-import type { CodexInputItem } from './codex-driver-driver.ts';
+import { type CodexInputItem, textInput } from './codex-driver-driver.ts';
 import { messageOf } from './codex-driver-runtime.ts';
 import { turnMessages } from './codex-turn-messages.ts';
 
@@ -31,12 +33,16 @@ export class CodexDriverTurns {
     return active !== undefined && !active.finished && !active.completionReceived;
   }
 
+  /** Codex begins its next request at once, and of the answer that this cuts off it keeps nothing. */
   async steer(active: ActiveAppServerTurn, input: CodexInputItem[], userMessageId?: string): Promise<void> {
+    const last = turnMessages(active).at(-1);
+    const isCutOff = last?.role === 'assistant' && last.completedAt === undefined;
+    const note = isCutOff && cutOffNote(textOfParts(last.parts));
     try {
       await this.#driver.units.runtime.appServerRequest(active.host, 'turn/steer', {
         threadId: active.nativeThreadId,
         ...(userMessageId !== undefined && { clientUserMessageId: userMessageId }),
-        input,
+        input: note ? [textInput(note), ...input] : input,
         expectedTurnId: active.turnId,
       });
     } catch (error) {

@@ -12,6 +12,7 @@ import { StorageEngine } from '../../storage/storage-engine.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import type { ActiveAppServerTurn, AppServerHost } from './codex-app-server.ts';
 import type { CodexBaseHost } from './codex-base-host.ts';
+import { textInput } from './codex-driver-driver.ts';
 import { CodexDriver } from './codex-driver.ts';
 import { CodexNotifications } from './codex-notifications.ts';
 
@@ -242,6 +243,21 @@ test('an answer that comes as the turn ends is not lost', async () => {
     throw new Error('no active turn');
   });
   await expect(driver.replyToQuestion(folder, 's', '0', [['Red']])).rejects.toThrow(InactiveQuestionTurnError);
+});
+
+test('words that cut an answer off tell of it, whoever says them', async () => {
+  const driver = new TestDriver();
+  const active = runningTurn({} as AppServerHost, 't');
+  const text = { id: 'p', messageID: 'a', type: 'text', text: 'Ash, beech or' } as const;
+  active.session.messages.push({ id: 'a', role: 'assistant', parts: [text], createdAt: 1 });
+  const request = vi.spyOn(driver.units.runtime, 'appServerRequest').mockResolvedValue({});
+  const told = async () => {
+    await driver.units.turns.steer(active, [textInput('A report')]);
+    return JSON.stringify(request.mock.lastCall);
+  };
+  expect(await told()).toMatch(/read this much of it:\\nAsh, beech or".+"A report"/);
+  active.session.messages[0]!.completedAt = 2;
+  expect(await told()).not.toContain('beech');
 });
 
 test('of the saved resets the one that would be lost first is used', async () => {

@@ -1,7 +1,6 @@
 import { glob, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { homedir } from 'node:os';
-import { textOfParts } from '../../../lib/conversation/text-of-parts.ts';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
@@ -62,7 +61,6 @@ import type { CodexBaseHost } from './codex-base-host.ts';
 import type { CodexToolServer } from './codex-driver-tools.ts';
 import { buildCodexDriverUnits, type CodexDriverUnits } from './codex-driver-units.ts';
 import { copyCodexHistory } from './codex-history-copy.ts';
-import { turnMessages } from './codex-turn-messages.ts';
 import { CodexTurnStarter } from './codex-turn-start.ts';
 
 const VERSION_TIMEOUT_MS = 10_000;
@@ -265,13 +263,6 @@ export class CodexDriver extends PersistentCliDriver {
   /** Codex asks with requests of its own; its tool calls are no second question. */
   protected override normalizeInteractionEvents(_sessionId: string, events: readonly AgentEvent[]): AgentEvent[] {
     return [...events];
-  }
-
-  /** It begins its next request at once, and keeps only what was finished. */
-  answerLostToSteer(sessionId: string): string {
-    const active = this.activeTurns.get(sessionId);
-    const last = active && turnMessages(active).at(-1);
-    return last?.role === 'assistant' && last.completedAt === undefined ? textOfParts(last.parts) : '';
   }
 
   override async steerPrompt(projectPath: string, options: TurnSendOptions): Promise<void> {

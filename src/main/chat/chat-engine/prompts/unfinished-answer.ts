@@ -1,13 +1,11 @@
 import { findAgent } from '../../../../lib/agents.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
-import { lastText } from '../../../../lib/text-bounds.ts';
 import type { AgentMessage, AgentPart } from '../../../../lib/types/agent-message.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
+import { cutOffNote } from '../../../drivers/prompt-text.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { requestsAtTheEnd } from './continuation-request.ts';
-
-const MAX_LENGTH = 20_000;
 
 /**
  * The words at the end of a conversation whose last turn was cut off. The person has read them, and may speak of them, while
@@ -23,10 +21,6 @@ export function unfinishedAnswer(harnessId: string, messages: readonly AgentMess
   // After a deletion the last answer may be a whole one.
   return cutOffNote(textOfParts(unfinishedParts(last)));
 }
-
-export const cutOffNote = (said: string): string =>
-  said.trim() &&
-  `Your last answer may have been cut off. The user has read this much of it:\n${lastText(said.trim(), MAX_LENGTH)}`;
 
 /** The agent knows what it had said before it called a tool. */
 export const unfinishedParts = ({ parts }: AgentMessage): AgentPart[] =>

@@ -41,7 +41,6 @@ import { tryLater } from '../lifecycle/try-later.ts';
 import { describesImages } from '../media/image-evidence.ts';
 import { CALL } from '../processes/chat-engine-runtime-agents.ts';
 import { promptContextText } from '../prompts/prompt-context.ts';
-import { cutOffNote } from '../prompts/unfinished-answer.ts';
 import { assignmentContextOf } from '../workflows/assignment-context.ts';
 import { describeImages, type PromptOptions, requireActiveThread, TurnUnderWayError } from './turn-preparation.ts';
 import { storeOnceThereIsRoom } from './unsaved-answers.ts';
@@ -114,8 +113,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       record.projectPath,
       record.sessionId,
     );
-    const cutOff = cutOffNote(driver.answerLostToSteer?.(record.sessionId) ?? '');
-    turn.promptContext = joined([cutOff, turn.promptContext, evidence, note]);
+    turn.promptContext = joined([turn.promptContext, evidence, note]);
     // The words may still become a turn of their own.
     if (evidence) turn.described = turn.attachments;
     this.#sending.add(userMessageId);
