@@ -38,6 +38,9 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
     401,
     'unknown',
   ],
+  ['Your API key does not have permission to use the specified resource', 403, 'unknown'],
+  ['You have insufficient permissions for this operation. Missing scopes: model.request', 401, 'unknown'],
+  ['OAuth token lacks a scope. {"type":"permission_error"}', 403, 'authentication'],
   ['Country, region, or territory not supported', 403, 'unknown'],
   ['The connection to the model host was lost: not found', 502, 'provider_unavailable'],
   ['', 503, 'provider_unavailable'],
@@ -90,6 +93,11 @@ test('a bare failure becomes an issue a person can read', () => {
   expect(presentProviderError('429 {"type":"error","error":{"message":"Slow down"}} (retried)').message).toBe(
     'Slow down',
   );
+  const { message } = presentProviderError('404 {"error":{"type":"not_found_error","message":"model: large-9"}}');
+  expect([message, isUnknownModel(message)]).toEqual([
+    'The model large-9 does not exist, or this key may not use it.',
+    true,
+  ]);
   expect(harnessFailureIssue(new Error('unauthorized'), 'pi', 'Pi')).toEqual({
     kind: 'authentication',
     message: 'Pi sign-in expired. Sign in again, then retry this message.',
@@ -175,9 +183,10 @@ test('failures that can be cured are known', () => {
       '/chat/completions: Invalid model name passed in model=large-9. Call `/v1/models` to view available models',
       'models/large-9.5-pro is not found for API version v1beta',
       "There's an issue with the selected model (large-9). It may not exist or you may not have access to it.",
+      'Your API key does not have permission to use the specified resource',
       'File not found: model.ts',
     ].map(isUnknownModel),
-  ).toEqual([true, true, true, true, true, false]);
+  ).toEqual([true, true, true, true, true, true, false]);
   expect(
     [
       'prompt is too long: 210000 tokens',
@@ -193,4 +202,7 @@ test('a pasted key is taken without what nobody sees, and refused with what no r
   const others = ['"sk-a"', 'Bearer sk-a', 'EXAMPLE_API_KEY=sk-a', 'export EXAMPLE_API_KEY="sk-a"'];
   for (const key of ['two keys', 'sk-••••', '“sk-a”', ...others]) expect(() => readApiKey(key)).toThrow(/Copy the/);
   expect(() => readApiKey('https://llm.example/v1')).toThrow('This is an address.');
+  expect(() => readApiKey(' sk-ant-a1', 'openai')).toThrow('This is a key for Anthropic.');
+  for (const providerId of ['anthropic', 'a-gateway', undefined])
+    expect(readApiKey('sk-ant-a1', providerId)).toBe('sk-ant-a1');
 });

@@ -111,7 +111,11 @@ export function classifyProviderIssue(text: string, statusCode?: number): AgentP
   if (statusCode === 429 || says('rate limit', 'too many requests')) return 'rate_limit';
   // Some refuse a key with a status of their own, but nobody a sign-in. A good one may not be for this model, or this country.
   if (statusCode === 401 || statusCode === 403 || says('api key', 'expired key'))
-    return isUnknownModel(text) || (statusCode === 403 && says('not supported')) ? 'unknown' : 'authentication';
+    return isUnknownModel(text) ||
+      says('not have permission', 'insufficient permission') ||
+      (statusCode === 403 && says('not supported'))
+      ? 'unknown'
+      : 'authentication';
   if (statusCode === undefined && says(...SIGN_IN_WORDS)) return 'authentication';
   if (statusCode === 402 || says('billing', 'credit', 'payment')) return 'billing';
   if ((statusCode ?? 0) >= 500 || says(...SERVER_WORDS)) return 'provider_unavailable';
@@ -176,7 +180,9 @@ export function presentProviderError(raw: string): { message: string; rawError?:
     .replace(/^(?:Uncaught )?Error:\s*/i, '')
     .replace(/\s+/g, ' ')
     .trim();
-  const message = cutText(line, MAX_PRESENTED_LENGTH, '…') || 'The provider failed without saying why.';
+  const [, model] = /^model: (\S+)$/.exec(line) ?? [];
+  const reason = model ? `The model ${model} does not exist, or this key may not use it.` : line;
+  const message = cutText(reason, MAX_PRESENTED_LENGTH, '…') || 'The provider failed without saying why.';
   return { message, ...(text !== '' && text !== message && { rawError: text }) };
 }
 
@@ -279,7 +285,7 @@ export function isContinuableFinishReasonError(text: string): boolean {
 }
 
 const UNKNOWN_MODEL =
-  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: /i;
+  /model_not_found|\binvalid model\b|\b(?:no|not)\b[^.]{0,30}\baccess (?:to )?(?:the |this )?model\b|issue with the selected model|\bmodels?\b(?:[^.]|\.\d){0,80}\b(?:does not exist|(?:is )?not found)|not_found_error\W+message\W+model: |permission to use the specified resource/i;
 
 /** The provider has no such model, or not for this key. */
 export function isUnknownModel(text: string): boolean {

@@ -65,13 +65,13 @@ export function registerProviderAccountIpc(options: ProviderAccountIpcOptions): 
   ipc.handle('providerAccounts:setApiKey', async (_event, harnessId, providerId, apiKey, accountId) => {
     const id = harness(harnessId);
     const provider = validateEntityId(providerId, 'Provider ID');
-    const key = readApiKey(text(apiKey, 'API key', 4096, { keepSpace: true }));
+    const key = readApiKey(text(apiKey, 'API key', 4096, { keepSpace: true }), provider);
     await orchestrator.setCredential(id, provider, key, await accounts.environmentOf(id, optional(accountId, account)));
     notifyProvidersChanged();
   });
   ipc.handle('providerAccounts:addApiKey', async (_event, harnessId, providerId, apiKey) => {
     const provider = validateEntityId(providerId, 'Provider ID');
-    const key = readApiKey(text(apiKey, 'API key', 4096, { keepSpace: true }));
+    const key = readApiKey(text(apiKey, 'API key', 4096, { keepSpace: true }), provider);
     const added = await accounts.addByKey(harness(harnessId), provider, key);
     notifyProvidersChanged();
     return added;

@@ -30,7 +30,7 @@ export function ConnectProvider({ harnessId, account, providerId: wantedId = '' 
   /** The key that a provider has must not go without a word. */
   const isTaken = provider?.authenticated === true && !account;
   const saveKey = async () => {
-    const pasted = readApiKey(key);
+    const pasted = readApiKey(key, providerId);
     if (isTaken && use === 'second') await api.invoke('providerAccounts:addApiKey', harnessId, providerId, pasted);
     else await api.invoke('providerAccounts:setApiKey', harnessId, providerId, pasted, account?.id);
     void harnesses.connected(harnessId);
