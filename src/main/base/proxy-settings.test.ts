@@ -13,6 +13,7 @@ const PROGRAM = `
 test.each([
   ['127.0.0.1:1', 'http://127.0.0.1:1', 1],
   ['http://ada:100%@127.0.0.1:1', 'http://ada:100%25@127.0.0.1:1', 1],
+  ['http://ada:#1/a@b?@127.0.0.1:1', 'http://ada:%231%2Fa%40b%3F@127.0.0.1:1', 1],
   ['socks5h://127.0.0.1:1', 'socks5h://127.0.0.1:1', 1],
   ['socks4://127.0.0.1:1', 'socks4://127.0.0.1:1', null],
 ])('with the proxy %s programs begin, and ask it where they can', (given, handedOn, asked) => {

@@ -15,10 +15,11 @@ const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'http_proxy', 'https_proxy'];
 export function followProxySettings(environment: Environment = process.env): void {
   const proxies = PROXIES.filter((name) => environment[name]);
   for (const name of proxies) {
-    // Many programs take an address without its scheme, or a password with a bare percent sign; others end at its sight.
+    // Many programs take an address without its scheme, or a password with bare signs; others end at its sight.
     const address = (environment[name] ?? '')
       .replace(/^(?!\w+:\/\/)/, 'http://')
-      .replaceAll(/%(?![\da-f]{2})/gi, '%25');
+      .replaceAll(/%(?![\da-f]{2})/gi, '%25')
+      .replace(/(?<=:\/\/).*(?=@)/, (login) => login.replaceAll(/[/\\?#@]/g, encodeURIComponent));
     if (URL.canParse(address)) environment[name] = address;
     else delete environment[name];
   }

@@ -27,6 +27,7 @@ import { JarExtensions } from './jar-extensions.ts';
 import type { CookieChange } from './jar-helper.ts';
 import { JarPermissions } from './jar-permissions.ts';
 import { JarProcess, type JarProgram, type PageTarget } from './jar-process.ts';
+import { ProxySignIn } from './proxy-sign-in.ts';
 import { ChromiumView } from './view.ts';
 import type { WindowLayers } from './window-layers.ts';
 
@@ -293,8 +294,10 @@ export class Jar implements WebSession {
       const { requestId } = paused;
       this.#examine(run, paused).catch(() => root.tell('Fetch.continueRequest', { requestId }));
     });
-    root.on('Fetch.authRequired', ({ requestId, frameId, authChallenge }) => {
-      const asked = this.#viewOf(frameId)?.dialogs.askToSignIn(authChallenge);
+    const ofProxy = new ProxySignIn();
+    root.on('Fetch.authRequired', (challenge) => {
+      const { requestId, frameId, authChallenge } = challenge;
+      const asked = ofProxy.answer(challenge) ?? this.#viewOf(frameId)?.dialogs.askToSignIn(authChallenge);
       void Promise.resolve(asked).then((answer) =>
         root.tell('Fetch.continueWithAuth', {
           requestId,

@@ -108,7 +108,7 @@ export interface WebEvents {
   'Fetch.authRequired': {
     readonly requestId: string;
     readonly frameId: string;
-    readonly authChallenge: { readonly origin: string; readonly realm: string };
+    readonly authChallenge: { readonly source?: 'Server' | 'Proxy'; readonly origin: string; readonly realm: string };
   };
   'Page.domContentEventFired': Nothing;
   'Page.fileChooserOpened': { readonly mode: 'selectSingle' | 'selectMultiple'; readonly backendNodeId?: number };
