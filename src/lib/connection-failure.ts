@@ -4,11 +4,15 @@ import { APP_NAME } from './brand.ts';
 const UNTRUSTED =
   /self[- ]signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate|SELF_SIGNED_CERT|UNABLE_TO_(?:VERIFY|GET_ISSUER)|unknown ?issuer/i;
 
-export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority that this system does not trust. In a hotel or a café, sign in to the network first: open any website to see. In a company that looks into all traffic, add that authority's certificate to those of the system (whoever runs the network has it), then start ${APP_NAME} again.`;
+/** Who asks for a page by https gets an error in place of the network's own. */
+export const FIND_SIGN_IN = 'open http://example.com to see its page';
 
-const MAY_WANT_SIGN_IN = 'The network may want you to sign in first: open any website to see. Otherwise check';
+export const UNTRUSTED_CERTIFICATE = `The connection is signed by an authority that this system does not trust. In a hotel or a café, sign in to the network first: ${FIND_SIGN_IN}. In a company that looks into all traffic, add that authority's certificate to those of the system (whoever runs the network has it), then start ${APP_NAME} again.`;
+
+const MAY_WANT_SIGN_IN = `The network may want you to sign in first: ${FIND_SIGN_IN}. Otherwise check`;
+const NO_ANSWER = "What came back is no model's answer.";
 /** A web page came where an answer should be, such as that of a hotel's network. */
-export const PAGE_ANSWERED = `What came back is no model's answer. ${MAY_WANT_SIGN_IN} the provider's address.`;
+export const PAGE_ANSWERED = `${NO_ANSWER} ${MAY_WANT_SIGN_IN} the provider's address.`;
 
 /** The page's server also answers for all others, with the certificate that it has. */
 const WRONG_NAME = /does not match certificate's altnames|ALTNAME_INVALID|hostname mismatch|not ?valid ?for ?name/i;
@@ -36,7 +40,7 @@ export function explainConnection(text: string): string | undefined {
   if (isUntrustedCertificate(text)) return UNTRUSTED_CERTIFICATE;
   if (WRONG_NAME.test(text))
     return `Another server answered than the one that was asked. ${MAY_WANT_SIGN_IN} the address.`;
-  if (text === PAGE_ANSWERED || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
+  if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
   if (/wrong version number/i.test(text)) return 'What answers there speaks no https. Check the address and its port.';
   if (SIGNED_OUT_OF_PROXY.test(text))
     return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;

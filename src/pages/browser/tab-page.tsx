@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { FIND_SIGN_IN } from '../../lib/connection-failure.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import type { BrowserBounds, BrowserLoadError } from '../../lib/types/browser/browser.ts';
 import { useSelected, useStore } from '../state/store.ts';
@@ -153,6 +154,7 @@ const NETWORK_REASONS: readonly (readonly [RegExp, string])[] = [
   [/CONNECTION_REFUSED/, 'refused the connection. Is its server running?'],
   [/INTERNET_DISCONNECTED/, 'cannot be reached, because this computer is offline.'],
   [/TIMED_OUT/, 'took too long to answer.'],
+  [/CAPTIVE_PORTAL/, `is out of reach until you sign in to this network: ${FIND_SIGN_IN}.`],
   [/CERT_|SSL_/, 'could not prove who it is, so nothing was loaded.'],
 ];
 

@@ -23,7 +23,8 @@ const ELSEWHERE = 'http://elsewhere.invalid/';
 /** A page that has not answered by then is caught in a script. */
 const HANG_MS = 1_000;
 const HTTP_ERROR = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
-const READ_ERROR = `String(globalThis.loadTimeDataRaw?.errorCode || document.querySelector('.error-code')?.textContent || 'ERR_FAILED')`;
+/** The engine gives no code where it found out that the network wants a sign-in. */
+const READ_ERROR = `String(globalThis.loadTimeDataRaw?.errorCode || document.querySelector('.error-code')?.textContent || (globalThis.loadTimeDataRaw?.type === 'CAPTIVE_PORTAL' ? 'ERR_CAPTIVE_PORTAL' : 'ERR_FAILED'))`;
 
 interface Leaving {
   hasAsked: boolean;
