@@ -193,9 +193,11 @@ test('references and citations name only what the tree shows', async () => {
     [root]: null,
     link: null,
     'docs/guide.md/x': null,
+    'docs/été.md': 'docs/été.md'.normalize('NFD'),
     '../outside/secret': null,
     ['a'.repeat(300)]: null,
   };
+  await writeFile(join(root, 'docs', 'été.md'.normalize('NFD')), '');
   expect(await files.resolveCitationPaths('p', Object.keys(cited))).toEqual(cited);
   expect(await files.resolveCitationPaths('remote', ['a'])).toEqual({ a: null });
 });

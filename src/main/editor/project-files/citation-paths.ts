@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isInside } from '../../base/contained-path.ts';
@@ -13,14 +13,22 @@ export async function resolveCitationPath(root: string, candidate: string): Prom
   const way = relative(root, path);
   if (way === '' || !isInside(root, path)) return null;
   const segments = way.split(sep);
-  let prefix = root;
+  let found = root;
   for (const [index, segment] of segments.entries()) {
-    prefix = join(prefix, segment);
-    const info = await existing(prefix);
+    found = join(found, await nameIn(found, segment));
+    const info = await existing(found);
     const isLast = index === segments.length - 1;
     if (!info || !(info.isDirectory() || (isLast && info.isFile()))) return null;
   }
-  return segments.join('/');
+  return relative(root, found).split(sep).join('/');
+}
+
+/** Macs keep a letter and its accent apart in a file's name, and agents write them as one. */
+async function nameIn(folder: string, name: string): Promise<string> {
+  if (!/[^\0-\x7F]/.test(name)) return name;
+  const names = await readdir(folder).catch((): string[] => []);
+  const composed = name.normalize('NFC');
+  return names.includes(name) ? name : (names.find((each) => each.normalize('NFC') === composed) ?? name);
 }
 
 /** For absolute paths outside the project; no content is read. */
