@@ -34,6 +34,22 @@ const beginsAt = (text: Locator) =>
     return begins(right - 2) ? 'right' : begins(left + 2) ? 'left' : 'out of sight';
   });
 
+/** Where a word begins, seen from the left. */
+const leftOf = (text: Locator, word: string) =>
+  text.evaluate((element, wanted) => {
+    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const node = texts.currentNode;
+      const at = node.textContent?.indexOf(wanted) ?? -1;
+      if (at < 0) continue;
+      const range = document.createRange();
+      range.setStart(node, at);
+      range.setEnd(node, at + wanted.length);
+      return range.getBoundingClientRect().left;
+    }
+    throw new Error(`${wanted} is not there`);
+  }, word);
+
 test('Arabic is read from the right in messages, answers, titles and cards, and code as it is written', async () => {
   await using model = await ModelServer.start();
   using home = new TestHome();
@@ -82,4 +98,22 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
     question: 'right',
     option: 'right',
   });
+
+  model.script({ run: "rm -r tmp; mv قديم 'نسخة جديدة'" });
+  await card.locator('.option').first().click();
+  await page.keyboard.press('Enter');
+  const permission = page.getByRole('region', { name: 'Permission request' });
+  await permission.waitFor();
+  const inOrder = async (command: Locator) => {
+    const [from, to, end] = [
+      await leftOf(command, 'قديم'),
+      await leftOf(command, 'جديدة'),
+      await leftOf(command, 'نسخة'),
+    ];
+    return from < to && to < end;
+  };
+  expect(await inOrder(permission.locator('.steps'))).toBe(true);
+  await permission.getByRole('button', { name: /^Reject/ }).click();
+  await permission.waitFor({ state: 'detached' });
+  expect(await inOrder(conversation.locator('.tool summary', { hasText: 'قديم' }))).toBe(true);
 });

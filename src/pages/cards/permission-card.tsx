@@ -16,6 +16,7 @@ import { directoryOf } from '../../lib/workspace/former-directories.ts';
 import { argumentLines, commandOf, within } from '../conversation/steps/tool-line.ts';
 import { showKeys } from '../state/shortcuts.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { CommandText } from '../ui/command-text.tsx';
 import { useUnsaved } from '../ui/use-unsaved.ts';
 import { CardFrame } from './card-frame.tsx';
 import { Deadline } from './deadline.tsx';
@@ -77,7 +78,11 @@ export function PermissionCard({
               {steps.map((step, index) => (
                 <li key={index} className={step.harm && 'harm'}>
                   <i>{steps.length > 1 && index + 1}</i>
-                  {isCode ? <code>{marked(step)}</code> : <span>{showMarks(step.text)}</span>}
+                  {isCode ? (
+                    <code>{command === undefined ? showMarks(step.text) : marked(step)}</code>
+                  ) : (
+                    <span>{showMarks(step.text)}</span>
+                  )}
                   {step.effect && <span>{showMarks(step.effect)}</span>}
                 </li>
               ))}
@@ -156,14 +161,16 @@ function shortReason(reason: string, command: string | undefined): string {
   return command ? short.replace(`: ${command}`, '.') : short;
 }
 
-/** The words that do harm are highlighted where they stand. */
+/** A command. The words that do harm are highlighted where they stand. */
 function marked({ text, harm = [] }: CommandStep): ReactNode {
   const words = harm.filter((word) => text.includes(word)).toSorted((a, b) => b.length - a.length);
-  if (!words.length) return showMarks(text);
+  if (!words.length) return <CommandText text={text} />;
   const pattern = new RegExp(`((?<=\\s|["'])(?:${words.map((word) => RegExp.escape(word)).join('|')})(?=\\s|["']|$))`);
   return text
     .split(pattern)
-    .map((piece, index) => (index % 2 ? <em key={index}>{showMarks(piece)}</em> : showMarks(piece)));
+    .map((piece, index) =>
+      index % 2 ? <em key={index}>{showMarks(piece)}</em> : <CommandText key={index} text={piece} />,
+    );
 }
 
 /** What is to be allowed, in words and as it would be done. */

@@ -154,7 +154,7 @@ function Group({
 
 function Check({ check: { command, outcome, exitCode, tail } }: { check: ReceiptCheck }) {
   return (
-    <StepRow mark={OUTCOMES[outcome]} verb="Ran" code={command} figure={exitCode ? `code ${exitCode}` : ''}>
+    <StepRow mark={OUTCOMES[outcome]} verb="Ran" code={command} isCommand figure={exitCode ? `code ${exitCode}` : ''}>
       {() => <pre>{tail ?? 'It printed nothing.'}</pre>}
     </StepRow>
   );

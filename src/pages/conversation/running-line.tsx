@@ -21,12 +21,14 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { isRemoteVantleId, runsOnVantle } from '../../lib/vantles/vantle.ts';
 import type { WaitingCard } from '../state/cards.ts';
 import type { Conversation } from '../state/conversation.ts';
+import { nameOf } from '../files/path-names.ts';
 import { signsInHere } from '../harnesses/harness-facts.ts';
 import { useStageFailed } from '../planning/planned.ts';
 import { goesOnAt } from '../state/pauses.ts';
 import { useSelected, useStore } from '../state/store.ts';
 import { markOfCard } from '../state/waiting.ts';
 import { useWorkspace } from '../state/workspace.ts';
+import { CommandText } from '../ui/command-text.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dropSecondClick } from '../ui/second-click.ts';
 import { useLate } from '../ui/state-line.tsx';
@@ -37,6 +39,7 @@ import { vantlesOf } from '../vantles/vantles.ts';
 import { Failure } from './failure.tsx';
 import { RunningFigures } from './figures.tsx';
 import { SavedReset } from './saved-reset.tsx';
+import { firstLine } from './steps/step-row.tsx';
 import { stepAtWork } from './steps/step-at-work.ts';
 import { lineOf } from './steps/tool-line.ts';
 import { endOf, standsStill } from './told-below.ts';
@@ -327,7 +330,7 @@ function doing(turn: Turn | undefined, folder: string, silentMs: number): ReactN
     <>
       {silence}
       {line.doing}{' '}
-      <code>{toolKindOf(part.tool) === 'run' ? line.code.split('\n', 1)[0] : line.code.split('/').at(-1)}</code>
+      <code>{toolKindOf(part.tool) === 'run' ? <CommandText text={firstLine(line.code)} /> : nameOf(line.code)}</code>
     </>
   ) : (
     `${silence}${line.doing} ${line.note}`

@@ -1,6 +1,8 @@
 import { ChevronRight } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
+import { showMarks } from '../../../lib/direction-marks.ts';
 import type { ActivityStatus } from '../../../lib/types/agent-message.ts';
+import { CommandText } from '../../ui/command-text.tsx';
 import { Mark, type MarkName } from '../../ui/mark.tsx';
 import { clock, duration } from '../../ui/times.ts';
 import { useNow } from '../../ui/use-now.ts';
@@ -18,6 +20,7 @@ interface StepRowProps {
   mark: MarkName;
   verb: string;
   code?: string;
+  isCommand?: boolean;
   /** All of it, where the code is shortened. */
   title?: string;
   note?: ReactNode;
@@ -28,7 +31,17 @@ interface StepRowProps {
 }
 
 /** One step of an agent in one line, and all of it below once the line is opened. */
-export function StepRow({ mark, verb, code, title = code, note, figure, open = false, children }: StepRowProps) {
+export function StepRow({
+  mark,
+  verb,
+  code,
+  isCommand = false,
+  title = code,
+  note,
+  figure,
+  open = false,
+  children,
+}: StepRowProps) {
   const [chosen, choose] = useState<boolean>();
   const isOpen = chosen ?? open;
   return (
@@ -43,7 +56,9 @@ export function StepRow({ mark, verb, code, title = code, note, figure, open = f
         <Mark name={mark} />
         <ChevronRight className="i fold" />
         <span className="verb">{verb}</span>
-        {code && <code title={title}>{firstLine(code)}</code>}
+        {code && (
+          <code title={title}>{isCommand ? <CommandText text={firstLine(code)} /> : showMarks(firstLine(code))}</code>
+        )}
         <span className="note">{note}</span>
         <span className="fact">{figure}</span>
       </summary>
@@ -97,7 +112,7 @@ export function Output({
     <pre className={wrap ? 'wrap' : undefined} tabIndex={0}>
       {head && (
         <b>
-          {head}
+          {showMarks(head)}
           {text && '\n'}
         </b>
       )}

@@ -37,6 +37,7 @@ export const ToolRow = memo(function ToolRow({
         mark="stop"
         verb={line.verb}
         code={line.code}
+        isCommand={toolKindOf(part.tool) === 'run'}
         title={commandIn(part) || line.code}
         note={line.note}
         figure={refusal ? `Refused by ${APP_NAME}: ${refusal.why}` : wasRefused(part) ? 'Rejected' : 'Stopped by you'}
@@ -56,6 +57,7 @@ export const ToolRow = memo(function ToolRow({
       mark={MARKS[status]}
       verb={isNew ? 'Edited' : line.verb}
       code={line.code}
+      isCommand={toolKindOf(part.tool) === 'run'}
       title={commandIn(part) || line.code}
       note={isNew ? 'new file' : line.note}
       figure={figure}
