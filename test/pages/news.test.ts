@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentPart } from '../../src/lib/types/agent-message.ts';
+import { APP_CLOSED_QUESTION_MESSAGE } from '../../src/lib/types/checkpoint.ts';
 import { PageHost } from './open-pages.ts';
 import { callsOf, open, soon, threads } from './steps.ts';
 
@@ -24,6 +25,18 @@ test('the rail tells what ended unseen, each thing once, until it is marked as r
   expect((await callsOf(page, 'thread:markRead')).map(([, id]) => id)).toEqual(
     expect.arrayContaining(['old-import', 'old-audit', 'cents', 'flaky']),
   );
+});
+
+test('who looks at a thread has read it, but answered nothing that the app was closed over', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await page.evaluate((lastError) => {
+    standIn.changeThread('cents', { status: 'interrupted', lastError, read: false });
+  }, APP_CLOSED_QUESTION_MESSAGE);
+  await open(page, 'Round invoice totals');
+  await page.getByRole('heading', { name: 'Round invoice totals' }).waitFor();
+  await page.evaluate(() => standIn.changeThread('flaky', { status: 'completed', read: false }));
+  await open(page, 'flaky');
+  await soon(() => callsOf(page, 'thread:markRead')).toEqual([[expect.anything(), 'flaky']]);
 });
 
 test('the settings tell that the system blocks notifications, for as long as it does', async () => {

@@ -18,7 +18,7 @@ test.each<[string, Partial<Thread>, need?: string, unseen?: boolean]>([
   ['a failed worker', { ...WORKER, status: 'failed' }, 'resume'],
   ['a failed worker that was looked at', { ...WORKER, status: 'failed', read: true }],
   ['a question that the app was closed over', { ...CLOSED, read: false }, 'resume'],
-  ['a question that the app was closed over, once looked at', { ...CLOSED, read: true }],
+  ['a question that the app was closed over, once marked as read', { ...CLOSED, read: true }],
   ['a thread that failed', { status: 'failed' }, 'look', true],
   ['a thread that failed, once looked at', { status: 'failed', read: true }],
   ['a thread that is done', { status: 'completed' }, undefined, true],

@@ -10,18 +10,23 @@ export type ThreadNeed = 'answer' | 'review' | 'resume' | 'look';
 
 /** The one rule for who needs the user; undefined while nobody has to see to the thread. */
 export function needOf(thread: Thread): ThreadNeed | undefined {
-  const { status, assignmentRole, read, lastError, settings, waitsFor } = thread;
+  const { status, assignmentRole, read, waitsFor } = thread;
   if (status === 'awaiting_approval') return 'answer';
   if (status === 'spec') return isOrchestrationChildThread(thread) ? undefined : 'review';
   if (status === 'completed' && waitsFor === 'user') return 'resume';
-  const isCutShort = (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
-  // The question went with the app, and its agent still waits for a word.
-  if (isCutShort && !read && lastError === APP_CLOSED_QUESTION_MESSAGE) return 'resume';
-  if (!isCutShort) return undefined;
+  if (!isCutShort(thread)) return undefined;
+  if (!read && isClosedOverQuestion(thread)) return 'resume';
   if (!assignmentRole) return status === 'failed' && isUnseen(thread) ? 'look' : undefined;
   // A worker calls until it is looked at: its lead may have given the task to another.
   return assignmentRole === 'coordinator' || !read ? 'resume' : undefined;
 }
+
+const isCutShort = ({ status, settings }: Thread): boolean =>
+  (status === 'failed' || status === 'interrupted') && settings?.stoppedByUserAt === undefined;
+
+/** The question went with the app, and its agent still waits for a word. Whoever only looks at the thread has not given it. */
+export const isClosedOverQuestion = (thread: Thread): boolean =>
+  isCutShort(thread) && thread.lastError === APP_CLOSED_QUESTION_MESSAGE;
 
 /** The app ended in the middle of the turn; a turn that the user stopped has nothing to explain. */
 export function brokeOff({ status, lastErrorAt, statusAt, settings }: Thread): boolean {

@@ -7,6 +7,7 @@ import {
   type Thread,
 } from '../../lib/types/thread.ts';
 import type { ForeignRun } from '../../lib/types/thread-transfer.ts';
+import { isClosedOverQuestion } from '../../lib/workspace/thread-needs.ts';
 import { Composer } from '../composer/composer.tsx';
 import { HeldLine } from '../composer/held-line.tsx';
 import { NextMessages } from '../composer/next-messages.tsx';
@@ -115,10 +116,11 @@ function Open({
   const isPast = load.state === 'ready' && load.hasNewer;
   const toldBelow = useToldBelow(thread, conversation, current);
 
-  // Whoever looks at a thread has read it.
+  // Whoever looks at a thread has read it, but answered nothing.
   useEffect(() => {
+    const isAsked = thread.status === 'awaiting_approval' || isClosedOverQuestion(thread);
     const look = () => {
-      if (!thread.read && thread.status !== 'awaiting_approval' && document.hasFocus()) void threads.markRead(thread);
+      if (!thread.read && !isAsked && document.hasFocus()) void threads.markRead(thread);
     };
     look();
     addEventListener('focus', look);
