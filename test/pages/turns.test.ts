@@ -89,6 +89,12 @@ test('what an agent has not read says so, and can be sent after all', async () =
   await page.keyboard.press('Enter');
   const said = page.locator('.ask', { hasText: 'Use port 4000' });
   await said.getByText('The agent reads this after its current step.').waitFor();
+  // Its card is answered, and the turn goes on in a moment.
+  await page.evaluate(() => {
+    standIn.changeThread('retries', { status: 'awaiting_approval', statusAt: Date.now() });
+  });
+  await page.getByRole('main').getByText('The agent asks you something.').waitFor({ state: 'attached' });
+  expect(await said.textContent()).toContain('The agent reads this after its current step.');
   await page.evaluate(() => {
     standIn.changeThread('retries', { status: 'interrupted' });
   });

@@ -10,7 +10,9 @@ export function HeldSteer({ ask: { message } }: { ask: Ask }) {
   const thread = useCurrentThread();
   const isAsked = useSelected(waiting.cards, (cards) => Boolean(thread && cards.get(thread.id)?.length));
   if (!message.unread || !thread) return null;
-  const isComing = message.unread === 'step' && (isAsked || isThreadBusyStatus(thread.status));
+  // An answered card goes a moment before the turn goes on.
+  const isInTurn = isAsked || isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
+  const isComing = message.unread === 'step' && isInTurn;
   return (
     <div className="held-steer" role="status">
       <span className="fact cut">
