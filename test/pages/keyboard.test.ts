@@ -321,6 +321,27 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await hasFocus(planned.getByRole('main').getByRole('region', { name: 'Specification' }));
 });
 
+test('where the threads are marks alone, keys rename and unfold them', async () => {
+  const page = await host.open({ scenario: 'busy', width: 900 });
+  const { keyboard } = page;
+  const focused = () => page.evaluate(() => document.activeElement?.getBoundingClientRect().width);
+  const line = threads(page).getByRole('button', { name: 'Upgrade Fastify' });
+  await line.focus();
+  await keyboard.press('F2');
+  await hasFocus(page.getByRole('textbox', { name: 'New name' }));
+  expect(await focused()).toBeGreaterThan(100);
+  await keyboard.press('Control+a');
+  await keyboard.type('Newer Fastify');
+  await keyboard.press('Enter');
+  await hasFocus(threads(page).getByRole('button', { name: 'Newer Fastify' }));
+
+  const unfold = page.getByRole('button', { name: 'Unfold the threads' });
+  await unfold.press('Enter');
+  await hasFocus(page.getByRole('button', { name: 'Fold the threads', exact: true }));
+  await keyboard.press('Enter');
+  await hasFocus(unfold);
+});
+
 test('the dock is reached, left and called back by keys', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

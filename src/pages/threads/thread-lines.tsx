@@ -62,7 +62,7 @@ export function ThreadLines({
   return (
     <>
       {search.text !== null && (
-        <div ref={search.box} className="item renaming">
+        <div ref={search.box} className="item renaming finds">
           <input
             id={`project-search-${projectId}`}
             className="field"

@@ -1,4 +1,5 @@
 import { FolderPlus, MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 'lucide-react';
+import type { ComponentProps, MouseEvent } from 'react';
 import { useSelected, useStore } from '../state/store.ts';
 import { hasChats, threadsAtWork } from '../state/threads.ts';
 import { callingThreads, type CardMap } from '../state/waiting.ts';
@@ -39,12 +40,7 @@ export function ThreadsHead() {
         <b>{waiting}</b> <span>{call}</span> {waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
       </button>
       <span className="push" />
-      <IconButton
-        label="Fold the threads"
-        icon={PanelLeftClose}
-        className="icon fold-threads"
-        onClick={() => workspace.navigation.toggleThreads()}
-      />
+      <FoldButton label="Fold the threads" icon={PanelLeftClose} className="icon fold fold-threads" />
       <Reach />
       <IconButton
         label="New chat"
@@ -54,6 +50,16 @@ export function ThreadsHead() {
       />
     </header>
   );
+}
+
+/** One of the two is in sight. Whoever pressed it by key goes on at the other. */
+function FoldButton(button: ComponentProps<typeof IconButton>) {
+  const { navigation } = useWorkspace();
+  const turn = ({ detail }: MouseEvent) => {
+    navigation.toggleThreads();
+    if (!detail) setTimeout(() => document.querySelectorAll<HTMLElement>('.icon.fold').forEach((each) => each.focus()));
+  };
+  return <IconButton {...button} onClick={turn} />;
 }
 
 /** Within reach however narrow the list is. */
@@ -94,11 +100,7 @@ export function ThreadList() {
   return (
     <nav className="threads" aria-label="Threads">
       <div className="only-slim">
-        <IconButton
-          label="Unfold the threads"
-          icon={PanelLeftOpen}
-          onClick={() => workspace.navigation.toggleThreads()}
-        />
+        <FoldButton label="Unfold the threads" icon={PanelLeftOpen} className="icon fold" />
         <Reach />
       </div>
       <div className="scroll" onKeyDown={moveThroughItems} {...order}>
