@@ -94,14 +94,17 @@ test("Claude Code leaves out a secret that the project's instructions import, an
   expect(await heard(found?.fingerprint)).toContain('hunter2');
 });
 
-test('OpenCode does not start where it would find a secret in the instructions of a folder below', async () => {
-  await using model = await ModelServer.start();
-  using home = new OpenCodeHome(1, model.url);
-  mkdirSync(join(home.project, 'src'));
-  writeFileSync(join(home.project, '.env'), 'KEY=hunter2');
-  symlinkSync('../.env', join(home.project, 'src/AGENTS.md'));
-  TestRepository.create(home.project).git('add', 'src');
-  using agent = home.startDriver();
-  const session = await agent.driver.createSession(home.project, 'Test');
-  await expect(agent.ask(session, 'Hello')).rejects.toThrow('was not started');
-});
+test.for(['unpacked', 'cloned'])(
+  'OpenCode does not start where a folder below has a secret as instructions: %s',
+  async (how) => {
+    await using model = await ModelServer.start();
+    using home = new OpenCodeHome(1, model.url);
+    mkdirSync(join(home.project, 'src'));
+    writeFileSync(join(home.project, '.env'), 'KEY=hunter2');
+    symlinkSync('../.env', join(home.project, 'src/AGENTS.md'));
+    if (how === 'cloned') TestRepository.create(home.project).git('add', 'src');
+    using agent = home.startDriver();
+    const session = await agent.driver.createSession(home.project, 'Test');
+    await expect(agent.ask(session, 'Hello')).rejects.toThrow('was not started');
+  },
+);

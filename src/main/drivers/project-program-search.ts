@@ -6,6 +6,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import { globMatcher, withoutBraces } from '../../lib/glob-matcher.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
+import { lookBelow } from '../base/look-below.ts';
 import { readPlainFile } from '../base/read-plain-file.ts';
 import { stampOfIndex } from '../git/git-folder.ts';
 import { hasSucceeded, runGitProgram } from '../git/git-runner.ts';
@@ -15,6 +16,7 @@ import { DEFAULT_PROTECTED_PATTERNS, protectedPathMatcher } from './permissions/
 
 const MAX_FILE_BYTES = 1024 * 1024;
 const MAX_FOLDERS = 1_000;
+const ON_DISK_MS = 5_000;
 /** Behind a folder that was not read to its end. */
 const TOO_MANY = '/';
 
@@ -31,7 +33,7 @@ export async function findPrograms(harnessId: string, projectPath: string): Prom
   const programs: ProjectProgram[] = [];
   for (const cwd of row.length > 0 ? projectFolders(projectPath) : []) {
     for (const files of row) {
-      const below = cwd === projectPath && files.below ? await trackedFiles(cwd, files.below) : [];
+      const below = cwd === projectPath ? await namedBelow(cwd, files) : [];
       for (const name of new Set([...(await filesMatching(files.pattern, cwd)), ...below])) {
         const path = join(cwd, name);
         if (files.includes) {
@@ -100,6 +102,13 @@ async function filesBelow(cwd: string, top: string): Promise<string[]> {
   return files;
 }
 
+/** What git doesn't follow, as in an unpacked archive, starts nothing, but agents read instructions there all the same. */
+async function namedBelow(cwd: string, { below, includes }: ProgramFiles): Promise<string[]> {
+  if (!below) return [];
+  const found = await Promise.all([trackedFiles(cwd, below), includes ? filesOnDisk(cwd, below) : []]);
+  return found.flat();
+}
+
 /** By folder and names: what git answered, and for which index. */
 const tracked = new Map<string, { stamp: string; files: string[] }>();
 
@@ -116,6 +125,25 @@ async function trackedFiles(cwd: string, names: readonly string[]): Promise<stri
   tracked.delete(key);
   if (hasSucceeded(run)) tracked.set(key, { stamp, files });
   return files;
+}
+
+/** By folder and names, while a turn starts: several of its steps ask. */
+const onDisk = new Map<string, Promise<string[]>>();
+
+function filesOnDisk(cwd: string, names: readonly string[]): Promise<string[]> {
+  const key = [cwd, ...names].join('\0');
+  const known = onDisk.get(key);
+  if (known) return known;
+  const matches = globMatcher(...names.map((name) => `**/${name}`));
+  const files: string[] = [];
+  const found = lookBelow(cwd, (folder, entries) => {
+    const place = folder === cwd ? '' : `${toPosixPath(relative(cwd, folder))}/`;
+    files.push(...entries.map(({ name }) => place + name).filter(matches));
+    return true;
+  }).then(() => files);
+  onDisk.set(key, found);
+  setTimeout(() => onDisk.delete(key), ON_DISK_MS).unref();
+  return found;
 }
 
 /** Where a harness would read secret files as instructions, for one that can leave out single files. */

@@ -5,6 +5,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import type { ProjectProgram } from '../../lib/types/permission.ts';
+import { lookBelow } from '../base/look-below.ts';
 import { pathIsAccessible } from '../base/stored-files.ts';
 import { gitFolderAround, ownConfigurationOf, sharedFolderOf, stampOfIndex, submodulesIn } from './git-folder.ts';
 import { FILTER_KEY, gitText, type GitSetting, INCLUDE_KEY, settingsOf, TRANSPORT_KEY } from './git-runner.ts';
@@ -36,7 +37,6 @@ const PUSH_TARGET = /^(remote\.pushdefault|branch\..+\.(push)?remote)$/s;
 /** Samples and helpers have other names. */
 const HOOK_NAME = /^[a-z\d-]+$/;
 const MAX_INDEX_BYTES = 512 * 1024 * 1024;
-const MAX_FOLDERS = 1_000;
 const BELOW_LIFETIME_MS = 600_000;
 const ABSENT = { ctimeNs: undefined, birthtimeNs: undefined };
 
@@ -105,23 +105,12 @@ export async function repositoriesBelow(top: string): Promise<string[]> {
   const known = below.get(top);
   if (known && known.until > Date.now()) return known.found;
   const found: string[] = [];
-  let folders = [top];
-  for (let left = MAX_FOLDERS; folders.length > 0 && left > 0; left -= folders.length) {
-    const inner = await Promise.all(
-      folders.slice(0, left).map(async (folder) => {
-        const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-        const names = new Set(entries.map(({ name }) => name));
-        const isBare = ['HEAD', 'objects', 'refs'].every((name) => names.has(name));
-        if (folder !== top && (isBare || names.has('.git'))) found.push(folder);
-        return isBare
-          ? []
-          : entries.flatMap((entry) =>
-              entry.isDirectory() && !/^(?:\.git|node_modules)$/.test(entry.name) ? join(folder, entry.name) : [],
-            );
-      }),
-    );
-    folders = inner.flat();
-  }
+  await lookBelow(top, (folder, entries) => {
+    const names = new Set(entries.map(({ name }) => name));
+    const isBare = ['HEAD', 'objects', 'refs'].every((name) => names.has(name));
+    if (folder !== top && (isBare || names.has('.git'))) found.push(folder);
+    return !isBare;
+  });
   below.set(top, { found, until: Date.now() + BELOW_LIFETIME_MS });
   return found;
 }
