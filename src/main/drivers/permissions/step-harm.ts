@@ -70,7 +70,7 @@ export function harmOfStep(step: Step, source: Source, reader: FileReader): stri
   const refusal = refusalOf(step, reader);
   const found = refusal
     ? `does ${refusal}: ${step.words.join(' ')}`
-    : (harmOfProgram(step, source) ?? harmToFiles(step, source, reader) ?? whatLeaves(step, source, reader));
+    : (harmOfProgram(step, source) ?? whatLeaves(step, source, reader) ?? harmToFiles(step, source, reader));
   noteLinks(step, reader);
   return found && `${subjectOf(source.by)} ${found}`;
 }
