@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
 import { callsOf, message, open, soon, threads } from './steps.ts';
@@ -46,6 +47,27 @@ test('a broken work tree says what helps, and goes and comes back by hand', asyn
     .getByRole('button', { name: 'Create' })
     .click();
   await scope.getByText('scope/webhook-retries').waitFor();
+});
+
+test('the keyboard goes along with a thread to another scope, and on to another line once that is archived', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await threads(page).getByRole('region', { name: 'ledger-api' }).getByRole('button', { name: 'main' }).click();
+  const scopes = page.getByRole('main');
+  const has = (line: Locator) => soon(() => line.evaluate((each) => each === document.activeElement)).toBe(true);
+  const choose = async (name: string, key: string) => {
+    await page.keyboard.press('Shift+F10');
+    await page.getByRole('menuitem', { name }).focus();
+    await page.keyboard.press(key);
+  };
+  await scopes.getByRole('button', { name: 'Round invoice totals' }).focus();
+  await choose('Move to another scope', 'ArrowRight');
+  await page.getByRole('menuitem', { name: 'Webhook retries' }).focus();
+  await page.keyboard.press('Enter');
+  const moved = scopes.getByRole('region', { name: 'Webhook retries' }).getByRole('button', { name: 'Round invoice' });
+  await has(moved);
+  await choose('Archive', 'Enter');
+  await moved.waitFor({ state: 'detached' });
+  await scopes.locator('button.item:focus').waitFor();
 });
 
 test('a new scope says what it needs for a branch of its own', async () => {

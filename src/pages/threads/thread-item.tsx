@@ -1,5 +1,5 @@
 import { Bookmark, Pin, StickyNote, Workflow } from 'lucide-react';
-import { memo, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState, type RefObject } from 'react';
 import type { Thread } from '../../lib/types/thread.ts';
 import { failureInWords } from '../../lib/failure-words.ts';
 import { brokeOff, goesOnAfterStart, undoneBy } from '../../lib/workspace/thread-needs.ts';
@@ -41,6 +41,32 @@ interface Props {
   led?: boolean;
 }
 
+/** The next line of its list, or else any other on the page. */
+const lineBeside = (line: HTMLElement): HTMLElement | undefined =>
+  [
+    line.nextElementSibling,
+    line.previousElementSibling,
+    ...(line.closest('nav, main, aside')?.querySelectorAll('button.item') ?? []),
+  ].find((each): each is HTMLElement => each !== line && each?.matches('button.item') === true);
+
+/** A line that goes hands the keyboard to the thread's new place, as in another scope, or else to the line beside it. */
+function useKeyboardGoesOn(button: RefObject<HTMLElement | null>, threadId: string): void {
+  useLayoutEffect(
+    () => () => {
+      const line = button.current;
+      if (!line || line !== document.activeElement) return;
+      const region = line.closest('nav, main, aside');
+      const beside = lineBeside(line);
+      requestAnimationFrame(() => {
+        if (document.activeElement !== document.body) return;
+        const moved = region?.querySelector<HTMLElement>(`[data-line="${CSS.escape(threadId)}"]`);
+        (moved ?? beside)?.focus();
+      });
+    },
+    [button, threadId],
+  );
+}
+
 export const ThreadItem = memo(function ThreadItem({
   thread,
   open,
@@ -68,10 +94,9 @@ export const ThreadItem = memo(function ThreadItem({
   const name = useThreadName(thread);
   const [renaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
+  useKeyboardGoesOn(button, thread.id);
   const archive = (line: HTMLElement) => {
-    [line.nextElementSibling, line.previousElementSibling]
-      .find((each): each is HTMLElement => each?.matches('button.item') === true)
-      ?.focus();
+    lineBeside(line)?.focus();
     void workspace.threads.archive(thread);
   };
 
