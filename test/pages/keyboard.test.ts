@@ -259,6 +259,15 @@ test('in a small window with large letters, the keys lead to what is asked and n
   await keyboard.press('Control+j');
   await hasFocus(card);
   await isInView(card.getByRole('heading'));
+  // Whoever read further up and looked at another page is led to the card, not back.
+  await page.setViewportSize({ width: 512, height: 600 });
+  await keyboard.press('Alt+PageUp');
+  await keyboard.press('Control+,');
+  await page.getByRole('button', { name: 'General' }).waitFor();
+  await keyboard.press('Control+j');
+  await hasFocus(card);
+  await isInView(card.getByRole('heading'));
+  await page.setViewportSize({ width: 512, height: 350 });
   await soon(() => card.getAttribute('data-unread')).toBe(null);
   await keyboard.press('2');
   await page.locator('body > .spoken', { hasText: /is chosen\.$/ }).waitFor({ state: 'attached' });

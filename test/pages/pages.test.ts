@@ -565,6 +565,13 @@ describe('messages', () => {
     await page.keyboard.press('Alt+PageDown');
     await soon(() => below('Line 22')).toBeLessThan(60);
     await page.locator('body > .spoken', { hasText: 'Line 22 Line 23' }).waitFor({ state: 'attached' });
+    // Whoever looks away for a moment is not led on.
+    await page.keyboard.press('Control+,');
+    await page.getByRole('button', { name: 'General' }).waitFor();
+    await page.keyboard.press('Escape');
+    await message(page).waitFor();
+    await page.waitForTimeout(500);
+    expect(Math.abs(await below('Line 22'))).toBeLessThan(60);
     await page.getByRole('button', { name: 'Go to the newest' }).click();
     await page.getByRole('main').getByText('Line 299', { exact: true }).last().waitFor();
   });

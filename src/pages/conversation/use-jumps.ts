@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useRef, type RefObject } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, type RefObject } from 'react';
 import type { VirtualizerHandle } from 'virtua';
 import { foundPlaces } from '../../lib/search/found-places.ts';
-import type { Conversation } from '../state/conversation.ts';
+import type { Conversation, Place } from '../state/conversation.ts';
 import { useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import { showFound } from './found-words.ts';
@@ -15,6 +15,7 @@ interface Reader {
   scroller: RefObject<HTMLElement | null>;
   list: RefObject<VirtualizerHandle | null>;
   touchedAt: RefObject<number>;
+  follows: RefObject<boolean>;
   follow(isAtEnd: boolean): void;
 }
 
@@ -25,12 +26,12 @@ interface Reader {
 export function useJumps(
   conversation: Conversation,
   rows: readonly Row[],
-  { scroller, list, touchedAt, follow }: Reader,
+  { scroller, list, touchedAt, follows, follow }: Reader,
 ): void {
   const { navigation, notices } = useWorkspace();
   const { sought } = navigation;
   const jump = useStore(conversation.jump);
-  const aim = useRef<{ id: string; since: number } | null>(null);
+  const aim = useRef<(Place & { since: number }) | null>(null);
   const go = useEffectEvent((wanted: NonNullable<typeof jump>) => {
     const view = list.current;
     if (!view) return;
@@ -63,7 +64,7 @@ export function useJumps(
     view.scrollToIndex(index, { align: 'start' });
     if (turn) notices.say(heardTurn(turn), 'shown message');
     const since = Date.now();
-    aim.current = { id: rows[index]?.stretch.id ?? '', since };
+    aim.current = { id: rows[index]?.stretch.id ?? '', above: 0, since };
     if (!query) return;
     return showFound(query, (by) => {
       if (touchedAt.current > since) return;
@@ -76,15 +77,36 @@ export function useJumps(
   const keepAim = useEffectEvent(() => {
     const view = list.current;
     if (!view || !aim.current) return;
-    const { id, since } = aim.current;
+    const { id, above, since } = aim.current;
     if (touchedAt.current > since || Date.now() - since > AIM_MS) {
       aim.current = null;
       return;
     }
     const index = rows.findIndex(({ stretch }) => stretch.id === id);
-    if (index >= 0 && Math.abs(view.getItemOffset(index) - view.scrollOffset) > 1)
-      view.scrollToIndex(index, { align: 'start' });
+    if (index >= 0 && Math.abs(view.getItemOffset(index) + above - view.scrollOffset) > 1)
+      view.scrollToIndex(index, { align: 'start', offset: above });
   });
+  const comeBack = useEffectEvent(() => {
+    const place = conversation.place.get();
+    if (!place || follows.current) return;
+    if (!rows.some(({ stretch }) => stretch.id === place.id)) return follow(true);
+    aim.current = { ...place, since: Date.now() };
+    keepAim();
+  });
+  const leave = useEffectEvent(() => {
+    conversation.jump.set(null);
+    const view = list.current;
+    const index = view && !follows.current ? view.findItemIndex(view.scrollOffset + 1) : -1;
+    const row = rows[index];
+    conversation.place.set(
+      view && row ? { id: row.stretch.id, above: view.scrollOffset - view.getItemOffset(index) } : null,
+    );
+  });
+  // Whoever looks at another page for a moment reads on where they were.
+  useLayoutEffect(() => {
+    comeBack();
+    return () => leave();
+  }, [conversation]);
   useEffect(() => {
     const content = scroller.current?.firstElementChild;
     if (!content) return;

@@ -21,10 +21,11 @@ export function useReadingPlace(
   rows: readonly Row[],
   { hasOlder, hasNewer }: { hasOlder: boolean; hasNewer: boolean },
 ) {
-  const { notices } = useWorkspace();
+  const { navigation, notices } = useWorkspace();
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<VirtualizerHandle>(null);
-  const follows = useRef(true);
+  // Whoever comes to answer finds the card at the end.
+  const follows = useRef(!conversation.place.get() || navigation.cardFocus.get());
   const loading = useRef(false);
   const touchedAt = useRef(0);
   const held = useRef(false);
@@ -76,7 +77,7 @@ export function useReadingPlace(
     follows.current = isAtEnd;
     toEnd();
   };
-  useJumps(conversation, rows, { scroller, list, touchedAt, follow });
+  useJumps(conversation, rows, { scroller, list, touchedAt, follows, follow });
 
   const onScroll = () => {
     const element = scroller.current;

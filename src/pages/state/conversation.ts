@@ -40,6 +40,12 @@ export interface Shown {
 /** To a message, to the end when none is named, or to the next one up or down. */
 export type Jump = { to: string | null; by?: undefined } | { to?: undefined; by: 1 | -1 };
 
+/** A line, and how far its beginning is above the view. */
+export interface Place {
+  id: string;
+  above: number;
+}
+
 type SessionEvent = Extract<EngineEvent, { sessionId: string }>;
 
 const PAGE = 40;
@@ -62,6 +68,8 @@ export class Conversation {
   /** The list of the person's messages is open. */
   readonly choosing = new Store(false);
   readonly jump = new Store<Jump | null>(null);
+  /** Where its reader went to another page, unless that was at the end. */
+  readonly place = new Store<Place | null>(null);
   readonly threadId: string;
   /** When the agent last gave a sign of life. */
   heardAt = 0;
