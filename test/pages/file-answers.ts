@@ -36,7 +36,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
     content: textOf(path),
     size: textOf(path).length,
     modifiedAt: 0,
-    revision: texts[path] === undefined ? `hash of ${path}` : `text of ${texts[path].length}`,
+    revision: texts[path] === undefined ? `hash of ${path}` : `text of ${texts[path]}`,
   });
   const list = (folder: string): ProjectFileEntry[] => {
     if (folder === HUGE)

@@ -22,6 +22,7 @@ function openFile() {
     disk === undefined ? null : { path: 'a.txt', content: disk, revision: disk, size: disk.length, modifiedAt: 0 };
   const channels: Record<string, (...args: string[]) => unknown> = {
     'projectFiles:read': read,
+    'projectFiles:list': () => [],
     'projectFiles:getInfo': () => {
       if (disk === undefined) throw new Error('Project path does not exist: a.txt');
       return { modifiedAt: disk.length };
@@ -161,6 +162,51 @@ test('what others write in other passages joins the text; of a passage that both
     expect([await files.save('a.txt', `${chosen}\n\nSix.`), read()]).toEqual([false, broken]);
     expect(state()?.editor?.sliceDoc()).toBe(`${chosen}\n\nSix.`);
   }
+});
+
+test('new words stay with their chapter when chapters are numbered anew', async () => {
+  const chapter = (name: string, ...more: string[]) =>
+    [`# ${name}`, `${name} began.`, `${name} went on.`, ...more].join('\n\n');
+  const disk = new Map(['1.md', '2.md'].map((path) => [path, chapter(path)]));
+  const read = (path: string) => {
+    const content = disk.get(path);
+    return content === undefined ? null : { path, content, revision: content, size: 0, modifiedAt: 0 };
+  };
+  const invoke = async (channel: string, _project: string, path: string, text: string, revision: string) => {
+    if (channel === 'projectFiles:list') return Array.from(disk.keys(), (name) => ({ name, path: name, kind: 'file' }));
+    if (channel === 'projectFiles:save') {
+      if (disk.get(path) !== revision) throw new Error('This file changed on disk.');
+      disk.set(path, text);
+    }
+    return read(path);
+  };
+  const api = { invoke, on } as unknown as PageApi;
+  const keeper = new TextKeeper();
+  const start = () =>
+    new EditedFiles(treeDisk(api, { projectId: 'p' }), new Notices(), new UnsavedTexts(keeper.nextPage(), 'p'));
+  const files = start();
+  for (const path of ['1.md', '2.md']) {
+    await files.show(path);
+    files.keep(path, EditorState.create({ doc: chapter(path, `New in ${path}.`) }));
+  }
+  disk.set('3.md', chapter('2.md')).set('2.md', chapter('1.md')).set('1.md', chapter('0.md'));
+  const anew = [...disk];
+  await files.saveAll();
+  const movedTo = (path: string) => files.all.get().get(path)?.theirs?.movedTo;
+  expect([[...disk], movedTo('1.md'), movedTo('2.md')]).toEqual([anew, '2.md', '3.md']);
+
+  // The second chapter's words make room, and are found their own file from there.
+  await files.writeOn('1.md');
+  expect([files.shown.get(), movedTo('2.md'), movedTo('1.md')]).toEqual(['2.md', undefined, '3.md']);
+  await files.writeOn('1.md');
+  const later = start();
+  await later.recovered;
+  await later.saveAll();
+  expect(Object.fromEntries(disk)).toEqual({
+    '1.md': chapter('0.md'),
+    '2.md': chapter('1.md', 'New in 1.md.'),
+    '3.md': chapter('2.md', 'New in 2.md.'),
+  });
 });
 
 test('what others wrote to a memory that is being saved stays, also when its user writes on meanwhile', async () => {

@@ -6,13 +6,15 @@ import { type Notices, sentenceOf } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import type { FileDisk } from './file-disk.ts';
-import { joinTexts, UNKNOWN } from './joined-texts.ts';
+import { isAnotherText, joinTexts, UNKNOWN } from './joined-texts.ts';
 import type { UnsavedTexts } from './unsaved-texts.ts';
 
 /** Another text of the file, which somebody wrote to the disk. */
 export interface OtherText extends ProjectTextFile {
   /** The same, with what was written here in passages that it leaves alone. */
   offered: string;
+  /** It only has the name now of the file that was written in here, which is found there. */
+  movedTo?: string;
 }
 
 /** An editor that shows a file. */
@@ -88,16 +90,16 @@ export class EditedFiles {
       if (read === undefined && known) return;
       const now = read ?? null;
       const changedAt = now ? undefined : await this.#disk.changedAt(path).catch(() => undefined);
-      if (!known?.editor && this.#recover(path, now)) return;
+      if (!known?.editor && (await this.#recover(path, now))) return;
       if (known && (known.theirs ?? known.saved)?.revision === now?.revision && known.changedAt === changedAt) return;
       const { saved, editor, dirty = false } = known ?? {};
-      if (saved && now && (dirty ? !this.#disk.merges : editor)) this.#join(path, saved, now);
+      if (saved && now && (dirty ? !this.#disk.merges : editor)) await this.#join(path, saved, now);
       else if (!dirty) this.#change(path, { saved: now, changedAt, dirty });
     });
   }
 
   /** Brings back what the app did not live to save, also of a file that is gone or out of reach. */
-  #recover(path: string, now: ProjectTextFile | null): boolean {
+  async #recover(path: string, now: ProjectTextFile | null): Promise<boolean> {
     const left = this.#unsaved.find(path);
     if (!left) return false;
     const { text: recovered, revision, began } = left;
@@ -105,14 +107,22 @@ export class EditedFiles {
     const isSaved = recovered === now?.content;
     this.#change(path, isSaved ? { saved: now, dirty: false } : { saved, recovered, dirty: true });
     if (now && now.revision !== revision && !isSaved && !this.#disk.merges)
-      this.#join(path, { ...saved, content: began ?? UNKNOWN }, now);
+      await this.#join(path, { ...saved, content: began ?? UNKNOWN }, now);
     return true;
   }
 
   /** Brings what others made of a text into what it has become here, and answers that unless both wrote in one passage. */
-  #join(path: string, began: ProjectTextFile, now: ProjectTextFile): string | undefined {
+  async #join(path: string, began: ProjectTextFile, now: ProjectTextFile): Promise<string | undefined> {
+    const isAnother = isAnotherText(began.content, now.content);
+    const movedTo = isAnother ? await this.#disk.find?.(path, began.revision).catch(() => undefined) : undefined;
     const { editor, recovered } = this.all.get().get(path) ?? {};
     const mine = editor?.sliceDoc() ?? recovered ?? began.content;
+    // Whoever numbers chapters anew gives each the name of another. New words must not end up in that one.
+    if (movedTo !== undefined && mine !== began.content) {
+      const theirs = { ...now, offered: now.content, movedTo };
+      this.#change(path, { saved: began, editor, recovered, dirty: true, theirs });
+      return undefined;
+    }
     const isFoundAgain = began.content === UNKNOWN && began.revision === now.revision;
     const from = isFoundAgain ? now : began;
     const { text, base, isWhole } = joinTexts(from.content, mine, now.content);
@@ -136,12 +146,14 @@ export class EditedFiles {
     return { editor: this.all.get().get(path)?.editor };
   }
 
-  /** Answers what to do when the editor closes. */
+  /** Answers what to do when the editor closes. Its text may have gone on under another name by then. */
   opened(path: string, editor: OpenEditor): () => void {
     this.#editors.set(path, editor);
     this.keep(path, editor.state);
     return () => {
-      if (this.#editors.get(path) === editor) this.#editors.delete(path);
+      if (this.#editors.get(path) !== editor) return;
+      this.keep(path, editor.state);
+      this.#editors.delete(path);
     };
   }
 
@@ -227,7 +239,7 @@ export class EditedFiles {
         this.#disk.write(path, sent, from.revision).catch(async (error: unknown) => {
           const now = await this.#read(path);
           if (now && now.revision !== from.revision) {
-            const joined = this.#join(path, from, now);
+            const joined = await this.#join(path, from, now);
             if (joined === undefined) return undefined;
             sent = joined;
             return write(now);
@@ -250,7 +262,7 @@ export class EditedFiles {
       // What others wrote may have joined it on the way. It joins the words that are new with their own save.
       if (dirty && this.#disk.merges)
         this.#change(path, { saved: { ...written, content: sent, revision: sent }, editor, dirty });
-      else if (written.content !== sent) this.#join(path, { ...written, content: sent }, written);
+      else if (written.content !== sent) await this.#join(path, { ...written, content: sent }, written);
       else this.#change(path, { saved: written, editor, dirty });
       return true;
     });
@@ -270,6 +282,27 @@ export class EditedFiles {
   takeTheirs(path: string): void {
     const { theirs } = this.all.get().get(path) ?? {};
     if (theirs) this.#choose(path, theirs, this.#write(path, theirs.offered, 'replace').editor);
+  }
+
+  /** The text goes on in its file, under the name that this has now. What was not saved there waits here to follow its own. */
+  async writeOn(path: string): Promise<void> {
+    const { all } = this;
+    const mine = all.get().get(path);
+    const to = mine?.theirs?.movedTo;
+    if (to === undefined) return;
+    const other = all.get().get(to);
+    this.#put(path, other?.dirty ? other : undefined);
+    this.#put(to, mine);
+    this.shown.set(to);
+    await this.refresh(to);
+    if (other?.dirty) await this.refresh(path);
+  }
+
+  #put(path: string, file: EditedFile | undefined): void {
+    this.#editors.delete(path);
+    this.#change(path, file && { ...file, theirs: undefined });
+    const text = file?.editor?.sliceDoc() ?? file?.recovered;
+    if (file?.saved && text !== undefined) this.#keepUnsaved(path, file.saved, () => text);
   }
 
   /** A file, or all in a folder. */

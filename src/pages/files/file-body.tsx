@@ -130,7 +130,20 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
   }
   return (
     <>
-      {theirs && (
+      {theirs?.movedTo !== undefined && (
+        <div className="undo" role="alert">
+          <p>
+            <b>Another text is called {nameOf(path)} now.</b> The one that you write in is {nameOf(theirs.movedTo)}.
+          </p>
+          <button type="button" className="quiet" onClick={() => choose(() => askEditor('save-mine'))}>
+            Save mine here
+          </button>
+          <button type="button" className="primary" onClick={() => choose(() => files.writeOn(path))}>
+            Write on in {nameOf(theirs.movedTo)}
+          </button>
+        </div>
+      )}
+      {theirs && theirs.movedTo === undefined && (
         <div className="undo" role="alert">
           <p>
             <b>An agent or another program changed this file, too.</b> Your text stands here, with theirs in red where

@@ -2,7 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { reach, type FilePlace } from '../state/file-place.ts';
-import { lastOf, parentOf } from './path-names.ts';
+import { languageOf, lastOf, parentOf } from './path-names.ts';
 
 /** Where an editor reads and writes its files. */
 export interface FileDisk {
@@ -12,6 +12,8 @@ export interface FileDisk {
   /** Makes an empty file, where a deleted one can be had again. */
   create?(path: string): Promise<unknown>;
   changedAt(path: string): Promise<number | undefined>;
+  /** Another file of the same folder and kind that has exactly these bytes. */
+  find?(path: string, revision: string): Promise<string | undefined>;
   /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. Its revisions are the texts themselves. */
   merges?: true;
   /** It is another machine's, which may be out of reach for a while. */
@@ -54,6 +56,14 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       return api.invoke('projectFiles:createFile', projectId, parentOf(path), lastOf(path), ...rest);
     },
     changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
+    async find(path, revision) {
+      const beside = await api.invoke('projectFiles:list', projectId, parentOf(path), ...rest);
+      for (const { kind, path: other } of beside) {
+        if (kind !== 'file' || other === path || languageOf(other) !== languageOf(path)) continue;
+        if ((await api.invoke('projectFiles:read', projectId, other, ...rest))?.revision === revision) return other;
+      }
+      return undefined;
+    },
   });
 }
 

@@ -12,6 +12,13 @@ export interface JoinedTexts {
 /** In place of a text that nobody knows any more: no text has this character. */
 export const UNKNOWN = '\0';
 
+/** Whether most of a text is gone from what stands in its place now. */
+export function isAnotherText(base: string, now: string): boolean {
+  const lines = base.split('\n').filter((line) => /\p{L}/u.test(line));
+  const there = new Set(now.split('\n'));
+  return lines.filter((line) => there.has(line)).length < lines.length / 2;
+}
+
 /** Brings together what two have made of one text, line by line. A paragraph is a line. */
 export function joinTexts(base: string, mine: string, theirs: string): JoinedTexts {
   const [began = [], here = [], there = []] = [base, mine, theirs].map((text) => (text ? text.split('\n') : []));

@@ -95,7 +95,6 @@ export default function TextEditor({ files, path, file, folder }: Props) {
     return () => {
       current = false;
       view.dispatch({ effects: languageServers.reconfigure([]) });
-      files.keep(path, view.state);
       closed();
       view.destroy();
     };
