@@ -31,6 +31,15 @@ test('what a turn had changed while it ran is not shown once the turn has ended'
   expect(changes.turns.get()).toEqual([]);
 });
 
+test('an attempt that goes on with a stopped one shows what that changed, and as running', async () => {
+  const turn = { id: 'turn', status: 'active', changes: [{ path: 'a.txt' }] } as unknown as TurnCheckpointSummary;
+  const answers: Record<string, unknown> = { 'checkpoint:list': [turn] };
+  const api = { invoke: async (channel: string) => answers[channel], on: () => () => {} } as unknown as PageApi;
+  const changes = new Changes(api, new Notices(), () => ({ status: 'running' }) as Thread);
+  await changes.read();
+  expect(changes.turns.get()).toEqual([turn]);
+});
+
 test('turns that could not be read are not told to be none', async () => {
   const listing = [
     Promise.reject(new Error('The disk is away.')),

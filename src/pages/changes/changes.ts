@@ -260,7 +260,8 @@ export class Changes {
     this.#ended = turns;
     this.hasUnattributed.set(turns.some((turn) => turn.unattributedChanges));
     this.prompts.set(new Set(turns.flatMap(({ sourceMessageId }) => sourceMessageId ?? [])));
-    this.#known = [...(running ? [running] : []), ...turns.filter(({ status }) => status !== 'active')];
+    // An attempt that goes on with a stopped one has the changes of that before it makes its own.
+    this.#known = running ? [running, ...turns.filter(({ status }) => status !== 'active')] : turns;
     this.turns.set(wholeTurns(this.#known));
   }
 }

@@ -485,6 +485,8 @@ async function openCheckpoint(
     sourceMessageId: last?.sourceMessageId ?? message.id,
   });
   const checkpoint = await tellOfStock(host, { projectId, sessionId }, opening);
+  // The windows know the stopped attempt that it goes on with as ended, and would offer its undo.
+  if (checkpoint.changes.length > 0) host.broadcast({ type: 'checkpoint.liveUpdated', sessionId, projectId, threadId });
   const head = checkpoint.before.git?.head;
   if (head && !thread.runBase) {
     const scope = resolveThreadBoundScope(thread) ?? { projectId, scopeBucketId: DEFAULT_SCOPE_BUCKET_ID };
