@@ -45,7 +45,7 @@ const VERBS: Record<ToolKind, [string, string, string]> = {
 export const wasRefused = ({ state }: ToolPart): boolean =>
   state.metadata?.['refused'] === true ||
   appRefusalIn(state.error) !== undefined ||
-  /^(The user (rejected (this action\.|permission to use this specific tool call)|doesn't want to proceed with this tool use\.)|Codex \w+ was declined$)/.test(
+  /^(The user (rejected (this action\.|permission to use this specific tool call)|declined this tool call$|doesn't want to proceed with this tool use\.)|Codex \w+ was declined$)/.test(
     state.error ?? '',
   );
 
