@@ -102,6 +102,7 @@ export const DEEDS = {
     void world.workspace
       .stopTurn(thread)
       .then(() => computer.journal.noteStop(undefined, (each) => each.threadId === thread.id && each.stop === 'asked'));
+    computer.journal.noteCut(thread.sessionId ?? '');
   }),
   'answers a card': deed(9, (world, pick) => settleCard(world, pick, true)),
   'refuses a card': deed(3, (world, pick) => settleCard(world, pick, false)),

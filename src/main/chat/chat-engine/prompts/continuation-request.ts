@@ -1,4 +1,5 @@
 import { attachedFiles } from '../../../../lib/conversation/history-recap.ts';
+import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import type {
   AgentMessage,
@@ -59,11 +60,17 @@ function saidNote(why: string, lost: readonly AgentMessage[]): string {
   return said && `${why}\n${said}`;
 }
 
-/** Everything the user asked since the last answer, and of the app's own orders those that no agent has begun with. */
-export function requestToContinue(messages: readonly AgentMessage[]): ContinuationRequest | undefined {
+/**
+ * Everything the user asked since the last answer, and of the app's own orders those that no agent has begun with. What they have
+ * stopped is among it only if the first thing since then is that it goes on.
+ */
+export function requestToContinue(messages: readonly AgentMessage[], stoppedAt = 0): ContinuationRequest | undefined {
   const unread = new Set(messages.slice(messages.findLastIndex(isAgentsWork) + 1));
+  const since = messages.filter((message) => message.role === 'user' && saidAt(message) > stoppedAt);
+  const goesOn = !since[0] || isOrderToGoOn(since[0]);
+  const open = messages.slice(lastAnswer(messages) + 1).filter((message) => goesOn || since.includes(message));
   return joined(
-    messages.slice(lastAnswer(messages) + 1).flatMap((message) => {
+    open.flatMap((message) => {
       const order = unread.has(message) ? orderOf(message) : '';
       if (order) return { ...requestOf(message), text: order };
       return isRequest(message) ? requestOf(message) : [];

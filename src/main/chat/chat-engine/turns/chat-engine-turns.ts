@@ -19,6 +19,7 @@ import type { ParkedIdle } from './parked-idles.ts';
 import { rootRecordOf } from '../sessions/root-record.ts';
 import { StreamedDeltas } from '../events/streamed-deltas.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
+import { lastStop } from './stops.ts';
 import type { TurnSignals } from './turn-signals.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { driverForRuntime } from './chat-engine-turns-dispatch.ts';
@@ -233,7 +234,8 @@ export class ChatEngineTurns extends EngineUnit {
   /** The nudge with everything that was asked since the last answer: the session may not hold it any more. */
   async continuationTurnRequest(projectId: string, threadId: string, nudge: string): Promise<ContinuationRequest> {
     try {
-      const request = requestToContinue(await this.host.threadManager.loadMessageRecords(projectId, threadId));
+      const messages = await this.host.threadManager.loadMessageRecords(projectId, threadId);
+      const request = requestToContinue(messages, lastStop(this.host, threadId));
       if (request) return { ...request, text: continuationRequestPrompt(request, nudge) };
     } catch (error) {
       this.host.log.dev('Continuation request relay skipped:', { projectId, threadId }, error);

@@ -288,6 +288,22 @@ test('a capacity refusal that nothing could make up for is shown as the failure 
   expect([await statusOf(running), driver.prompts.length]).toEqual(['failed', 2]);
 });
 
+test('what the user has stopped is not gone on with when their next words fail', async () => {
+  const driver = new ScriptedDriver();
+  driver.play((turn) => turn.accept(), fail('The service is overloaded'), answer('Painted.'));
+  await using running = await start(driver);
+  const { engine } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Tear the roof down');
+  await pass(1_000);
+  await engine.abort(TEST_PROJECT, 'thread');
+  await pass(1_000);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Paint the door');
+  await pass(2 * MINUTE);
+  expect(driver.prompts.map(({ text }) => text).slice(2)).toEqual([
+    'Continue this request, which was interrupted:\n\nPaint the door\n\nContinue',
+  ]);
+});
+
 test('a wait whose thread was stopped, or moved on, is not followed by a turn', async () => {
   const driver = new ScriptedDriver();
   driver.play(fail('socket hang up'), fail('socket hang up'));
