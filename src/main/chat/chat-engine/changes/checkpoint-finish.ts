@@ -116,8 +116,8 @@ async function readDurableEvidence(
   const { projectId, threadId, projectPath } = record;
   try {
     const told = await checkpoints.transcriptWriteEvidence(projectId, threadId, projectPath);
-    const isRefused = ({ callId }: ToolSource) => record.watch?.runs.get(callId)?.isRefused === true;
-    const evidence = new Map([...told].filter(([, sources]) => !sources.every(isRefused)));
+    const mayWrite = ({ callId }: ToolSource) => !record.watch?.runs.get(callId)?.isRefused;
+    const evidence = new Map([...told].filter(([, sources]) => sources.length === 0 || sources.some(mayWrite)));
     if (evidence.size > 0) {
       absorbTranscriptEvidence(record, evidence);
       host.log.dev('Durable transcript evidence collected', { projectId, threadId, paths: evidence.size });
