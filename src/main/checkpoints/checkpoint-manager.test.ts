@@ -672,6 +672,28 @@ test.each([
   expect(existsSync(join(project, 'gone'))).toBe(false);
 });
 
+test('what a turn merges from branches that were made here is its work, also when they were pushed', async () => {
+  const repo = TestRepository.create(project);
+  const onBranch = (name: string, files: Record<string, string>) => {
+    repo.git('switch', '-qc', name);
+    repo.commit(name, files);
+    repo.git('push', '-q', 'origin', name);
+    repo.git('switch', '-q', 'main');
+  };
+  repo.commit('Start', { own: '1' });
+  repo.publish(join(root, 'remote.git'));
+  onBranch('earlier', { earlier: '1' });
+  const running = await begin();
+  // Git notes no parts of a second.
+  vi.stubEnv('GIT_COMMITTER_DATE', `@${Math.ceil(Date.now() / 1000) + 1} +0000`);
+  onBranch('now', { own: '2' });
+  repo.git('merge', '-q', 'now');
+  repo.git('merge', '-q', '--no-edit', 'earlier');
+  repo.git('push', '-q');
+  repo.git('branch', '-qD', 'now', 'earlier');
+  expect(changesOf(await end(running))).toEqual(['created earlier', 'modified own']);
+});
+
 test.each(['--no-edit', '-mSettled'])(
   'of a pull with conflicts, a turn has changed what was settled %s',
   async (how) => {

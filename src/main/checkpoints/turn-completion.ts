@@ -219,7 +219,7 @@ const isEmptyFolder = ({ path, before, after }: CheckpointChange): boolean =>
 
 /** What somebody else has changed meanwhile, whether or not the turn did so, too. */
 async function othersPaths(
-  { before: { projectRoot, git }, changes }: TurnCheckpoint,
+  { before: { projectRoot, git, createdAt: since }, changes }: TurnCheckpoint,
   after: CheckpointSnapshot,
   difference: readonly CheckpointChange[],
   { authors }: CompleteTurnOptions,
@@ -229,7 +229,11 @@ async function othersPaths(
   const others = difference.filter((change) => isOthersWork(projectRoot, change, authors, earlier.has(change.path)));
   const switched =
     git?.head && git.head !== after.git?.head
-      ? await switchedSince(projectRoot, git.head, (at) => !maySwitch(authors.runs.values(), at)).catch(() => [])
+      ? await switchedSince(
+          projectRoot,
+          { head: git.head, since },
+          (at) => !maySwitch(authors.runs.values(), at),
+        ).catch(() => [])
       : [];
   return new Set([...others.map(({ path }) => path), ...switched]);
 }
@@ -599,9 +603,11 @@ async function withUserChanges(
   opening: CheckpointSnapshot,
   now: CheckpointSnapshot,
 ): Promise<CheckpointSnapshot> {
-  const { projectRoot, git } = opening;
+  const { projectRoot, git, createdAt: since } = opening;
   const pulled =
-    git?.head && git.head !== now.git?.head ? await pulledSince(projectRoot, git.head).catch(() => []) : [];
+    git?.head && git.head !== now.git?.head
+      ? await pulledSince(projectRoot, { head: git.head, since }).catch(() => [])
+      : [];
   for (const path of pulled) store.userRestores.note(projectRoot, path, now.files[path]);
   return store.userRestores.applyTo(opening);
 }

@@ -67,23 +67,31 @@ const SWITCH = /^checkout: moving from /;
 /** Without a pull, what was fetched comes in so. */
 const MERGE = /^merge .*: Merge made by /;
 const FORWARD = /^(?:merge .*: Fast-forward|rebase \(start\): )/;
-/** One that stopped on conflicts is noted only as the commit that ends it, under whatever message. */
+/** With the name that was asked for. */
+const MERGED = /^(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?([^:]+)/;
+/** A merge that stopped on conflicts is noted only as the commit that ends it, under whatever message. */
 const SETTLED_MERGE = /^commit \(merge\): /;
 const MOST_MOVES = 200;
 
-/** Files of a folder that a remote has brought, replaced or taken away since it was at a commit, and nobody else has changed. */
-export function pulledSince(folder: string, head: string): Promise<string[]> {
-  return movedSince(folder, head, (what) => PULL.test(what));
+/** Where a checkout was. Whoever works on another branch may come back to that commit later. */
+interface Start {
+  head: string;
+  since: number;
+}
+
+/** Files of a folder that a remote has brought, replaced or taken away since then, and nobody else has changed. */
+export function pulledSince(folder: string, start: Start): Promise<string[]> {
+  return movedSince(folder, start, (what) => PULL.test(what));
 }
 
 /** The same of switches to another branch, each asked about by its time. */
-export function switchedSince(folder: string, head: string, isMeant: (at: number) => boolean): Promise<string[]> {
-  return movedSince(folder, head, (what, at) => SWITCH.test(what) && isMeant(at));
+export function switchedSince(folder: string, start: Start, isMeant: (at: number) => boolean): Promise<string[]> {
+  return movedSince(folder, start, (what, at) => SWITCH.test(what) && isMeant(at));
 }
 
 async function movedSince(
   folder: string,
-  head: string,
+  { head, since }: Start,
   isMeant: (what: string, at: number) => boolean,
 ): Promise<string[]> {
   const git = new GitClient(folder);
@@ -92,15 +100,15 @@ async function movedSince(
     const [, commit = '', seconds, what = ''] = /^(\S+) \S*@\{(\d+)\} (.*)$/.exec(line) ?? [];
     return { commit, what, at: Number(seconds) * 1000 };
   });
-  const start = moves.findIndex(({ commit }) => commit === head);
+  const start = moves.findIndex(({ commit, at }) => commit === head && at <= since);
   const later = await Promise.all(
     moves.slice(0, Math.max(start, 0)).map(async ({ commit, what, at }, index) => {
       const isSettled = SETTLED_MERGE.test(what);
-      const isFetched =
+      const isBrought =
         isSettled || MERGE.test(what)
-          ? await isOnRemote(git, `${commit}^2`)
-          : FORWARD.test(what) && (await isOnRemote(git, commit, moves[index + 1]?.commit));
-      return { commit, isSettled: isSettled && isFetched, isMove: isFetched || isMeant(what, at) };
+          ? await isFetched(git, what, `${commit}^2`)
+          : FORWARD.test(what) && (await isFetched(git, what, commit, moves[index + 1]?.commit));
+      return { commit, isSettled: isSettled && isBrought, isMove: isBrought || isMeant(what, at) };
     }),
   );
   if (!later.some(({ isMove }) => isMove)) return [];
@@ -117,10 +125,16 @@ async function movedSince(
   return [...moved.difference(others)];
 }
 
-/** A rebase may also go back to an earlier commit, which brings nothing. */
-async function isOnRemote(git: GitClient, commit: string, after?: string): Promise<boolean> {
+/** Whether a remote brought a commit. One that was made and pushed here is there, too, but comes from there only by the remote's name. */
+async function isFetched(git: GitClient, what: string, commit: string, after?: string): Promise<boolean> {
+  // A rebase may also go back to an earlier commit, which brings nothing.
   if (after !== undefined && (await isAncestor(git, commit, after))) return false;
-  return (await git.read('for-each-ref', '--count=1', `--contains=${commit}`, 'refs/remotes')) !== '';
+  if ((await git.read('for-each-ref', '--count=1', `--contains=${commit}`, 'refs/remotes')) === '') return false;
+  const [, name] = MERGED.exec(what) ?? [];
+  if (name && (await git.read('for-each-ref', '--count=1', `refs/remotes/${name}`)) !== '') return true;
+  const made = ['--grep-reflog=^commit', '--grep-reflog=(pick)'];
+  const committed = await git.read('log', '-g', '--all', ...made, '--format=%H');
+  return !committed.split('\n').includes((await commitOf(git, commit)) ?? '');
 }
 
 async function namesOf(git: GitClient, ...range: string[]): Promise<string[]> {
