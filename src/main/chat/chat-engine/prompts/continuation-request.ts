@@ -50,8 +50,16 @@ export const droppedRequestsNote = (dropped: readonly AgentMessage[]): string =>
 export const unreachedRequestsNote = (messages: readonly AgentMessage[]): string =>
   saidNote('The user had said this before, and it may never have reached you:', requestsAtTheEnd(messages));
 
+/** Work that the thread was to begin with as soon as it may, for an agent that is told something else before. */
+export function overtakenNote(messages: readonly AgentMessage[], text: string): string {
+  const unread = messages.slice(messages.findLastIndex(isAgentsWork) + 1);
+  return unread.some((message) => !text.includes(orderOf(message)))
+    ? saidNote('You were asked this before, and have yet to begin with it:', unread)
+    : '';
+}
+
 function saidNote(why: string, lost: readonly AgentMessage[]): string {
-  const { text = '' } = pendingContinuationRequest(lost) ?? {};
+  const { text = '' } = requestToContinue(lost) ?? {};
   const files = attachedFiles(
     lost.flatMap(({ parts }) => parts),
     text,

@@ -39,7 +39,12 @@ import { awaitSessionIdleFinalization, awaitSessionIdleFinalizationWithin } from
 import { failWithoutTurn, onSessionError } from '../sessions/session-errors.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { publishWorkingNote } from '../sessions/shown-status.ts';
-import { droppedRequestsNote, lostRequestsNote, unreachedRequestsNote } from '../prompts/continuation-request.ts';
+import {
+  droppedRequestsNote,
+  lostRequestsNote,
+  overtakenNote,
+  unreachedRequestsNote,
+} from '../prompts/continuation-request.ts';
 import { droppedRequests, unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
@@ -259,18 +264,18 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     // Set anew each time: another turn may have told it while these words waited.
     const records = wasCutOff ? await host.threadManager.loadMessageRecords(projectId, threadId) : [];
     const said = records.filter(({ createdAt }) => replacesFrom === undefined || createdAt < replacesFrom);
+    // Asked of it as news, what the user has stopped would be done after all.
+    const wanted = said.filter((message) => saidAt(message) > lastStop(host, threadId));
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
     const agent = request.settings.harnessId ?? DEFAULT_AGENT_ID;
     // What was stopped before anybody read it cut no answer off.
     const mayBeCutOff = wasAnswerCutOff || said.at(-1)?.unread !== 'stopped';
     request.unfinishedAnswer =
       lostHelperNote(thread) ||
+      (thread.status === 'working-paused' && overtakenNote(wanted, request.text)) ||
       (isNew &&
         (lostRequestsNote(said) ||
-          // Asked of it as news, what the user has stopped would be done after all.
-          (isRemoteVantleId(request.settings.vantleId) &&
-            !wasStopped &&
-            unreachedRequestsNote(said.filter((message) => saidAt(message) > lastStop(host, threadId)))) ||
+          (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(wanted)) ||
           droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
       (mayBeCutOff && unfinishedAnswer(agent, said)) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');

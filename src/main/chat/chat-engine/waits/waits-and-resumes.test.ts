@@ -366,6 +366,20 @@ test.for<{ next: TurnScript; end: string }>([
   },
 );
 
+test('work that its agent cannot begin yet is told to it with whatever reaches the thread first', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(answer('Hello.'), refuse('Usage limit reached. It resets in 2 hours.'), answer('Both done.'));
+  await using running = await start(driver);
+  const { engine } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Hello');
+  await pass(1_000);
+  for (const text of ['Mend the roof', 'Paint the door'])
+    await engine.sendInternalPrompt(TEST_PROJECT, 'thread', SETTINGS, text, { presentation: { action: 'Task' } });
+  expect(driver.prompts[2]?.text).toMatch(/have yet to begin with it:\nMend the roof\n[^]*\nPaint the door$/);
+  await pass(125 * MINUTE);
+  expect(driver.prompts.length).toBe(3);
+});
+
 test('who writes while a thread waits for its provider is understood by what stands in the window', async () => {
   const driver = new ScriptedDriver();
   driver.play((turn) => {
