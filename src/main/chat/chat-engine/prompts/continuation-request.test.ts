@@ -5,6 +5,7 @@ import {
   continuationRequestPrompt,
   lostRequestsNote,
   pendingContinuationRequest,
+  requestToContinue,
   withoutRelays,
 } from './continuation-request.ts';
 import { unfinishedAnswer } from './unfinished-answer.ts';
@@ -41,6 +42,17 @@ test('a continuation carries everything the user asked since the last answer', (
     references: [{ label: 'a.ts', text: 'code' }],
   });
   expect(pendingContinuationRequest([message('user', 'Old'), message('assistant', 'Answered.')])).toBeUndefined();
+});
+
+test('an order is said again until an agent has begun with it, whatever the app itself shows below', () => {
+  const order = message('user', [{ type: 'user-presentation', presentation: { action: 'Rework' } }], {
+    origin: 'user',
+    transportOrigin: 'orchestrator',
+    transportParts: [{ type: 'text', id: 't', messageID: 'm', text: 'Mend the roof' }],
+  });
+  const leftOut = message('assistant', 'Left out: a damaged file', { inlineArtifact: true });
+  expect(requestToContinue([order, leftOut])?.text).toBe('Mend the roof');
+  expect(requestToContinue([order, message('assistant', [{ type: 'tool' }])])).toBeUndefined();
 });
 
 test('whoever is told of failed tries hears the question once, from the message that relays it or from the conversation', () => {

@@ -13,9 +13,9 @@ export function opensTurn(message: AgentMessage): boolean {
   return message.role === 'user' && message.origin !== 'orchestrator' && !isActivityOnly(message) && !message.unread;
 }
 
-/** Whether an agent has said or done something. A message may also hold nothing but why its turn failed. */
-export function isAgentsWork({ role, error, parts }: AgentMessage): boolean {
-  return role === 'assistant' && (error === undefined || parts.length > 0);
+/** Whether an agent has said or done something. A message may also tell only why its turn failed, or what it goes without. */
+export function isAgentsWork({ role, error, parts, inlineArtifact }: AgentMessage): boolean {
+  return role === 'assistant' && !inlineArtifact && (error === undefined || parts.length > 0);
 }
 
 /** The text that answers the user; work on the way to it, and what a failed turn left, is none. */
