@@ -17,6 +17,7 @@ import {
 import type { PermissionAnswer, PermissionDecision, PermissionReply } from '../../../../lib/types/permission.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
+import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
 import { reportExpiredPermission, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
@@ -211,6 +212,8 @@ export class ChatEnginePermissions extends EngineUnit {
     await noteAddresses(this.host, session.threadId, asked);
     if (review) return reviewedDecision(decision, session, request, review);
     if (!decision.approved || isUnrestrictedLevel(session.permissionLevel)) return decision;
+    // Which programs write to files there isn't known here.
+    if (isRemoteVantleId(session.activeTurnVantleId)) return decision;
     if (findAgent(session.driverId)?.replacesFiles && asked.commands?.length === 0 && decision.risk !== 'low')
       for (const path of asked.paths ?? []) replaced.add(resolve(session.projectPath, path));
     const loss = await reviewReplaced(session.projectPath, replaced);
