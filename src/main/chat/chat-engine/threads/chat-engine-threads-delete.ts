@@ -5,6 +5,7 @@ import type { AgentDriver } from '../../../../lib/types/driver.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { validateBoundedString, validateEntityId } from '../../../../lib/validation.ts';
 import { DeletionNotes } from '../../../threads/deletion-notes.ts';
+import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { isUnderWay } from '../../../../lib/workspace/thread-status.ts';
 import { presentableMessages } from '../messages/chat-engine-message-merge.ts';
 import { forget } from '../engine-state.ts';
@@ -62,8 +63,10 @@ export class ChatEngineThreadsDelete extends EngineUnit {
     await this.#trimSession(thread, kept, messages);
     await this.#keepOnly(thread, messages, kept);
     // Why a turn failed says nothing of the one before it, which is the last one now.
-    if (isAtRest && takesLastTurn(messages, kept))
+    if (isAtRest && takesLastTurn(messages, kept)) {
       await dismissSessionError(this.host, projectId, threadId, now.sessionId);
+      if (brokeOff(now)) await threadManager.setStatus(projectId, threadId, 'completed', { read: true });
+    }
     return presentableMessages(kept);
   }
 

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { messageId } from '../../../../lib/ids.ts';
+import { APP_CLOSED_QUESTION_MESSAGE } from '../../../../lib/types/checkpoint.ts';
+import { needOf } from '../../../../lib/workspace/thread-needs.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { answer, ScriptedDriver } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
@@ -76,6 +78,14 @@ test('with a failed turn its failure is deleted, and the answer before it counts
   expect([await status(), await engine.getSessionStatus(...ids)]).toEqual(['completed', null]);
   await send('When?', 'when');
   expect(JSON.stringify(driver.prompts.at(-1))).not.toContain('cut off');
+  await expect.poll(status).toBe('completed');
+
+  // So it is with a question that the app was closed over: the thread calls for it no more.
+  const closed = { read: false, error: APP_CLOSED_QUESTION_MESSAGE };
+  const asking = await engine.threadManager.setStatus(...ids, 'interrupted', closed);
+  await engine.units['threads-delete'].deleteMessages(...ids, 'when', 'down');
+  const left = await engine.threadManager.getThread(...ids);
+  expect([asking, left].map((each) => each && needOf(each))).toEqual(['resume', undefined]);
 });
 
 test('a question goes with all that its agent said to it, also once it went on after a failure', async () => {
