@@ -3,7 +3,7 @@ import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
 import { brokeOff } from '../../../../lib/workspace/thread-needs.ts';
 import { ScriptedDriver, type TurnScript } from '../scripted-driver.ts';
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
-import { lostHelperNote, reviewWork, reviewWorkLeftBehind, tellOfRest } from './work-end.ts';
+import { followWork, lostHelperNote, reviewWork, reviewWorkLeftBehind, tellOfRest } from './work-end.ts';
 
 test('work is done once nobody works for the thread any more, also when the app was closed meanwhile', async () => {
   const driver = new ScriptedDriver();
@@ -196,4 +196,26 @@ test('a turn that was stopped before it began is the end of the work, too', asyn
   engine.turnStarting.add(() => engine.abort(TEST_PROJECT, 'lead'));
   await expect(engine.sendPrompt(TEST_PROJECT, 'lead', settings, 'Build it')).rejects.toThrow('stopped before it');
   await expect.poll(() => done).toEqual(['interrupted']);
+});
+
+test('others hear that work could not begin once whoever handed it out has taken back what they noted', async () => {
+  await using it = await testEngine([new ScriptedDriver()]);
+  const { engine } = it;
+  const { settings = {} } = await it.createThread('worker');
+  const told: string[] = [];
+  engine.workDone.add(({ status }) => void told.push(status));
+  vi.spyOn(it.announced, 'push').mockImplementation((...threads) => {
+    for (const thread of threads) followWork(engine, thread);
+    return 0;
+  });
+  vi.spyOn(engine.units.transcripts, 'buildHistoryRecap').mockRejectedValueOnce(new Error('The folder is gone'));
+  const takeBack = async () => {
+    await new Promise((pass) => setTimeout(pass, 100));
+    told.push('taken back');
+  };
+  const options = { visiblePrompt: true, takeBack };
+  await expect(engine.sendInternalPrompt(TEST_PROJECT, 'worker', settings, 'Build it', options)).rejects.toThrow(
+    'gone',
+  );
+  await expect.poll(() => told).toEqual(['taken back', 'failed']);
 });
