@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { errorText } from '../../../../lib/error-text.ts';
 import type { CheckpointUpdatedEvent } from '../../../../lib/types/agent-event.ts';
 import type { ToolSource } from '../../../../lib/types/checkpoint.ts';
 import type { SessionRecord } from '../../../../lib/types/session.ts';
@@ -68,6 +69,21 @@ async function closeWithoutFiles(
     announceClosedTurn(host, record, turnId);
   } catch (error) {
     host.log.error('The checkpoint of a turn whose folder is gone stays open:', error);
+  }
+}
+
+/** For a turn that no agent has begun. It may have gone on with a stopped one, whose changes are shown. Never rejects. */
+export async function closeUnusedCheckpoint(
+  host: ChatEngine,
+  turn: Pick<SessionRecord, 'sessionId' | 'projectId' | 'threadId'>,
+  turnId: string,
+  cause: unknown,
+): Promise<void> {
+  try {
+    await host.checkpointManager.markFailed(turn.projectId, turn.threadId, turnId, errorText(cause));
+    announceClosedTurn(host, turn, turnId);
+  } catch (error) {
+    host.log.error('turn checkpoint completion failed:', error);
   }
 }
 

@@ -49,6 +49,7 @@ import { droppedRequests, unfinishedAnswer, wasCutOff } from '../prompts/unfinis
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
+import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
 import { watchTurn } from '../changes/turn-watch.ts';
 import { touchUserActivity } from '../cards/card-timer.ts';
 import { relayAttachments } from '../workflows/chat-engine-runtime-workflows.ts';
@@ -535,7 +536,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
 
   async #failTurn(request: DispatchRequest, turn: PreparedTurn, error: unknown): Promise<void> {
     const { projectId, threadId, heldTurnId } = request;
-    const { units, sessionRegistry, state, checkpointManager, log } = this.host;
+    const { units, sessionRegistry, state } = this.host;
     const { sessionId, turnId, driverId } = turn;
     const text = errorText(error);
     state.pendingMemoryDecisions.delete(sessionId);
@@ -543,9 +544,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const record = sessionRegistry.get(sessionId);
     if (record?.activeTurnId === turnId) await units.transcripts.finishCheckpoint(sessionId, record, 'failed', text);
     else if (turnId !== heldTurnId)
-      await checkpointManager
-        .markFailed(projectId, threadId, turnId, text)
-        .catch((cause: unknown) => log.error('turn checkpoint completion failed:', cause));
+      await closeUnusedCheckpoint(this.host, { sessionId, projectId, threadId }, turnId, error);
     this.host.sessionStatuses.delete(sessionId);
     state.sessionModelIds.delete(sessionId);
     this.host.state.sessionWatchdogs.delete(sessionId);
@@ -563,10 +562,11 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     this.#settled.set(request, goesOn);
     const thread = goesOn ? undefined : await threadManager.getThread(projectId, threadId);
     if (!thread || !isThreadBusyStatus(thread.status)) return;
+    // Those who wait for the thread hear of it behind the sender.
+    this.#unheard.set(userMessageId, threadId);
     await failWithoutTurn(this.host, thread, userMessageId, {
       error: errorText(error),
       errorDetail: errorDetail(error),
-      // Those who wait for the thread hear of it behind the sender.
       waitsFor: 'words',
     });
   }

@@ -2,7 +2,6 @@ import { DEFAULT_AGENT_ID } from '../../../../lib/agents.ts';
 import { deriveTitleFromText } from '../../../../lib/conversation/title-of-text.ts';
 import { readableBrief } from '../../../../lib/assignment/worker-brief.ts';
 import { summarizeUserMessage } from '../../../../lib/conversation/user-message-summary.ts';
-import { errorText } from '../../../../lib/error-text.ts';
 import { composeBudgetedSend, estimateTextTokens } from '../../../../lib/conversation/prompt-budget.ts';
 import { featureArtifactDirectory } from '../../../../lib/slug.ts';
 import { resolveThreadBoundScope } from '../../../../lib/workspace/bound-scope.ts';
@@ -23,6 +22,7 @@ import type { CalledCommand } from '../processes/chat-engine-runtime-agents.ts';
 import type { ResolvedDriver } from './chat-engine-turns.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import type { AnswerContract } from './answer-contract.ts';
+import { closeUnusedCheckpoint } from '../changes/checkpoint-finish.ts';
 import { resolveProjectPath } from '../changes/turn-paths.ts';
 import { askAboutEmptyFolder } from '../cards/empty-folder-card.ts';
 import { askForProjectPrograms } from '../cards/project-programs-card.ts';
@@ -176,7 +176,11 @@ export async function prepareTurn(
     const [opened, composed] = await Promise.all([checkpoint, prompt, host.turnStarting.run(thread)]);
     return { ...runtime, ...composed, ...allowed, ...opened, sessionId, startTitle };
   } catch (error) {
-    await Promise.allSettled([closeUnusedCheckpoint(host, request, checkpoint, error), prompt]);
+    const closed = checkpoint.then(async ({ turnId }) => {
+      if (turnId !== request.heldTurnId)
+        await closeUnusedCheckpoint(host, { sessionId, projectId, threadId }, turnId, error);
+    });
+    await Promise.allSettled([closed, prompt]);
     await units.utilities?.cleanupTurnUtilities(sessionId);
     throw error;
   }
@@ -513,20 +517,6 @@ async function lastAsked(host: ChatEngine, projectId: string, threadId: string):
   const newest = messages.findLast((message) => opensTurn(message) && message.visibility !== 'hidden');
   const isOfTurn = !newest || newest.id === turn?.sourceMessageId || newest.createdAt <= (turn?.completedAt ?? 0);
   return isOfTurn ? turn : labelled(newest);
-}
-
-/** The turn never began. */
-async function closeUnusedCheckpoint(
-  { checkpointManager, log }: ChatEngine,
-  { projectId, threadId, heldTurnId }: DispatchRequest,
-  opening: Promise<OpenedCheckpoint>,
-  cause: unknown,
-): Promise<void> {
-  const { turnId } = (await opening.catch(() => undefined)) ?? {};
-  if (turnId === undefined || turnId === heldTurnId) return;
-  await checkpointManager
-    .markFailed(projectId, threadId, turnId, errorText(cause))
-    .catch((error: unknown) => log.error('turn checkpoint completion failed:', error));
 }
 
 async function withTransportText(

@@ -47,7 +47,7 @@ function wordsOf(messages: readonly AgentMessage[]): string {
 }
 
 /** Nothing of the thread's turn is left that could still wait, fire or block the next one. */
-function expectAtRest({ engine, checkpoints }: TestEngine, threadId: string): void {
+function expectAtRest({ engine, checkpoints, events }: TestEngine, threadId: string): void {
   const { state } = engine;
   expect(
     [...engine.sessionRegistry.values()].filter((record) => record.threadId === threadId && record.activeTurnId),
@@ -56,6 +56,8 @@ function expectAtRest({ engine, checkpoints }: TestEngine, threadId: string): vo
   expect(checkpoints.closed.toSorted(), 'each turn is closed once').toEqual(
     checkpoints.all.map(({ id }) => id).toSorted(),
   );
+  const told = new Set(events.flatMap((event) => (event.type === 'checkpoint.updated' ? event.checkpointId : [])));
+  expect(told, 'windows hear of each end').toEqual(new Set(checkpoints.closed));
   expect([state.sessionWatchdogs.size, state.sessionIdleFinalizations.size, state.completionWaiters.size]).toEqual([
     0, 0, 0,
   ]);
