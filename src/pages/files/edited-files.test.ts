@@ -164,16 +164,21 @@ test('what others write in other passages joins the text; of a passage that both
   }
 });
 
-test('new words stay with their chapter when chapters are numbered anew', async () => {
-  const chapter = (name: string, ...more: string[]) =>
-    [`# ${name}`, `${name} began.`, `${name} went on.`, ...more].join('\n\n');
-  const disk = new Map(['1.md', '2.md'].map((path) => [path, chapter(path)]));
+const chapter = (name: string, ...more: string[]) =>
+  [`# ${name}`, `${name} began.`, `${name} went on.`, ...more].join('\n\n');
+
+/** Files that lie together, each last changed at the time that is told. */
+function openFolder(disk: Map<string, string>, times: Record<string, number> = {}) {
+  const looked = vi.fn<() => void>();
   const read = (path: string) => {
     const content = disk.get(path);
-    return content === undefined ? null : { path, content, revision: content, size: 0, modifiedAt: 0 };
+    return content === undefined ? null : { path, content, revision: content, size: 0, modifiedAt: times[path] ?? 0 };
   };
   const invoke = async (channel: string, _project: string, path: string, text: string, revision: string) => {
-    if (channel === 'projectFiles:list') return Array.from(disk.keys(), (name) => ({ name, path: name, kind: 'file' }));
+    if (channel === 'projectFiles:list') {
+      looked();
+      return Array.from(disk.keys(), (name) => ({ name, path: name, kind: 'file' }));
+    }
     if (channel === 'projectFiles:save') {
       if (disk.get(path) !== revision) throw new Error('This file changed on disk.');
       disk.set(path, text);
@@ -185,10 +190,35 @@ test('new words stay with their chapter when chapters are numbered anew', async 
   const start = () =>
     new EditedFiles(treeDisk(api, { projectId: 'p' }), new Notices(), new UnsavedTexts(keeper.nextPage(), 'p'));
   const files = start();
-  for (const path of ['1.md', '2.md']) {
+  const write = async (path: string, doc: string) => {
     await files.show(path);
-    files.keep(path, EditorState.create({ doc: chapter(path, `New in ${path}.`) }));
-  }
+    files.keep(path, EditorState.create({ doc }));
+  };
+  return { files, start, write, looked };
+}
+
+test('words that are typed into a copy stay in it when an agent writes it anew', async () => {
+  const disk = new Map(['de.md', 'en.md'].map((path) => [path, chapter('old')]));
+  const { files, start, write, looked } = openFolder(disk, { 'de.md': 2, 'en.md': 1 });
+  await write('de.md', chapter('old'));
+  for (const path of disk.keys()) disk.set(path, chapter('en'));
+  await files.refresh('de.md');
+  // Where nothing was typed, nobody looks through the folder.
+  expect(looked).not.toHaveBeenCalled();
+  await write('de.md', chapter('en', 'New.'));
+  disk.set('de.md', chapter('de'));
+  const later = start();
+  await later.recovered;
+  await files.refresh('de.md');
+  for (const { all } of [files, later]) expect(all.get().get('de.md')?.theirs?.movedTo).toBeUndefined();
+  await later.saveAll();
+  expect(Object.fromEntries(disk)).toEqual({ 'de.md': chapter('de', 'New.'), 'en.md': chapter('en') });
+});
+
+test('new words stay with their chapter when chapters are numbered anew', async () => {
+  const disk = new Map(['1.md', '2.md'].map((path) => [path, chapter(path)]));
+  const { files, start, write } = openFolder(disk);
+  for (const path of disk.keys()) await write(path, chapter(path, `New in ${path}.`));
   disk.set('3.md', chapter('2.md')).set('2.md', chapter('1.md')).set('1.md', chapter('0.md'));
   const anew = [...disk];
   await files.saveAll();
@@ -207,6 +237,20 @@ test('new words stay with their chapter when chapters are numbered anew', async 
     '2.md': chapter('1.md', 'New in 1.md.'),
     '3.md': chapter('2.md', 'New in 2.md.'),
   });
+});
+
+test('a text that is given up while its file is looked for is not unsaved again', async () => {
+  const disk = new Map([['1.md', chapter('1.md')]]);
+  const { files, write, looked } = openFolder(disk);
+  const text = chapter('1.md', 'New.');
+  await write('1.md', text);
+  disk.set('2.md', chapter('1.md')).set('1.md', chapter('0.md'));
+  await files.refresh('1.md');
+  looked.mockImplementationOnce(() => void files.giveUp('1.md'));
+  await files.save('1.md', text);
+  await files.refresh('1.md');
+  const { dirty, saved } = files.all.get().get('1.md') ?? {};
+  expect([dirty, saved?.content]).toEqual([false, chapter('0.md')]);
 });
 
 test('what others wrote to a memory that is being saved stays, also when its user writes on meanwhile', async () => {

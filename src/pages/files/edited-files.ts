@@ -102,8 +102,8 @@ export class EditedFiles {
   async #recover(path: string, now: ProjectTextFile | null): Promise<boolean> {
     const left = this.#unsaved.find(path);
     if (!left) return false;
-    const { text: recovered, revision, began } = left;
-    const saved = { ...(now ?? { path, content: began ?? '', size: 0, modifiedAt: 0 }), revision };
+    const { text: recovered, revision, began, modifiedAt = 0 } = left;
+    const saved = { ...(now ?? { path, content: began ?? '', size: 0 }), modifiedAt, revision };
     const isSaved = recovered === now?.content;
     this.#change(path, isSaved ? { saved: now, dirty: false } : { saved, recovered, dirty: true });
     if (now && now.revision !== revision && !isSaved && !this.#disk.merges)
@@ -113,10 +113,12 @@ export class EditedFiles {
 
   /** Brings what others made of a text into what it has become here, and answers that unless both wrote in one passage. */
   async #join(path: string, began: ProjectTextFile, now: ProjectTextFile): Promise<string | undefined> {
-    const isAnother = isAnotherText(began.content, now.content);
-    const movedTo = isAnother ? await this.#disk.find?.(path, began.revision).catch(() => undefined) : undefined;
-    const { editor, recovered } = this.all.get().get(path) ?? {};
+    const isLost = this.all.get().get(path)?.dirty && isAnotherText(began.content, now.content);
+    const movedTo = isLost ? await this.#disk.find?.(path, began).catch(() => undefined) : undefined;
+    const { editor, recovered, dirty } = this.all.get().get(path) ?? {};
     const mine = editor?.sliceDoc() ?? recovered ?? began.content;
+    // It was given up meanwhile.
+    if (isLost && !dirty && mine !== began.content) return undefined;
     // Whoever numbers chapters anew gives each the name of another. New words must not end up in that one.
     if (movedTo !== undefined && mine !== began.content) {
       const theirs = { ...now, offered: now.content, movedTo };
@@ -190,8 +192,8 @@ export class EditedFiles {
     if (offered !== now.content) this.#keepUnsaved(path, now, () => offered);
   }
 
-  #keepUnsaved(path: string, { content: began, revision }: ProjectTextFile, read: () => string): void {
-    this.#unsaved.keep(path, () => ({ text: read(), revision, began }));
+  #keepUnsaved(path: string, { content: began, revision, modifiedAt }: ProjectTextFile, read: () => string): void {
+    this.#unsaved.keep(path, () => ({ text: read(), revision, began, modifiedAt }));
   }
 
   /** Files with changes that only this window has. */

@@ -12,8 +12,8 @@ export interface FileDisk {
   /** Makes an empty file, where a deleted one can be had again. */
   create?(path: string): Promise<unknown>;
   changedAt(path: string): Promise<number | undefined>;
-  /** Another file of the same folder and kind that has exactly these bytes. */
-  find?(path: string, revision: string): Promise<string | undefined>;
+  /** Where a text is now that stood in a file: in another of the same folder and kind. */
+  find?(path: string, text: ProjectTextFile): Promise<string | undefined>;
   /** What others wrote meanwhile joins a text as it is saved, so nobody is asked about it before. Its revisions are the texts themselves. */
   merges?: true;
   /** It is another machine's, which may be out of reach for a while. */
@@ -56,11 +56,13 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       return api.invoke('projectFiles:createFile', projectId, parentOf(path), lastOf(path), ...rest);
     },
     changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
-    async find(path, revision) {
+    async find(path, { revision, modifiedAt }) {
       const beside = await api.invoke('projectFiles:list', projectId, parentOf(path), ...rest);
       for (const { kind, path: other } of beside) {
         if (kind !== 'file' || other === path || languageOf(other) !== languageOf(path)) continue;
-        if ((await api.invoke('projectFiles:read', projectId, other, ...rest))?.revision === revision) return other;
+        const file = await api.invoke('projectFiles:read', projectId, other, ...rest);
+        // What it was copied from is older. A file that is only renamed keeps its time.
+        if (file?.revision === revision && file.modifiedAt >= modifiedAt) return other;
       }
       return undefined;
     },

@@ -6,9 +6,10 @@ const PREFIX = 'unsaved-text/';
 
 export interface UnsavedText {
   text: string;
-  /** The state of the file that it began with, and its text then. */
+  /** The state of the file that it began with, its text then, and when that had been written. */
   revision: string;
   began?: string;
+  modifiedAt?: number;
 }
 
 /** What was typed into the files of one folder, in case the app does not live until it is saved. */
@@ -27,9 +28,14 @@ export class UnsavedTexts {
   }
 
   find(path: string): UnsavedText | undefined {
-    const { text, revision, began } = parseRecord(this.#kept.get(this.#prefix + path) ?? '') ?? {};
+    const { text, revision, began, modifiedAt } = parseRecord(this.#kept.get(this.#prefix + path) ?? '') ?? {};
     if (typeof text !== 'string' || typeof revision !== 'string') return undefined;
-    return { text, revision, ...(typeof began === 'string' && { began }) };
+    return {
+      text,
+      revision,
+      ...(typeof began === 'string' && { began }),
+      ...(typeof modifiedAt === 'number' && { modifiedAt }),
+    };
   }
 
   keep(path: string, read: () => UnsavedText): void {
