@@ -19,6 +19,7 @@ import type { TemporaryChat } from './side-chats/chat-engine-temporary-chats.ts'
 import type { Aside } from './threads/asides.ts';
 import type { StreamSlot } from './messages/chat-engine-turns-stream.ts';
 import type { PendingImageDescriptorDecision } from './media/image-descriptor-cards.ts';
+import type { AnswerContract } from './turns/answer-contract.ts';
 import type { IdleWaiter } from './turns/idle-signals.ts';
 import { CATALOG_PROBES } from './engine-limits.ts';
 import type { Countdown } from './cards/card-timer.ts';
@@ -164,6 +165,8 @@ const sessionWaits = () => ({
 
 const threadNotes = () =>
   ({
+    /** What their newest turn is bound to, however often it is tried. */
+    answerContracts: new Map<string, AnswerContract>(),
     /** Tasks that move on to another model, until that has its turn. */
     assistantFallbackResumes: new Map<string, symbol>(),
     chatAttachmentAllowlists: new Map<string, string[]>(),

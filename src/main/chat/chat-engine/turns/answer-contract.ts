@@ -2,7 +2,7 @@ import type { JsonSchema } from '../../../../lib/gateway/tool-definition.ts';
 import type { BudgetContext } from '../../../utilities/utility-orchestration-service/turn-state.ts';
 import type { UtilityTurn } from '../utilities/chat-engine-utilities.ts';
 
-/** For a turn on a thread whose answer the app reads. No other prompt follows it by itself. */
+/** For a turn on a thread whose answer the app reads. No other prompt follows it by itself, unless to go on with it. */
 export interface AnswerContract {
   /** Takes the place of what an ordinary turn is told. */
   systemPrompt: string;

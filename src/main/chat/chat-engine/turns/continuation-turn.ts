@@ -31,6 +31,7 @@ export async function sendContinuation(
     ...wentWith(request),
     specAction,
     onlyAtRest,
+    contract: host.state.answerContracts.get(id),
   });
 }
 

@@ -141,6 +141,8 @@ export async function prepareTurn(
 ): Promise<PreparedTurn> {
   const { projectId, threadId, settings, origin } = request;
   const { units, threadManager } = host;
+  if (request.contract) host.state.answerContracts.set(threadId, request.contract);
+  else host.state.answerContracts.delete(threadId);
   const startTitle = await titleByFirstMessage(host, request, before);
   if (origin === 'internal') await claimThread(host, before, request);
   const message = await timer.step('storeMessage', () => storeMessage(host, request));

@@ -380,6 +380,21 @@ test('work that its agent cannot begin yet is told to it with whatever reaches t
   expect(driver.prompts.length).toBe(3);
 });
 
+test('a turn that is bound to rules of its own goes on under them after a wait, and the next one is free', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(refuse('Usage limit reached. It resets in 2 hours.'), fail('socket hang up'), answer('{}'));
+  await using running = await start(driver);
+  const { engine } = running;
+  const contract = { systemPrompt: 'Only look', schema: {}, allowedTools: ['read'], prepareTools: async () => '' };
+  await engine.sendInternalPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Audit it', { visiblePrompt: true, contract });
+  await pass(125 * MINUTE);
+  for (let looks = 0; looks < 50 && (await statusOf(running)) !== 'completed'; looks += 1) await pass(1_000);
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Thank you');
+  const bound = { systemPrompt: 'Only look', allowedTools: ['read'], structuredOutput: { schema: {} } };
+  expect(driver.prompts.slice(0, 3)).toMatchObject([bound, bound, bound]);
+  expect(driver.prompts[3]).not.toHaveProperty('allowedTools');
+});
+
 test('who writes while a thread waits for its provider is understood by what stands in the window', async () => {
   const driver = new ScriptedDriver();
   driver.play((turn) => {
