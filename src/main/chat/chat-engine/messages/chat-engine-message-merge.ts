@@ -27,7 +27,7 @@ export function mergeAgentMessages(
 
 /**
  * After the clock was set back, prompts are dated behind what stands before them, and harnesses know nothing of that: what they
- * report stands as far behind its prompt as it came after it.
+ * report stands as far behind its prompt as it came after it. What is stored has its place already.
  */
 function placesBehindPrompts(
   stored: readonly AgentMessage[],
@@ -36,11 +36,12 @@ function placesBehindPrompts(
   const prompts = stored.filter(({ role }) => role === 'user').toSorted((left, right) => saidAt(left) - saidAt(right));
   const places = new Map<AgentMessage, number>();
   if (!prompts.some((prompt) => saidAt(prompt) < prompt.createdAt)) return places;
+  const known = new Map(stored.map(({ id, createdAt }) => [id, createdAt]));
   let last = 0;
   for (const message of reported) {
     const prompt = prompts.findLast((each) => saidAt(each) <= message.createdAt);
     if (!prompt || saidAt(prompt) === prompt.createdAt) continue;
-    last = Math.max(last, prompt.createdAt + message.createdAt - saidAt(prompt));
+    last = known.get(message.id) ?? Math.max(last, prompt.createdAt + message.createdAt - saidAt(prompt));
     places.set(message, last);
   }
   return places;

@@ -21,6 +21,7 @@ import { MemoryCheckpoints } from '../test-engine.ts';
 import { PLAIN_OPTIONS, plainServices, takeDrivers } from '../test-services.ts';
 import type { TurnCheckpoints } from '../../../checkpoints/turn-checkpoints.ts';
 import { episodeFromPieces, TokenUsageAttributionRecorder } from '../events/token-attribution.ts';
+import { mergeAgentMessages } from './chat-engine-message-merge.ts';
 import { forgetThreadStream } from './turn-stream-cache.ts';
 import { persistStreamedTurnWork } from '../events/streamed-work.ts';
 import { loadTurnStreamParts } from '../events/working-trace.ts';
@@ -350,6 +351,18 @@ test('a conversation is what its harness says, merged into what is stored; a har
   await load.loadMessages('p', 't');
   expect(engine.sessionStatuses.get('s'), 'a turn that runs goes on').toEqual({ state: 'working' });
   expect(await load.loadMessages('p', 'unknown')).toEqual([]);
+});
+
+test('the answer of an agent whose clock runs ahead stays above the next prompt', () => {
+  const first: AgentMessage = { id: 'first', role: 'assistant', parts: [], createdAt: 5_000 };
+  const stored: AgentMessage[] = [
+    { id: 'one', role: 'user', parts: [], createdAt: 1_000 },
+    first,
+    // Said at 2,000. It stands behind what is dated later.
+    { id: 'two', role: 'user', parts: [], createdAt: 5_001, completedAt: 2_000 },
+  ];
+  const merged = mergeAgentMessages(stored, [{ ...first }, { ...first, id: 'second', createdAt: 6_000 }]);
+  expect(merged.map(({ id }) => id)).toEqual(['one', 'first', 'two', 'second']);
 });
 
 test('the working trace is read in windows, then only where it moved, also after its log was compacted', async () => {
