@@ -344,6 +344,14 @@ test('where the threads are marks alone, keys rename and unfold them', async () 
   await keyboard.press('Enter');
   await hasFocus(threads(page).getByRole('button', { name: 'Newer Fastify' }));
 
+  // Other buttons fold something, too.
+  await open(page, 'Newer Fastify');
+  await command(page, 'Files');
+  await page.getByRole('tree', { name: 'Files' }).focus();
+  await keyboard.type('R');
+  await keyboard.press('Enter');
+  await page.getByRole('textbox', { name: 'Text of README.md' }).press('Control+f');
+  await page.getByRole('search', { name: 'Find in file' }).getByRole('button', { name: 'Replace' }).waitFor();
   const unfold = page.getByRole('button', { name: 'Unfold the threads' });
   await unfold.press('Enter');
   await hasFocus(page.getByRole('button', { name: 'Fold the threads', exact: true }));

@@ -84,7 +84,6 @@ function FindBar({ view, state }: { view: EditorView; state: EditorState }) {
         <IconButton
           label="Replace"
           icon={ChevronRight}
-          className="icon fold"
           aria-expanded={replacing}
           onClick={() => setReplacing(!replacing)}
         />

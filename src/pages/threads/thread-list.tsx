@@ -40,7 +40,7 @@ export function ThreadsHead() {
         <b>{waiting}</b> <span>{call}</span> {waiting > 0 && <kbd>{keys('next-waiting')}</kbd>}
       </button>
       <span className="push" />
-      <FoldButton label="Fold the threads" icon={PanelLeftClose} className="icon fold fold-threads" />
+      <FoldButton label="Fold the threads" icon={PanelLeftClose} className="icon fold-threads" />
       <Reach />
       <IconButton
         label="New chat"
@@ -52,14 +52,16 @@ export function ThreadsHead() {
   );
 }
 
+const FOLD = 'fold-threads';
+
 /** One of the two is in sight. Whoever pressed it by key goes on at the other. */
 function FoldButton(button: ComponentProps<typeof IconButton>) {
   const { navigation } = useWorkspace();
   const turn = ({ detail }: MouseEvent) => {
     navigation.toggleThreads();
-    if (!detail) setTimeout(() => document.querySelectorAll<HTMLElement>('.icon.fold').forEach((each) => each.focus()));
+    if (!detail) setTimeout(() => document.getElementsByName(FOLD).forEach((each) => each.focus()));
   };
-  return <IconButton {...button} onClick={turn} />;
+  return <IconButton {...button} name={FOLD} onClick={turn} />;
 }
 
 /** Within reach however narrow the list is. */
@@ -100,7 +102,7 @@ export function ThreadList() {
   return (
     <nav className="threads" aria-label="Threads">
       <div className="only-slim">
-        <FoldButton label="Unfold the threads" icon={PanelLeftOpen} className="icon fold" />
+        <FoldButton label="Unfold the threads" icon={PanelLeftOpen} />
         <Reach />
       </div>
       <div className="scroll" onKeyDown={moveThroughItems} {...order}>
