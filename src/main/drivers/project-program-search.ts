@@ -135,10 +135,11 @@ function filesOnDisk(cwd: string, names: readonly string[]): Promise<string[]> {
   const known = onDisk.get(key);
   if (known) return known;
   const matches = globMatcher(...names.map((name) => `**/${name}`));
+  const isNamed = globMatcher(...names.map((name) => basename(name)));
   const files: string[] = [];
   const found = lookBelow(cwd, (folder, entries) => {
     const place = folder === cwd ? '' : `${toPosixPath(relative(cwd, folder))}/`;
-    files.push(...entries.map(({ name }) => place + name).filter(matches));
+    for (const { name } of entries) if (isNamed(name) && matches(place + name)) files.push(place + name);
     return true;
   }).then(() => files);
   onDisk.set(key, found);
