@@ -172,11 +172,14 @@ test('a worker that waits stands below its lead, and what waits for the reader i
     .getByRole('region', { name: 'Keep connections' });
   await review.getByText('The audit found 2 things').waitFor();
   await review.getByRole('button', { name: 'Send it back' }).click();
-  await page.getByRole('textbox', { name: 'What else it should know' }).fill('The leak first');
+  const known = page.getByRole('textbox', { name: 'What else it should know' });
+  await known.fill('The leak first');
   await page.evaluate(() => standIn.held.set('agent:submitAchievementAuditFeedback', Promise.withResolvers()));
   await page.getByRole('dialog').getByRole('button', { name: 'Send it back' }).click();
   // Nobody waits in front of it for the first word of a slow agent.
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await review.getByRole('button', { name: 'Send it back' }).click();
+  await known.fill('And the log');
   await page.evaluate(() => standIn.held.get('agent:submitAchievementAuditFeedback')?.resolve());
   await soon(() => argumentsOf(page, 'agent:submitAchievementAuditFeedback')).toEqual([
     'edge-proxy',
@@ -185,6 +188,9 @@ test('a worker that waits stands below its lead, and what waits for the reader i
     1,
     'The leak first',
   ]);
+  await soon(() => page.getByText('The audit found 2 things').count()).toBe(0);
+  expect(await known.inputValue()).toBe('And the log');
+  await page.keyboard.press('Escape');
   await soon(() => review.count()).toBe(0);
 });
 

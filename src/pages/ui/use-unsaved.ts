@@ -37,14 +37,14 @@ export function useUnsaved<T>(id: string, saved?: T): UnsavedContent<T> {
 
 /** What is typed into a form. It stays until the form is sent or cancelled: Esc, or a click beside it, is easily made. */
 export function useUnsavedForm<T extends object>(id: string, first: T) {
-  const { content, change } = useUnsaved<Partial<T>>(id);
+  const { content, change, settle } = useUnsaved<Partial<T> | null>(id);
   return {
     form: { ...first, ...content } as T,
     change: (patch: Partial<T>) => change({ ...content, ...patch }),
     drop: () => change(null),
-    /** Takes the answer to what the form has sent: it stays as it is where that is false. */
+    /** Takes the answer to what the form has sent: it stays as it is where that is false, and so does what was typed meanwhile. */
     settle<A>(answer: A): A {
-      if (answer !== false) change(null);
+      if (answer !== false) settle(content);
       return answer;
     },
   };
