@@ -136,7 +136,7 @@ function Content({ files, folder, path, file, reads = false }: Props & { file: E
             <b>Another text is called {nameOf(path)} now.</b> The one that you write in is {nameOf(theirs.movedTo)}.
           </p>
           <button type="button" className="quiet" onClick={() => choose(() => askEditor('save-mine'))}>
-            Save mine here
+            Replace it with mine
           </button>
           <button type="button" className="primary" onClick={() => choose(() => files.writeOn(path))}>
             Write on in {nameOf(theirs.movedTo)}
