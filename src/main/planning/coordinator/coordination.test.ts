@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import type { AssignmentTask, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
 import { needOf } from '../../../lib/workspace/thread-needs.ts';
+import { attachRetryScheduler } from '../../chat/chat-engine/waits/retry-scheduling.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { TEST_PROJECT } from '../../chat/chat-engine/test-engine.ts';
 import { stopAsNoted } from '../../chat/chat-engine/turns/turn-stop.ts';
+import { ALONE } from '../../instances/test-instances.ts';
+import { RetrySchedulerService } from '../../system/retry-scheduler-service.ts';
 import { COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
 import { assignmentHasActionableTask, assignmentQueuedBehindRunningWorkers } from './coordinator-gate.ts';
 import type { CoordinatorHandoffItem } from './coordinator-handoffs.ts';
@@ -320,6 +323,26 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
   expect((await threads.getThread(...HERE))?.settings).toMatchObject({ loopMode: true });
   expect(driver.prompts.at(-1)?.text).toContain('# Assignment: Totals');
   expect(await threads.wasStoppedByUser(TEST_PROJECT, workers[0]!)).toBe(false);
+});
+
+test('a coordinator that was stopped before its provider let it read the brief has it with the resume', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, assignments, status } = started;
+  const retries = new RetrySchedulerService(host.storage, { instances: ALONE, log: host.log });
+  attachRetryScheduler(host, retries);
+  await started.draft(testTask('a'));
+  const plan = await assignments.activate(...HERE);
+  driver.play(() => {
+    throw new Error('Usage limit reached. It resets in 2 hours.');
+  });
+  await unit.turns.send(plan, SETTINGS, await unit.turns.brief(plan), { action: 'Sign off & assign' });
+  expect(await status()).toBe('working-paused');
+  await unit.control.stop(...HERE);
+  await unit.control.resume(...HERE);
+  expect(driver.prompts.map(({ text }) => text.includes('# Assignment: Totals'))).toEqual([true, true]);
+  retries.dispose();
+  await retries.flush();
 });
 
 test('after a restart failed workers are tried again, and the coordinator is woken only for work of its own', async () => {

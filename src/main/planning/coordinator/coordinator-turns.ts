@@ -47,8 +47,10 @@ export class CoordinatorTurns {
       if (claimed !== null) assignments.releaseCoordinatorSnapshot(id, claimed);
       throw error;
     }
-    const sessionId = this.#host.threadManager.findThread(threadId)?.sessionId;
-    if (sessionId && prompt.startsWith(BRIEF_MARK)) this.#briefed.set(threadId, sessionId);
+    const { sessionId, status } = this.#host.threadManager.findThread(threadId) ?? {};
+    // One that waits for its provider has yet to read it.
+    if (sessionId && status !== 'working-paused' && prompt.startsWith(BRIEF_MARK))
+      this.#briefed.set(threadId, sessionId);
     new AppToasts(this.#host.state.windows).dismissAppToast(assignmentStallNoticeId(id));
     return true;
   }
