@@ -80,6 +80,8 @@ export interface ThreadSettings {
   orvoIntroAskedAt?: number;
   /** The user stopped the run and has not prompted since; written by the app alone. */
   stoppedByUserAt?: number;
+  /** The user's last stop, also after they have prompted again: nothing said before it is gone on with unasked. Written by the app alone. */
+  lastStopAt?: number;
   /** The Brainstorm the thread implements directly; written by the app alone. */
   implementationBrainstorm?: { id: string; version: number };
   /** Where the thread's earlier turns worked, the oldest first; written by the app alone. */

@@ -155,7 +155,11 @@ test('new settings keep what the app noted, and a running thread keeps its Vantl
     'Stop or finish the active turn',
   );
   await manager.clearStoppedByUser('p', 't');
-  expect((await manager.getThread('p', 't'))?.settings).toEqual({ vantleId: 'v', vantlePath: '/x' });
+  expect((await manager.getThread('p', 't'))?.settings).toEqual({
+    vantleId: 'v',
+    vantlePath: '/x',
+    lastStopAt: expect.any(Number),
+  });
 });
 
 test('pins and bookmarks hold together', async () => {

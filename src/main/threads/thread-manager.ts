@@ -601,8 +601,8 @@ export class ThreadManager {
     return this.#status.markUnread(projectId, threadId);
   }
 
-  markStoppedByUser(projectId: string, threadId: string): Promise<void> {
-    return this.#status.markStoppedByUser(projectId, threadId);
+  markStoppedByUser(projectId: string, threadId: string, askedAt?: number): Promise<void> {
+    return this.#status.markStoppedByUser(projectId, threadId, askedAt);
   }
 
   clearStoppedByUser(projectId: string, threadId: string): Promise<void> {

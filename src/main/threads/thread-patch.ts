@@ -75,10 +75,11 @@ export function withAuthoredWork(stored: Thread, kind: AuthoredWorkKind): Thread
  * resume a run that the user stopped.
  */
 export function replacedSettings(stored: ThreadSettings | undefined, next: ThreadSettings): ThreadSettings {
-  const { stoppedByUserAt, implementationBrainstorm, formerDirectories, orvoIntroAskedAt } = stored ?? {};
+  const { stoppedByUserAt, lastStopAt, implementationBrainstorm, formerDirectories, orvoIntroAskedAt } = stored ?? {};
   return withoutAbsent({
     ...next,
     stoppedByUserAt,
+    lastStopAt,
     implementationBrainstorm,
     formerDirectories,
     orvoIntroAskedAt: next.orvoIntroAskedAt ?? orvoIntroAskedAt,

@@ -100,17 +100,19 @@ export class ThreadStatusService {
   }
 
   /** Keeps every automatic resume away until the user prompts again, across restarts. */
-  async markStoppedByUser(projectId: string, threadId: string): Promise<void> {
-    this.#stops.set(threadId, Date.now());
+  async markStoppedByUser(projectId: string, threadId: string, askedAt = Date.now()): Promise<void> {
+    this.#stops.set(threadId, askedAt);
     this.#noteWritten(await this.#rows.change(projectId, threadId, (stored) => this.#withStop(stored)));
   }
 
   async clearStoppedByUser(projectId: string, threadId: string): Promise<void> {
-    this.#stops.delete(threadId);
+    const stop = this.#stops.get(threadId);
     await this.#rows.change(projectId, threadId, (stored) => {
-      const { stoppedByUserAt, ...settings } = stored.settings ?? {};
-      return stoppedByUserAt === undefined ? stored : { ...stored, settings, updatedAt: Date.now() };
+      const thread = this.#withStop(stored);
+      const { stoppedByUserAt, ...settings } = thread.settings ?? {};
+      return stoppedByUserAt === undefined ? stored : { ...thread, settings, updatedAt: Date.now() };
     });
+    if (this.#stops.get(threadId) === stop) this.#stops.delete(threadId);
   }
 
   /** A turn begins by itself, or the user wants the thread to go on: from then on nothing has been tried. */
@@ -158,7 +160,8 @@ export class ThreadStatusService {
   #withStop(thread: Thread): Thread {
     const stoppedByUserAt = this.#stops.get(thread.id);
     if (stoppedByUserAt === undefined) return thread;
-    return { ...thread, settings: { ...thread.settings, stoppedByUserAt }, updatedAt: Date.now() };
+    const settings = { ...thread.settings, stoppedByUserAt, lastStopAt: stoppedByUserAt };
+    return { ...thread, settings, updatedAt: Date.now() };
   }
 
   #noteWritten({ id, settings }: Thread): void {

@@ -457,6 +457,30 @@ test('a stop leaves waiting words in the conversation, marked, until their write
   ]);
 });
 
+test('words that a stop left unread reach the turn that works by now', async () => {
+  await using thread = await working();
+  const { driver, engine } = thread;
+  thread.turn.tool('bash');
+  await thread.steer('Use port 8080.', 'm1');
+  await engine.abort(TEST_PROJECT, 't');
+  const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
+  driver.play((turn) => {
+    turn.accept();
+    resolve(turn);
+  });
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on.');
+  const turn = await promise;
+  const end = turn.tool('bash');
+  await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
+  expect(thread.unread()).toEqual(['m1 step']);
+  end('made');
+  await vi.waitFor(() => expect(driver.steers.map(({ text }) => text)).toEqual(['Use port 8080.']));
+  expect(thread.unread()).toEqual([]);
+  turn.complete(turn.say('Done.'));
+  turn.idle();
+  await thread.settled();
+});
+
 test('words beside a card whose action is refused open the next turn', async () => {
   await using thread = await working();
   const { driver, engine, turn } = thread;

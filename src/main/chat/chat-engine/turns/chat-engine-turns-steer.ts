@@ -22,6 +22,7 @@ import { SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
 import { errorText } from '../../../../lib/error-text.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import type { SteerEvent } from '../../../../lib/types/agent-event.ts';
+import { saidAt } from '../../../../lib/conversation/said-at.ts';
 import { textOfParts } from '../../../../lib/conversation/text-of-parts.ts';
 import { type AgentMessage, UNREAD_MARKS, type UnreadMark } from '../../../../lib/types/agent-message.ts';
 import type { AgentDriver, PromptAttachment } from '../../../../lib/types/driver.ts';
@@ -36,7 +37,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { ForeignTurnError } from './foreign-turns.ts';
 import { runningTurn } from './running-turn.ts';
-import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, writtenAt } from './stops.ts';
+import { isStopped, lastStop, refuseIfStopped, StoppedEarlyError, wasStoppedSince, writtenAt } from './stops.ts';
 import { tryLater } from '../lifecycle/try-later.ts';
 import { describesImages } from '../media/image-evidence.ts';
 import { CALL } from '../processes/chat-engine-runtime-agents.ts';
@@ -342,7 +343,11 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     if (!thread || runningTurn(this.host, thread.sessionId)) return;
     const { sessionId = '' } = thread;
     const isOver = hasEndedWell(thread.status) && !this.host.units['turns-send-prompt'].isStarting(threadId);
-    const waiting = this.#waiting(threadId, 'step', isOver ? 'turn' : 'step');
+    const said = this.#waiting(threadId, 'step', isOver ? 'turn' : 'step');
+    // Their stop may not have found room before the app ended.
+    const stopped = said.filter((message) => wasStoppedSince(this.host, { threadId, since: saidAt(message) }));
+    if (stopped.length > 0) this.#release(thread, stopped);
+    const waiting = said.filter((message) => !stopped.includes(message));
     const next = waiting.findIndex((message, index) => index > 0 && [waiting[0], message].some(isCall));
     const due = next === -1 ? waiting : waiting.slice(0, next);
     if (due.length === 0) return;
@@ -399,7 +404,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       if (error instanceof ForeignTurnError) throw error;
       isUnderWay = error instanceof TurnUnderWayError;
       const mark = isUnderWay || mayPass(error) ? 'step' : 'stopped';
-      await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark));
+      // Whoever sends a message that a stop left unread says it now.
+      const now = isUnderWay ? Date.now() : undefined;
+      await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark, now));
       if (!isUnderWay && mayPass(error)) this.#beginLater(id);
       if (!isUnderWay) throw error;
     } finally {

@@ -48,8 +48,10 @@ export function writtenAt(userMessageId: string): number {
 }
 
 /** Since when the app's own words are: the next stop reaches them, however late it arrives. */
-export function lastStop({ state }: ChatEngine, threadId: string): number {
-  return state.threadStops.get(threadId) ?? 0;
+export function lastStop({ state, threadManager }: ChatEngine, threadId: string): number {
+  const stops = [state.threadStops.get(threadId) ?? 0, threadManager.findThread(threadId)?.settings?.lastStopAt ?? 0];
+  // A clock may have been set back since.
+  return Math.max(0, ...stops.filter((at) => at <= Date.now()));
 }
 
 export function wasStoppedSince(host: ChatEngine, { threadId, since }: OnItsWay): boolean {

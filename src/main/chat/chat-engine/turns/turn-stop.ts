@@ -46,7 +46,7 @@ export async function stopTurn(
     // Out of reach it goes on, and the user must hear that it does.
     await state.vantleChat.stop(thread, options);
     stopThread(host, threadId, askedAt);
-    if (byUser) await threadManager.markStoppedByUser(projectId, threadId);
+    if (byUser) await threadManager.markStoppedByUser(projectId, threadId, askedAt);
     return tellOfStop();
   }
   // No end of a turn tells of its stop.
@@ -64,7 +64,7 @@ export async function stopTurn(
     Promise.try(write).catch((error: unknown) => host.log.error('A stop could not be noted:', { threadId }, error));
   if (byUser) {
     touchUserActivity(host);
-    await note(() => threadManager.markStoppedByUser(projectId, threadId));
+    await note(() => threadManager.markStoppedByUser(projectId, threadId, askedAt));
     // The work of an instance that is gone is written down, and does not go on.
     await units['turns-send-prompt'].takenOver(threadId);
     const isAtRest = thread.status !== 'awaiting_approval' && isWorkDone(thread);

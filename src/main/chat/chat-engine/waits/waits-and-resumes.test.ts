@@ -298,6 +298,9 @@ test('what the user has stopped is not gone on with when their next words fail',
   await engine.abort(TEST_PROJECT, 'thread');
   await pass(1_000);
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Paint the door');
+  await pass(1_000);
+  // The next run of the app remembers nothing else.
+  engine.state.threadStops.clear();
   await pass(2 * MINUTE);
   expect(driver.prompts.map(({ text }) => text).slice(2)).toEqual([
     'Continue this request, which was interrupted:\n\nPaint the door\n\nContinue',
