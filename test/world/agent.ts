@@ -189,8 +189,10 @@ export class PlayedAgent extends ScriptedDriver {
     console.log(`the agent reads ${JSON.stringify(text)}`);
     // The app quotes what the agent has said, above a reply to it and when it was cut off, and names files of its that were undone.
     const said = text.replaceAll(TO_WORKERS, '').replaceAll(FILES, '').replaceAll(ANSWERS, '');
-    // It says again what an agent may have missed as the app ended.
-    const again = wordsIn(/^The app ended right after .*User message:/s.exec(said)?.[0] ?? '');
+    // It says again what an agent may have missed as the app ended, or was kept from by its provider.
+    const again = wordsIn(
+      /^(The app ended right after|You were asked this before).*User message:/s.exec(said)?.[0] ?? '',
+    );
     const { heard, pawns, promised, sent } = computer.journal;
     for (const each of promised) each.isKept ||= text.includes(`"${each.task}"`);
     for (const each of pawns) each.isKept ||= isReport(text) && new RegExp(`: ${each.part}\\b`).test(text);
