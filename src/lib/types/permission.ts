@@ -54,7 +54,7 @@ export interface PermissionPolicyOptions {
   /** Only attached files may be read without asking. */
   restrictToAllowed?: boolean;
   sensitiveFileProtectionEnabled?: boolean;
-  /** The harness has already asked for the protected files that a command names. */
+  /** The harness has already asked for the files that a command names, by its own shorter list. */
   guardsSecretFiles?: boolean;
   now?: () => number;
   /** The file system by default. */

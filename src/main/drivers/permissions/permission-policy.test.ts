@@ -164,6 +164,20 @@ describe('PermissionPolicy', () => {
       true,
     ],
     [
+      'the keys of its provider, for which it does not ask',
+      { permission: 'bash', commands: ['cat /h/.pi/agent/auth.json'] },
+      { guardsSecretFiles: true },
+      'This command uses a file that may hold secrets: /h/.pi/agent/auth.json',
+      false,
+    ],
+    [
+      'these where the user wants no such cards',
+      { permission: 'bash', commands: ['cat /h/.pi/agent/auth.json'] },
+      { guardsSecretFiles: true, sensitiveFileProtectionEnabled: false },
+      /^Auto Review/,
+      true,
+    ],
+    [
       "a start file of the shell's",
       { permission: 'edit', path: '/h/.bashrc' },
       {},

@@ -2,6 +2,7 @@ import { withPlainSigns } from '../../../lib/commands/shell-words.ts';
 import { hasTraversal, isAbsolutePath, isWithinDirectory } from '../../../lib/path-text.ts';
 import { isVantleMode } from '../../../lib/permission-level.ts';
 import { deletionTargets, isTheVoid, scratchListingPaths } from '../../../lib/commands/shell-targets.ts';
+import { DEFAULT_BUNDLED_PI_FILE_PATTERNS } from '../../../lib/types/app-config.ts';
 import type {
   PermissionDecision,
   PermissionPolicyOptions,
@@ -64,6 +65,8 @@ export class PermissionPolicy {
   readonly files: PolicyFiles;
   private readonly owned: OwnedPaths;
   private readonly protectedPatterns: readonly string[];
+  /** What no command may use unasked. */
+  private readonly secretPatterns: readonly string[];
   private readonly protectedPlace: (resolved: string) => string | undefined;
   private readonly isAppFile = appFileMatcher();
   private readonly restrictToAllowed: boolean;
@@ -80,6 +83,9 @@ export class PermissionPolicy {
     this.protectedPlace = protectedPathMatcher(this.owned.projectRoot, this.protectedPatterns, this.files);
     this.restrictToAllowed = options.restrictToAllowed === true && !vantleMode;
     this.sensitiveFileProtectionEnabled = options.sensitiveFileProtectionEnabled !== false && !vantleMode;
+    // A harness that asks for secret files itself may be told not to.
+    const isGuarded = options.guardsSecretFiles !== true || this.sensitiveFileProtectionEnabled;
+    this.secretPatterns = isGuarded ? this.protectedPatterns : [];
   }
 
   evaluate({ permission: name, path, paths = [], commands = [], unclassifiedTool }: PolicyRequest): PermissionDecision {
@@ -325,11 +331,13 @@ export class PermissionPolicy {
 
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
-    if (this.options.guardsSecretFiles) return undefined;
     const { projectRoot } = this.owned;
-    const named = commands
-      .flatMap((command) => protectedFilesOf(command, projectRoot, this.protectedPatterns, this.files))
-      .filter((path) => !this.owned.isAllowedPath(path) && !this.owned.isWorkspacePath(path));
+    const filesBy = (patterns: readonly string[]): string[] =>
+      commands.flatMap((command) => protectedFilesOf(command, projectRoot, patterns, this.files));
+    const asked = this.options.guardsSecretFiles ? filesBy(DEFAULT_BUNDLED_PI_FILE_PATTERNS) : [];
+    const named = filesBy(this.secretPatterns).filter(
+      (path) => !asked.includes(path) && !this.owned.isAllowedPath(path) && !this.owned.isWorkspacePath(path),
+    );
     if (named.length === 0) return undefined;
     const shown = named.map((path) =>
       isWithinDirectory(projectRoot, path) ? path.slice(projectRoot.length + 1) : path,
@@ -342,9 +350,7 @@ export class PermissionPolicy {
   }
 
   private ownership(): Ownership {
-    // A harness that asks for secret files itself sees those that a command names, and may be told not to.
-    const isGuarded = this.options.guardsSecretFiles !== true || this.sensitiveFileProtectionEnabled;
-    return ownershipOf(this.owned, this.files, isGuarded ? this.protectedPatterns : [], this.options);
+    return ownershipOf(this.owned, this.files, this.secretPatterns, this.options);
   }
 
   private lossDenial(commands: readonly string[]): Denial | undefined {

@@ -32,6 +32,7 @@ export const DEFAULT_PROTECTED_PATTERNS: readonly string[] = [
   '.codex/auth.json',
   '.claude/.credentials.json',
   '.pi/agent/auth.json',
+  '.pi/agent/models.json',
   'opencode/auth.json',
   // Passwords, and what was typed, which may be one.
   '.password-store/**',
