@@ -1,8 +1,8 @@
 import { APP_NAME } from './brand.ts';
 
-/** How programs word it, each in its own way. */
+/** How programs word it, each in its own way. A signature fails where an authority was renewed under its old name. */
 const UNTRUSTED =
-  /self[- ]signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate|SELF_SIGNED_CERT|UNABLE_TO_(?:VERIFY|GET_ISSUER)|unknown ?issuer/i;
+  /certificate signature failure|self[- ]signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate|SELF_SIGNED_CERT|UNABLE_TO_(?:VERIFY|GET_ISSUER)|unknown ?issuer/i;
 
 /** Who asks for a page by https gets an error in place of the network's own. */
 export const FIND_SIGN_IN = 'open http://example.com to see its page';

@@ -1,12 +1,18 @@
-/** Providers whose keys are known by how they begin. */
-const KEY_FORMS: Readonly<Record<string, readonly [name: string, form: RegExp]>> = {
-  anthropic: ['Anthropic', /^sk-ant-/],
-  google: ['Google', /^AIza/],
-  groq: ['Groq', /^gsk_/],
-  openai: ['OpenAI', /^sk-proj-/],
-  openrouter: ['OpenRouter', /^sk-or-/],
-  xai: ['xAI', /^xai-/],
+/** Providers whose keys are known by how they begin, and the domain of each. */
+const KEY_FORMS: Readonly<Record<string, readonly [name: string, form: RegExp, domain: string]>> = {
+  anthropic: ['Anthropic', /^sk-ant-/, 'anthropic.com'],
+  google: ['Google', /^AIza/, 'googleapis.com'],
+  groq: ['Groq', /^gsk_/, 'groq.com'],
+  openai: ['OpenAI', /^sk-proj-/, 'openai.com'],
+  openrouter: ['OpenRouter', /^sk-or-/, 'openrouter.ai'],
+  xai: ['xAI', /^xai-/, 'x.ai'],
 };
+
+/** The one of them that answers at an address. */
+export function providerAt(address: string): string | undefined {
+  const host = URL.parse(address)?.hostname ?? '';
+  return Object.keys(KEY_FORMS).find((id) => `.${host}`.endsWith(`.${KEY_FORMS[id]?.[2]}`));
+}
 
 /** A pasted key without what surrounds or hides in it. What has more inside was copied with something else. */
 export function readApiKey(pasted: string, providerId = ''): string {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { PAGE_ANSWERED, UNTRUSTED_CERTIFICATE } from '../connection-failure.ts';
-import { readApiKey } from './api-key.ts';
+import { providerAt, readApiKey } from './api-key.ts';
 import {
   classifyProviderIssue,
   harnessFailureIssue,
@@ -30,6 +30,7 @@ test.each<[string, number | undefined, AgentProviderIssueKind]>([
   ['Managed scope root unavailable (network drive)', undefined, 'unknown'],
   ['Pi model is unavailable: removed/large', undefined, 'unknown'],
   [PAGE_ANSWERED, undefined, 'unknown'],
+  [UNTRUSTED_CERTIFICATE, undefined, 'unknown'],
   ['', 429, 'rate_limit'],
   ['', 403, 'authentication'],
   ['Project `proj_1` does not have access to model `large-9`', 403, 'unknown'],
@@ -116,14 +117,18 @@ test('a bare failure becomes an issue a person can read', () => {
     'self signed certificate in certificate chain',
     'API Error: Unable to connect to API: Self-signed certificate detected. Check your proxy',
     'error sending request for url: invalid peer certificate: UnknownIssuer',
+    'Connection error.: certificate signature failure (CERT_SIGNATURE_FAILURE)',
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({ message: UNTRUSTED_CERTIFICATE, retryable: false });
   const portal =
     "Connection error.: Hostname/IP does not match certificate's altnames: Host: api.example.com. is not in the cert's altnames: DNS:wifi.example";
-  expect(harnessFailureIssue(portal, 'pi')).toMatchObject({
+  const signIn = harnessFailureIssue(portal, 'pi');
+  expect(signIn).toMatchObject({
     message: expect.stringContaining('The network may want you to sign in first'),
     retryable: false,
   });
+  // After a restart only the message is left.
+  expect(classifyProviderIssue(signIn.message)).toBe('unknown');
   const proxy = 'Connection error.: Proxy response (407) !== 200 when HTTP Tunneling';
   expect(harnessFailureIssue(proxy, 'pi')).toMatchObject({
     message: expect.stringContaining('HTTPS_PROXY'),
@@ -203,6 +208,10 @@ test('a pasted key is taken without what nobody sees, and refused with what no r
   for (const key of ['two keys', 'sk-••••', '“sk-a”', ...others]) expect(() => readApiKey(key)).toThrow(/Copy the/);
   expect(() => readApiKey('https://llm.example/v1')).toThrow('This is an address.');
   expect(() => readApiKey(' sk-ant-a1', 'openai')).toThrow('This is a key for Anthropic.');
-  for (const providerId of ['anthropic', 'a-gateway', undefined])
+  expect(() => readApiKey('sk-ant-a1', providerAt('https://api.openai.com/v1'))).toThrow(
+    'This is a key for Anthropic.',
+  );
+  const gateway = providerAt('https://api.openai.com.example.org/v1');
+  for (const providerId of ['anthropic', 'a-gateway', gateway, undefined])
     expect(readApiKey('sk-ant-a1', providerId)).toBe('sk-ant-a1');
 });

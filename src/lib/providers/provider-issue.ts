@@ -1,4 +1,4 @@
-import { explainConnection, isForSystemSettings, PAGE_ANSWERED } from '../connection-failure.ts';
+import { explainConnection, FIND_SIGN_IN, isForSystemSettings } from '../connection-failure.ts';
 import { errorText } from '../error-text.ts';
 import { parseJson } from '../formats/parse-json.ts';
 import { cutText } from '../text-bounds.ts';
@@ -100,7 +100,7 @@ const QUOTED_NAMES = /(?<!\w|["']\s*:\s*)(["'`])(?:[^\s"'`]+|[/~][^"'`]*)\1(?!\w
 /** The kind of a failure by its HTTP status, and by its words where that leaves it open. The order decides where a text speaks of several. */
 export function classifyProviderIssue(text: string, statusCode?: number): AgentProviderIssueKind {
   // It is the network that wants a sign-in.
-  if (explainConnection(text) === PAGE_ANSWERED) return 'unknown';
+  if ((explainConnection(text) ?? text).includes(FIND_SIGN_IN)) return 'unknown';
   const { message, type, code } = extractProviderErrorEnvelope(text);
   const words = plainWords([type, code, message.replace(QUOTED_NAMES, '')].join(' '));
   const says = (...those: string[]) => those.some((each) => words.includes(each));

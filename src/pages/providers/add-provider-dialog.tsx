@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readApiKey } from '../../lib/providers/api-key.ts';
+import { providerAt, readApiKey } from '../../lib/providers/api-key.ts';
 import { API_PACKAGES, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -48,13 +48,14 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
     if (!harness) return;
     setFetching(true);
     try {
+      const baseURL = checkedAddress(form.address);
       const endpoint = {
-        baseURL: checkedAddress(form.address),
+        baseURL,
         headers: parseHeaderLines(form.headers),
-        ...(form.key.trim() && { apiKey: readApiKey(form.key) }),
+        ...(form.key.trim() && { apiKey: readApiKey(form.key, providerAt(baseURL)) }),
       };
       const found = model ? { models: [{ name: model }] } : await providers.findModels(endpoint);
-      const name = form.name.trim() || new URL(endpoint.baseURL).host;
+      const name = form.name.trim() || new URL(baseURL).host;
       onAdded(await providers.add({ ...endpoint, ...found, harnessId: harness.id, npm: API_PACKAGES[style], name }));
     } finally {
       setFetching(false);

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { readApiKey } from '../../lib/providers/api-key.ts';
+import { providerAt, readApiKey } from '../../lib/providers/api-key.ts';
 import { apiStyleOf, hasNativeProviderCatalog } from '../../lib/providers/base-url-provider-rules.ts';
 import {
   API_PACKAGES,
@@ -88,7 +88,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
           note={hasKey ? `Kept in ${keptIn}. It is never shown again.` : 'None is kept.'}
           placeholder={hasKey ? 'Type another to replace it' : undefined}
           value=""
-          onSave={async (pasted) => save({ apiKey: readApiKey(pasted) })}
+          onSave={async (pasted) => save({ apiKey: readApiKey(pasted, providerAt(provider.baseURL)) })}
         />
         <SavedField
           name="Headers"
