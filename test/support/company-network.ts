@@ -124,6 +124,6 @@ class Authority {
     );
     const signature = createSign('sha256').update(content).sign(this.#key);
     const whole = sequence(content, SHA256_WITH_ECDSA, der(0x03, Buffer.from([0]), signature));
-    return `-----BEGIN CERTIFICATE-----\n${whole.toString('base64').replace(/.{64}/g, '$&\n')}\n-----END CERTIFICATE-----\n`;
+    return `-----BEGIN CERTIFICATE-----\n${whole.toString('base64').replace(/.{64}(?=.)/g, '$&\n')}\n-----END CERTIFICATE-----\n`;
   }
 }
