@@ -70,13 +70,17 @@ export const PAWN_TRUTHS = {
   *'whoever spawned a pawn hears how it ended'(world: World) {
     const { instances, chatEngine } = world.services;
     const isAlone = !instances.hasOtherLiveInstance();
-    for (const { threadId, part, isKept } of computer.journal.pawns) {
+    const { pawns, sent } = computer.journal;
+    for (const { threadId, part, isKept } of pawns) {
       const pawn = world.threads.find(({ title }) => title.endsWith(`: ${part}`));
       const spawner = world.workspace.threads.get(threadId);
       // It would take a question away that the person has yet to answer.
       const isAsking = chatEngine.units['questions-ask'].openQuestions(spawner?.sessionId ?? '').length > 0;
       // One that works in another window than the pawn did hears it once it rests, and one that has failed too often once the person has it go on.
       const mayHear = spawner && !isAsking && (isAlone || !isUnderWay(spawner.status)) && !hasUsedUpTries(spawner);
+      // What came to nothing before the person had it go on, it hears behind the turn that they began.
+      const saidSince = sent.some((each) => each.threadId === threadId && each.at > (pawn?.statusAt ?? 0));
+      if (saidSince && spawner && !isWorkDone(spawner)) continue;
       if (!isKept && mayHear && pawn && (pawn.status === 'completed' || pawn.status === 'failed'))
         yield `Nobody told ${threadId} that ${pawn.title} is ${pawn.status}`;
     }
