@@ -62,7 +62,10 @@ test('a thread that failed calls until it was looked at, and what ran out there 
   const before = await calling();
   await page.evaluate(() => {
     standIn.changeThread('fastify', { status: 'failed', read: false, lastError: 'No space is left' });
-    const answer = { kind: 'question', outcome: 'expired', projectId: 'ledger-api', threadId: 'retries' } as const;
+    // A worker's thread, which the window has not read yet.
+    const [worker] = standIn.world.threads.filter(({ id }) => id === 'retries');
+    if (worker) standIn.world.threads.push({ ...worker, id: 'worker', status: 'completed' });
+    const answer = { kind: 'question', outcome: 'expired', projectId: 'ledger-api', threadId: 'worker' } as const;
     const entries = [{ prompt: 'Which format?', options: [], picked: null }];
     const answers = [3, 2, 1].map((at) => ({ ...answer, id: `${at}`, entries, at: Date.now() - 60_000 / at }));
     standIn.emit('assistant:autoAnswersChanged', answers);

@@ -101,7 +101,17 @@ class Unattended {
   }
 
   #putAnswers(answers: readonly AutoAnswer[]): void {
-    this.#workspace.waiting.ranOut.set(answers.filter(({ dismissedAt }) => dismissedAt === undefined));
+    const { api, threads, waiting } = this.#workspace;
+    const ranOut = answers.filter(({ dismissedAt }) => dismissedAt === undefined);
+    waiting.ranOut.set(ranOut);
+    // Each calls by its thread, and that of a worker comes with no list.
+    for (const [threadId, [answer]] of Map.groupBy(ranOut, (each) => each.threadId)) {
+      if (!answer || threads.get(threadId)) continue;
+      api.invoke('thread:get', answer.projectId, threadId).then(
+        (thread) => thread && !threads.get(threadId) && threads.put([thread]),
+        () => undefined,
+      );
+    }
   }
 
   #attempt<T>(work: () => Promise<T>): Promise<T | undefined> {
