@@ -54,8 +54,8 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   ];
   const told = (threadStatus: string, status: string, tasks: object[], place: object = {}) => {
     const content = { title: 'Autumn', summary: '', phases: [], tasks, workerScope: { mode: 'dedicated' } };
-    const auditCycle = { status: status === 'completed' ? 'available' : 'waiting' };
-    const assignment = { status, content, auditCycle, ...place };
+    // All was done once, and a task was taken up again.
+    const assignment = { status, content, auditCycle: { status: 'available' }, ...place };
     const documents = { lifecycle: null, brainstorm: null, prd: null, spec: null, audit: null };
     const decision = decisionNow({
       thread: { status: threadStatus, assignmentRole: 'coordinator' } as Thread,

@@ -1,3 +1,4 @@
+import { isAssignmentUnderWay } from '../../lib/assignment/assignment-status.ts';
 import type { EngineeringLifecycleGate, EngineeringLifecycleStage } from '../../lib/types/planning/lifecycle.ts';
 import { ENGINEERING_LIFECYCLE_STAGE_VALUES } from '../../lib/types/planning/lifecycle.ts';
 import type { Thread } from '../../lib/types/thread.ts';
@@ -142,7 +143,10 @@ export function auditStateOf(thread: Thread, planned: Planned): StageState {
 
 /** Finished work, and nobody has said yet whether it is to be audited. */
 export function isAuditOffered(thread: Thread, planned: Planned): boolean {
-  const { status, offerDismissedAt } = planned.assignment?.auditCycle ?? {};
+  const { assignment } = planned;
+  // A word to its worker takes up a task again that was done.
+  if (assignment && isAssignmentUnderWay(assignment)) return false;
+  const { status, offerDismissedAt } = assignment?.auditCycle ?? {};
   const auditState = auditStepOf(thread, planned);
   return auditState === 'offered' || (auditState === undefined && status === 'available' && !offerDismissedAt);
 }
