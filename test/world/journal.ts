@@ -38,7 +38,7 @@ export class Journal {
   readonly turns: Record<string, number> = {};
   readonly allTurns: Record<string, number> = {};
   readonly heardBy: Record<string, number> = {};
-  readonly ends: Record<string, { own: number; all: number }> = {};
+  readonly ends: Record<string, { own: number; all: number; at: number }> = {};
   /** What agents left running, and the app in which they did. */
   readonly servers: { pid: number; command: string; threadId: string; app: number }[] = [];
   /** What ended with the app and no question had named, or the other way round. */

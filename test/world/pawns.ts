@@ -34,8 +34,11 @@ export function followEndsOfWork(world: World): void {
     const own = journal.turns[id] ?? 0;
     // A helper that is given more to do has its lead's work go on, also one that the person deletes.
     const all = journal.allTurns[id] ?? 0;
-    if (journal.ends[id]?.all === all) journal.saidWrongly ??= `The work of ${id} was done twice`;
-    journal.ends[id] = { own, all };
+    const last = journal.ends[id];
+    // A stop also ends what its words had yet to begin.
+    const isStopSince = (settings?.stoppedByUserAt ?? 0) > (last?.at ?? 0);
+    if (last?.all === all && !isStopSince) journal.saidWrongly ??= `The work of ${id} was done twice`;
+    journal.ends[id] = { own, all, at: Date.now() };
     const helper = helpers.find((each) => isAtWork(world, each));
     // Who works for a thread that is stopped is about to be stopped, too.
     if (helper && settings?.stoppedByUserAt === undefined)
