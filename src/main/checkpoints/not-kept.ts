@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept } from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
+import { hasOddName } from '../git/file-status.ts';
 
 /** The file system's clock lags behind. */
 const CLOCK_STEP_MS = 20;
@@ -85,7 +86,8 @@ export function partKept(
     const { unkept: reason = missing.has(path) ? 'limit' : undefined, size = 0 } = before ?? {};
     if (reason && before && !(kind === 'deleted' && moved.has(before.hash)) && !isHeld(before.hash))
       notKept.push({ path, kind, reason, ...(size > 0 && { size }) });
-    else if (!before && after?.unkept && isFolderPath(path)) notKept.push({ path, kind, reason: after.unkept });
+    else if (!before && after?.unkept && (isFolderPath(path) || hasOddName(path)))
+      notKept.push({ path, kind, reason: after.unkept });
     else kept.push(change);
   }
   return { kept, notKept };

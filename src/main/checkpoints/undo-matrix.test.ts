@@ -39,6 +39,8 @@ class Place {
     fs.mkdirSync(path, { recursive: true });
   }
   at = (name: string): string => join(this.path, name);
+  /** By a name of an old encoding. */
+  odd = (name: string): Buffer => Buffer.concat([Buffer.from(`${this.path}/`), Buffer.from(name, 'latin1')]);
   write(name: string, text = name, mode?: number): void {
     fs.mkdirSync(dirname(this.at(name)), { recursive: true });
     fs.writeFileSync(this.at(name), text);
@@ -124,10 +126,24 @@ const CASES: Case[] = [
   { name: 'src/out', had: (p) => p.write('src/out/writer.ts'), did: (p) => p.remove('src/out') },
   { name: 'a secret file', had: (p) => p.write('.env', 'KEY=1', 0o600), did: (p) => p.remove('.env') },
   {
-    name: 'a name that is no UTF-8',
-    had: (p) => fs.writeFileSync(Buffer.concat([Buffer.from(p.at('caf')), Buffer.from([0xe9])]), 'x'),
-    did: (p) => fs.rmSync(Buffer.concat([Buffer.from(p.at('caf')), Buffer.from([0xe9])])),
-    lost: ['deleted caf\uFFFD: unreadable'],
+    name: 'names that are no UTF-8',
+    had(place) {
+      fs.mkdirSync(place.odd('caf\xE9'));
+      fs.writeFileSync(place.odd('caf\xE9/menu'), 'x');
+      fs.writeFileSync(place.odd('th\xE9'), 'x');
+    },
+    did(place) {
+      fs.writeFileSync(place.odd('caf\xE9/menu'), 'y');
+      fs.writeFileSync(place.odd('caf\xE9/new'), 'y');
+      fs.rmSync(place.odd('th\xE9'));
+      fs.writeFileSync(place.odd('eau-de-vie-\xE0'), 'y');
+    },
+    lost: [
+      'modified caf\uFFFD/menu: unreadable',
+      'created caf\uFFFD/new: unreadable',
+      'created eau-de-vie-\uFFFD: unreadable',
+      'deleted th\uFFFD: unreadable',
+    ],
   },
 
   {
@@ -281,7 +297,8 @@ describe.each(['git', 'plain'] as const)('what an agent did comes back, or is na
     const done = await manager.completeTurn({ ...at, turnId: running.id, status: 'completed', options: {} });
     expect(toldOf(done)).toEqual(lost);
     // What is named afterwards could have been named before.
-    const paths = done.notKept?.filter(({ reason }) => reason !== 'made').map(({ path }) => path) ?? [];
+    const known = done.notKept?.filter(({ kind, reason }) => kind !== 'created' && reason !== 'made') ?? [];
+    const paths = known.map(({ path }) => path);
     expect(lostWithoutUndo(running.before, '').map(({ path }) => path)).toEqual(expect.arrayContaining(paths));
 
     await manager.undoTurn(at.projectId, 't', done.id, 'before');

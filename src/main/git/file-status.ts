@@ -67,14 +67,39 @@ function typeOf(status: Stats): number {
   return status.isSymbolicLink() ? LINK : OTHER;
 }
 
-/** Of a file whose name is no text: as a text it finds nothing. */
-function statusByBytes(path: string): Stats | undefined {
-  const folder = path.slice(0, path.lastIndexOf('/') + 1);
-  try {
-    const name = readdirSync(folder, { encoding: 'buffer' }).find((each) => folder + each.toString() === path);
-    return name && lstatSync(Buffer.concat([Buffer.from(folder), name]));
-  } catch {
-    return undefined;
+/** Whether a name on the way is no text, as many from old archives: it reads as this sign, and by that nothing is found. */
+export const hasOddName = (path: string): boolean => path.includes('\uFFFD');
+
+/** Finds files whose names are no text, by their bytes. */
+export class OddNames {
+  readonly #names = new Map<string, ReadonlyMap<string, Buffer>>();
+
+  /** Where an absolute path leads; as it stands when nothing is there. */
+  placeOf(path: string): string | Buffer {
+    return (hasOddName(path) && this.#bytesOf(path)) || path;
+  }
+
+  #bytesOf(path: string): Buffer | undefined {
+    if (!hasOddName(path)) return Buffer.from(path);
+    const end = path.lastIndexOf('/');
+    const folder = path.slice(0, end);
+    const place = this.#bytesOf(folder);
+    const name = place && this.#namesIn(folder, place).get(path.slice(end + 1));
+    return name && Buffer.concat([place, Buffer.from('/'), name]);
+  }
+
+  #namesIn(folder: string, place: Buffer): ReadonlyMap<string, Buffer> {
+    const known = this.#names.get(folder);
+    if (known) return known;
+    let names: Buffer[] = [];
+    try {
+      names = readdirSync(place, { encoding: 'buffer' });
+    } catch {
+      // It is gone, or no folder any more.
+    }
+    const found = new Map(names.map((name) => [name.toString(), name]));
+    this.#names.set(folder, found);
+    return found;
   }
 }
 
@@ -85,6 +110,7 @@ class RealFolders {
   /** Of each disk, whether it takes "a" for "A". */
   readonly #ignoresCase = new Map<number, boolean>();
   readonly #names = new Map<string, ReadonlySet<string>>();
+  readonly #oddNames = new OddNames();
 
   constructor(root: string) {
     this.#root = root;
@@ -113,9 +139,8 @@ class RealFolders {
 
   #read(path: string): Stats | undefined {
     const place = `${this.#root}/${path}`;
-    const status =
-      lstatSync(place, { throwIfNoEntry: false }) ?? (path.includes('\uFFFD') ? statusByBytes(place) : undefined);
-    return status && this.#isCalled(place, status) ? status : undefined;
+    const status = lstatSync(this.#oddNames.placeOf(place), { throwIfNoEntry: false });
+    return status && (hasOddName(path) || this.#isCalled(place, status)) ? status : undefined;
   }
 
   /** Where case is ignored, what got a new name would still seem to be there by the old one. */

@@ -7,7 +7,7 @@ import type { CheckpointGitState, NotKeptReason } from '../../lib/types/checkpoi
 import { BuildOutput, hasMakersMark, type FolderFiles } from './build-output.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { readEntry, startOf } from './file-capture.ts';
-import { isRefusal } from './file-status.ts';
+import { hasOddName, isRefusal, OddNames } from './file-status.ts';
 import { gitFolderAround, submodulesIn } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
 
@@ -75,6 +75,8 @@ export async function walkProject(
     paths.push(path);
     leftOut.set(path, reason);
   };
+  const add = (path: string) => (hasOddName(path) ? leaveOut(path, 'unreadable') : paths.push(path));
+  const oddNames = new OddNames();
   const output = new BuildOutput(root, folderFiles);
   const slices = new WorkSlices();
   const folders = [''];
@@ -85,26 +87,24 @@ export async function walkProject(
       await slices.pause();
       signal?.throwIfAborted();
     }
-    const entries = paths.length < maxPaths ? readFolder(root, folder) : 'limit';
+    const entries =
+      paths.length < maxPaths ? readFolder(oddNames.placeOf(join(root, folder.slice(0, -1))), folder) : 'limit';
     if (!entries) continue;
     const names = typeof entries === 'string' ? [] : entries.map(({ name }) => name);
     const reason = typeof entries === 'string' ? entries : reasonToPass(root, folder, names);
     if (reason) leaveOut(folder, reason);
     if (reason || typeof entries === 'string') continue;
     output.noteNames(folder.slice(0, -1), names);
-    if (entries.length === 0 && folder !== '' && !SANDBOX_FOLDERS.has(folder)) paths.push(folder);
+    if (entries.length === 0 && folder !== '' && !SANDBOX_FOLDERS.has(folder)) add(folder);
     for (const entry of entries) {
       const path = folder + entry.name;
       if (foreign.length > 0 && foreign.includes(path)) continue;
-      const isUnreadable = entry.name.includes('\uFFFD');
       if (entry.isFile() || entry.isSymbolicLink()) {
         if (entry.name === '.git' || output.isMadeFile(path, entry.name)) continue;
-        if (isUnreadable) leaveOut(path, 'unreadable');
-        else paths.push(path);
+        add(path);
       } else if (entry.isDirectory()) {
         if (entry.name === '.git') leaveOut(`${path}/`, 'repository');
         else if (isOwnFolder.has(entry.name) || output.isCache(entry.name)) continue;
-        else if (isUnreadable) leaveOut(`${path}/`, 'unreadable');
         else if (ignored?.has(`${path}/`)) leaveOut(`${path}/`, 'ignored');
         else if (output.isMadeByName(path)) leaveOut(`${path}/`, 'made');
         else folders.push(`${path}/`);
@@ -156,9 +156,9 @@ export const folderFiles: FolderFiles = {
   start: (path) => startOf(path).toString('latin1'),
 };
 
-function readFolder(root: string, folder: string): Dirent[] | 'unreadable' | undefined {
+function readFolder(place: string | Buffer, folder: string): Dirent[] | 'unreadable' | undefined {
   try {
-    return readdirSync(join(root, folder), { withFileTypes: true });
+    return readdirSync(place, { withFileTypes: true });
   } catch (error) {
     // A folder below the root may vanish while the project is read, or belong to somebody else.
     if (folder === '' || !(isMissing(error) || isRefusal(error))) throw error;
