@@ -978,3 +978,17 @@ it('asks before a tool changes what agents and git go by in the project', () => 
   }
   expect(isToolAsked('write', '.claude/commands/review.md')).toBe(false);
 });
+
+it("asks before the user's own start files change, also where the home folder itself is the project", () => {
+  const home = join(base, 'home');
+  const atHome = new PermissionPolicy({ ...options, projectRoot: home, scratchPaths: [join(home, '.tdl')] });
+  const isAllowed = (path: string) => [
+    atHome.evaluate({ permission: 'edit', path: join(home, path) }).approved,
+    atHome.evaluate({ permission: 'bash', commands: [`echo a >> ${path}`] }).approved,
+  ];
+  expect(['.bashrc', '.config/autostart/a.desktop', 'page/index.html'].map(isAllowed)).toEqual([
+    [false, false],
+    [false, false],
+    [true, true],
+  ]);
+});

@@ -314,7 +314,8 @@ export class PermissionPolicy {
         return { reason: `Protected path access requires explicit approval: ${shown}`, risk: 'critical' };
       }
       const isElsewhere = !isWithinDirectory(this.owned.projectRoot, target) && !this.owned.isWorkspacePath(path);
-      if (!isSafeAutoPermission(permission) && givesRights(target, isElsewhere))
+      const holdsHome = isWithinDirectory(this.owned.projectRoot, this.files.realPath('~') ?? '/');
+      if (!isSafeAutoPermission(permission) && givesRights(target, isElsewhere || holdsHome))
         return { reason: `This changes a file by which rights are given: ${path}`, risk: 'critical' };
       if (risk !== 'critical') {
         if (isSafeAutoPermission(permission) || isShellPermission(permission) || !this.isIrreplaceable(target))

@@ -101,7 +101,7 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
     reader.isOutside(path)
       ? givesRights(path, true) || (reader.isSecret(path) && !exists(path, reader))
       : // What lay there before sets up the project as the user has it.
-        by === 'command' && givesRights(path, false),
+        by === 'command' && givesRights(path, !reader.isOutside(reader.home)),
   );
   if (given !== undefined) return `changes a file by which rights are given: ${given}`;
   const filled = placesOf(fills, step, reader).find(
