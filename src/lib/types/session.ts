@@ -65,6 +65,8 @@ export interface SavedFile {
   content: Uint8Array;
   mode: number;
   link?: true;
+  /** Than the turn, which most likely found it there. */
+  isOlder?: true;
 }
 
 /** Who may have changed the files of a turn's folder. Paths are relative to it. */

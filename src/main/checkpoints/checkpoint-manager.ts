@@ -292,6 +292,16 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('noteUserMove', projectId, projectPath, from, to);
   }
 
+  /** What others moved beside a running turn, by the new places: what it then changes there goes back to what was moved. */
+  noteMoves(
+    projectId: string,
+    projectPath: string,
+    threadId: string,
+    moves: ReadonlyMap<string, string>,
+  ): Promise<void> {
+    return this.#run('noteMoves', projectId, projectPath, threadId, moves);
+  }
+
   async fingerprint(
     projectId: string,
     projectPath: string,
@@ -302,6 +312,10 @@ export class CheckpointManager implements TurnCheckpoints {
 
   diffFingerprints(_projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[] {
     return this.#scans.diff(before, after);
+  }
+
+  movesBetween(before: ProjectFingerprint, after: ProjectFingerprint): Map<string, string> {
+    return this.#scans.moves(before, after);
   }
 
   // Upkeep

@@ -10,6 +10,7 @@ import { scanProject } from './scan-history.ts';
 import {
   changedPathsSince,
   completeTurn,
+  noteMoves,
   noteUserChanges,
   noteUserMove,
   runningTurnEvidence,
@@ -57,6 +58,7 @@ export const CHECKPOINT_OPERATIONS = {
   flush: (store: CheckpointStore) => store.flush(),
   runningTurnEvidence,
   changedPathsSince,
+  noteMoves,
   noteUserChanges,
   noteUserMove,
   scanProject,

@@ -312,9 +312,10 @@ export class CheckpointStore {
     projectId: string,
     projectRoot: string,
     change: (before: CheckpointSnapshot) => CheckpointSnapshot['files'],
+    threadIds?: readonly string[],
   ): Promise<void> {
     try {
-      for (const threadId of await this.activeTurnThreadIds(projectId)) {
+      for (const threadId of threadIds ?? (await this.activeTurnThreadIds(projectId))) {
         const running = await this.getActive(projectId, threadId);
         if (!running || !this.#pulse.owns(running.id)) continue;
         const { id, before } = running;

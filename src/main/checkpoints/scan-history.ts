@@ -4,7 +4,8 @@ import type { FileScan } from '../git/change-tracking-service.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { assertId, comparePaths } from '../database/checkpoint-summary.ts';
 
-type StampChange = [path: string, before: string | undefined, after: string | undefined];
+type Stamps = [before: string | undefined, after: string | undefined];
+type StampChange = [path: string, ...Stamps];
 
 /** What a scan found changed since the one before: all that leaves its thread of a large project. */
 export interface ScanDelta {
@@ -87,6 +88,23 @@ export class ScanHistory {
   }
 
   diff(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
+    return [...this.#between(before, after).keys()].toSorted(comparePaths);
+  }
+
+  /** The files that went from one place to another: by the new place, the old one. */
+  moves(before: ProjectFingerprint, after: ProjectFingerprint): Map<string, string> {
+    const changed = [...this.#between(before, after)];
+    const gone = new Map(changed.flatMap(([path, [earlier, later]]) => (later ? [] : [[fileOf(earlier), path]])));
+    return new Map(
+      changed.flatMap(([path, [, later]]) => {
+        const from = later && fileOf(later) && gone.get(fileOf(later));
+        return from ? [[path, from]] : [];
+      }),
+    );
+  }
+
+  /** The first and the last stamp of each path where they differ. */
+  #between(before: ProjectFingerprint, after: ProjectFingerprint): Map<string, Stamps> {
     if (before.projectRoot !== after.projectRoot)
       throw new CheckpointSafetyError('Cannot compare fingerprints from different project roots');
     const deltas = this.#deltas.get(after.projectRoot) ?? [];
@@ -106,9 +124,14 @@ export class ScanHistory {
       if (!first.has(path)) first.set(path, earlier);
       last.set(path, later);
     }
-    return [...last]
-      .filter(([path, stamp]) => first.get(path) !== stamp)
-      .map(([path]) => path)
-      .toSorted(comparePaths);
+    return new Map(
+      [...last].flatMap(([path, later]) => {
+        const earlier = first.get(path);
+        return earlier === later ? [] : [[path, [earlier, later]]];
+      }),
+    );
   }
 }
+
+/** A stamp without the time of the status, which a move changes. Nothing for a folder. */
+const fileOf = (stamp = ''): string => stamp.slice(0, Math.max(stamp.lastIndexOf(':'), 0));

@@ -131,5 +131,12 @@ export interface TurnCheckpoints {
   activeTurnThreadIds(projectId: string, folder?: string): Promise<ReadonlySet<string>>;
   fingerprint(projectId: string, projectPath: string, options?: { reuseRecent?: boolean }): Promise<ProjectFingerprint>;
   diffFingerprints(projectId: string, before: ProjectFingerprint, after: ProjectFingerprint): string[];
+  movesBetween(before: ProjectFingerprint, after: ProjectFingerprint): Map<string, string>;
+  noteMoves(
+    projectId: string,
+    projectPath: string,
+    threadId: string,
+    moves: ReadonlyMap<string, string>,
+  ): Promise<void>;
   changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
 }

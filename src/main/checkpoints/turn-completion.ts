@@ -38,7 +38,7 @@ import { UNBOUNDED_MUTATING_TOOLS } from '../../lib/conversation/tool-names.ts';
 import { withSaved } from './saved-meanwhile.ts';
 import { changedFolders, isOlderFolder, withoutSubmodules } from './turn-folders.ts';
 import { LAST_WORK_MS } from './turn-pulse.ts';
-import { withMoved } from './user-restores.ts';
+import { withMoved, withMovedFiles } from './user-restores.ts';
 
 const FOREIGN_CHECKPOINT_SCAN_LIMIT = 20_000;
 /** A turn of another thread that never ended may still have written this long after it began. */
@@ -644,6 +644,21 @@ export function noteUserMove(
     const root = await canonicalPath(projectPath);
     await store.changeOpenings(projectId, root, (before) => withMoved(before.files, from, to));
     store.userRestores.move(root, from, to);
+  });
+}
+
+/** The same of files that others have moved beside one turn: only the turn that did it may have that on its card. */
+export function noteMoves(
+  store: CheckpointStore,
+  projectId: string,
+  projectPath: string,
+  threadId: string,
+  moves: ReadonlyMap<string, string>,
+): Promise<void> {
+  assertId(projectId);
+  return store.withBlobLock(projectId, async () => {
+    const root = await canonicalPath(projectPath);
+    await store.changeOpenings(projectId, root, (before) => withMovedFiles(before.files, moves), [threadId]);
   });
 }
 

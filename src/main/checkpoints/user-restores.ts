@@ -60,12 +60,20 @@ export class UserRestores {
 
 /** The files of a folder in which one, or a folder of them, has gone to another place. */
 export function withMoved(files: CheckpointSnapshot['files'], from: string, to: string): CheckpointSnapshot['files'] {
+  const moved = Object.keys(files).filter((path) => isWithinDirectory(from, path));
+  return withMovedFiles(files, new Map(moved.map((path) => [to + path.slice(from.length), path])));
+}
+
+/** The same of single files, by their new places. */
+export function withMovedFiles(
+  files: CheckpointSnapshot['files'],
+  moves: ReadonlyMap<string, string>,
+): CheckpointSnapshot['files'] {
   const next = { ...files };
-  const moved = Object.values(files).filter(({ path }) => isWithinDirectory(from, path));
-  for (const { path } of moved) delete next[path];
-  for (const file of moved) {
-    const path = to + file.path.slice(from.length);
-    next[path] = { ...file, path };
+  for (const from of moves.values()) delete next[from];
+  for (const [path, from] of moves) {
+    const file = files[from];
+    if (file) next[path] = { ...file, path };
   }
   return next;
 }

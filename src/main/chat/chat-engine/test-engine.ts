@@ -258,6 +258,10 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   diffFingerprints(): string[] {
     return [];
   }
+  movesBetween(): Map<string, string> {
+    return new Map();
+  }
+  async noteMoves(): Promise<void> {}
   async changedPathsSince(): Promise<string[]> {
     return [];
   }

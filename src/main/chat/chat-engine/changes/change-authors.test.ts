@@ -1,9 +1,11 @@
 import {
   appendFileSync,
   cpSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -443,6 +445,33 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
   expect(now()).toBe(text);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'after');
   expect(now()).toBe(latest);
+});
+
+test.concurrent('what an agent changes in files that the user has moved meanwhile goes back where they are now', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  const move = (from: string, to: string) => renameSync(join(turns.project, from), join(turns.project, to));
+  move('chapter.md', 'intro.md');
+  await scene.pause();
+  await scene.run('sed -i s/one/two/ intro.md', () => {
+    scene.remove('intro.md');
+    scene.save('intro.md', 'two');
+  });
+  await scene.pause();
+  move('data', 'raw');
+  await scene.pause();
+  await scene.replace('raw/a.csv', 'by the agent');
+  const done = await turns.finish(scene.turn);
+  expect(listed(done)).toEqual(['intro.md', 'raw/a.csv']);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, done.threadId, done.id, 'before');
+  const { project } = turns;
+  expect(['intro.md', 'raw/a.csv', 'raw/b.csv'].map((path) => readFileSync(join(project, path), 'utf8'))).toEqual([
+    'one',
+    '1',
+    '2',
+  ]);
+  expect(['chapter.md', 'data'].filter((path) => existsSync(join(project, path)))).toEqual([]);
 });
 
 test.concurrent('each of two threads has what it did, and neither what both may have done', async () => {

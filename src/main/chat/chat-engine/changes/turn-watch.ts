@@ -96,8 +96,12 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
   if (watch.isBlind) return;
   for (const path of paths) {
     const at = timeOfFile(join(projectPath, path));
-    if (at === undefined || at < watch.since || at === watch.userTouchedPaths.get(path)) continue;
-    if (!mayHaveChanged(watch.runs.values(), path, at)) keepSaved(watch, projectPath, path, waits);
+    if (at === undefined || at === watch.userTouchedPaths.get(path)) continue;
+    const isOlder = at < watch.since;
+    const cameAt = isOlder ? timeOfChange(projectPath, path, watch.since) : at;
+    if (cameAt === undefined || mayHaveChanged(watch.runs.values(), path, cameAt)) continue;
+    if (!isOlder) keepSaved(watch, projectPath, path, waits);
+    else if (waits) keepArrived(watch, projectPath, path);
   }
 }
 
@@ -121,6 +125,13 @@ export function followUserSave(
     watch.userTouchedPaths.set(path, at);
     keepSaved(watch, projectPath, path, true);
   };
+}
+
+/** A file that is older than the turn may have come there with its folder since. */
+function keepArrived({ written, own, saved }: TurnWatch, projectPath: string, path: string): void {
+  if (written.has(path) || own.has(path) || saved.has(path)) return;
+  const arrived = readSaved(projectPath, path);
+  if (arrived) saved.set(path, { ...arrived, isOlder: true });
 }
 
 /** `isTheirs`: nothing of it is what a tool of the turn writes now. */
@@ -183,7 +194,7 @@ function look(
 
 async function sortChanges(
   { checkpointManager, log }: ChatEngine,
-  { projectId }: SessionRecord,
+  { projectId, projectPath, threadId }: SessionRecord,
   watch: TurnWatch,
   looking: Promise<ProjectFingerprint | undefined>,
 ): Promise<ProjectFingerprint | undefined> {
@@ -192,9 +203,16 @@ async function sortChanges(
   if (!before || !now || (before.version ?? 0) > (now.version ?? 0)) return before ?? now;
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
+    const moved = [...checkpointManager.movesBetween(before, now)].filter(
+      // What changed before the watch began is nobody's work in the turn.
+      ([, from]) => (watch.own.get(from) ?? watch.since) <= watch.since && !watch.written.has(from),
+    );
     await mapInBatches(changed, BATCH, async (path) => {
       sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since));
     });
+    const moves = new Map(moved.filter(([path]) => watch.others.has(path)));
+    if (moves.size > 0) await checkpointManager.noteMoves(projectId, projectPath, threadId, moves);
+    for (const paths of moves) for (const path of paths) watch.others.delete(path);
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
   }
