@@ -496,6 +496,34 @@ describe('others work in the folder at the same time', () => {
     expect([read('one.txt'), read('two.txt'), read('both.txt'), read('user.txt')]).toEqual(['ONE', '2', 'B', 'U']);
   });
 
+  test('an undo names those who worked on its files in the same folder, and nobody from another work tree', async () => {
+    database.run('PRAGMA foreign_keys = OFF');
+    database.run(
+      `INSERT INTO threads (id, project_id, provider_id, title, status, created_at, updated_at, last_activity)
+       SELECT value, 'p', '', 'Thread ' || value, 'created', 0, 0, 0 FROM json_each('["one", "two", "elsewhere"]')`,
+    );
+    const options: CompleteTurnOptions = {
+      contestedDiff: true,
+      changeSources: new Map([['both.txt', [source('Edit')]]]),
+      precisePaths: new Set(['both.txt']),
+      foreignWindowPaths: new Map([['both.txt', 1]]),
+    };
+    const turns = [await begin('one'), await begin('two')];
+    write({ 'both.txt': 'B' });
+    for (const each of turns) await end(each, options);
+    const folder = project;
+    project = join(folder, '../tree');
+    mkdirSync(project);
+    const elsewhere = await begin('elsewhere');
+    write({ 'both.txt': 'B' });
+    await end(elsewhere);
+    project = folder;
+    expect(await manager.planUndo('p', 'one', turns[0]?.id ?? '', 'before')).toMatchObject({
+      shared: ['both.txt'],
+      others: ['Thread two'],
+    });
+  });
+
   test('the undo of a turn that went on with a file it had half written brings the whole file back', async () => {
     write({ 'own.txt': 'whole', 'both.txt': 'b' });
     const proven = (...paths: string[]): CompleteTurnOptions => ({

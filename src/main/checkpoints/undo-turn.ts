@@ -225,8 +225,15 @@ async function othersAtWork(
   const rows = await store.queryRows<{ title: string }>(
     `SELECT DISTINCT threads.title FROM turn_checkpoints r JOIN threads ON threads.id = r.thread_id, json_each(r.data, '$.changes') entry
      WHERE r.project_id = ? AND r.thread_id <> ? AND json_extract(r.data, '$.completedAt') >= ?
+       AND json_extract(r.data, '$.before.projectRoot') = ?
        AND json_extract(entry.value, '$.path') IN (SELECT value FROM json_each(?))`,
-    [part.projectId, part.threadId, Math.min(...parts.map(({ createdAt }) => createdAt)), JSON.stringify(shared)],
+    [
+      part.projectId,
+      part.threadId,
+      Math.min(...parts.map(({ createdAt }) => createdAt)),
+      part.before.projectRoot,
+      JSON.stringify(shared),
+    ],
     0,
   );
   return rows.map(({ title }) => title);
