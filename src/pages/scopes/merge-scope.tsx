@@ -111,6 +111,11 @@ export function MergeScope({
           {looked.failure}
         </p>
       )}
+      {found && !hasNothingToDo && (
+        <p className="why">
+          The commits of {found.sourceBranch} go into {found.targetBranch}.
+        </p>
+      )}
       {found &&
         warningsOf(found).map((line) => (
           <p key={line} className="why">

@@ -203,6 +203,10 @@ test('a scope is merged into the project or another scope, and conflicts remove 
     upToDate: true,
   });
   commit(done.path, 'b.txt', 'two');
+  // Nothing would hold its commits there once its branch is gone.
+  git(repo, 'switch', '--detach', '-q');
+  await expect(service.mergePreflight(done.target, project, 'merge-delete')).rejects.toThrow('is not on a branch');
+  git(repo, 'switch', '-q', 'main');
 
   const preflight = await service.mergePreflight(done.target, project, 'merge-move-to-default');
   expect(preflight).toMatchObject({

@@ -187,13 +187,17 @@ async function resolveMergeTargetRoot(
   { projectId, scopeBucketId }: ScopeTarget,
   repoPath: string | undefined,
 ): Promise<{ path: string; branch: string; isManaged: boolean }> {
-  const root = scopes.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId)?.root;
-  if (!root) throw new Error(`Merge target scope not found: ${scopeBucketId}`);
+  const bucket = scopes.getBoard(projectId).buckets.find(({ id }) => id === scopeBucketId);
+  if (!bucket) throw new Error(`Merge target scope not found: ${scopeBucketId}`);
+  const { root, name } = bucket;
   const isManaged = isManagedScopeRoot(root);
   const path = isManaged ? getScopeRootPath(projectId, root.directoryName) : repoPath;
   if (path === undefined) throw new Error('The merge target requires a local project repository');
   const current = (await runGit(['rev-parse', '--abbrev-ref', 'HEAD'], { cwd: path }).catch(() => '')).trim();
-  return { path, isManaged, branch: current && current !== 'HEAD' ? current : isManaged ? root.branch : 'HEAD' };
+  // No branch would hold the commits once the scope's own is gone.
+  if (current === 'HEAD')
+    throw new Error(`${name} is not on a branch. Switch to one there, or finish the rebase, before merging.`);
+  return { path, isManaged, branch: current || (isManaged ? root.branch : 'HEAD') };
 }
 
 async function countNewCommits(folder: string, branch: string): Promise<number> {
