@@ -4,7 +4,6 @@ import type { Thread } from '../../lib/types/thread.ts';
 import { someOf } from '../scopes/scope-facts.ts';
 import { type FilePlace, keyOfPlace, placeOfThread } from '../state/file-place.ts';
 import { isAtWork } from '../state/threads.ts';
-import { count } from '../ui/count.ts';
 import type { Checkout, Snapshot } from './checkout.ts';
 import { valueOf } from './git-failures.ts';
 import { openGit } from './git-subject.ts';
@@ -102,15 +101,8 @@ export function integrate(checkout: Checkout, how: 'merge' | 'rebase', branch: G
   const { api, projectId, scope } = checkout;
   const { ref } = branch;
   void checkout.act(how === 'merge' ? 'Merging' : 'Rebasing', async () => {
-    const pushed =
-      how === 'merge' || rewrites ? 0 : await api.invoke('git:pushedBeyond', projectId, ref, scope).catch(() => 0);
-    if (pushed > 0)
-      return checkout.askThen(
-        `Rebase ${count(pushed, 'commit')} that ${pushed === 1 ? 'is' : 'are'} pushed?`,
-        'The remote keeps the old ones. Replacing them there takes a force push, which this app never makes. A merge rewrites none.',
-        'Rebase',
-        () => integrate(checkout, how, branch, true),
-      );
+    const again = (): void => integrate(checkout, how, branch, true);
+    if (how === 'rebase' && !rewrites && (await checkout.remote.asksToRewrite(ref, again))) return;
     const { conflicted, result } = await api.invoke(
       how === 'merge' ? 'git:merge' : 'git:rebase',
       projectId,

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { GitFileChange } from '../../lib/types/source-control/git.ts';
+import type { GitFileChange, GitSyncOptions } from '../../lib/types/source-control/git.ts';
 import { LOGIN_REFUSED } from '../../lib/vantles/connection-refusals.ts';
 import { CONNECTION_LOST, CONNECTION_TIMED_OUT } from '../../lib/vantles/lost-answer.ts';
 import { Notices } from '../state/notices.ts';
 import { Store } from '../state/store.ts';
-import type { Workspace } from '../state/workspace.ts';
+import type { Asked, Workspace } from '../state/workspace.ts';
 import { hasMessage, stage, stageFiles, stageForCommit } from './change-actions.ts';
 import { Checkout } from './checkout.ts';
 
@@ -223,4 +223,24 @@ test('a push that had to wait publishes the branch that it was pressed for', asy
   comeBack();
   await Promise.all(work);
   expect(pushed).toEqual([{ setUpstream: false, branch: 'main' }]);
+});
+
+test('a sync asks before it rebases commits that are pushed', async () => {
+  const synced: string[] = [];
+  const invoke = async (channel: string, _project: string, what: unknown) => {
+    if (channel === 'git:pushedBeyond') return what === 'refs/heads/theirs' ? 2 : 0;
+    if (channel !== 'git:syncWith') return channel === 'git:status' ? { conflicted: [] } : [];
+    synced.push((what as GitSyncOptions).strategy);
+    return { ok: true, value: { status: { conflicted: ['a.txt'] } } };
+  };
+  const asked = new Store<Asked | null>(null);
+  const workspace = { api: { invoke }, notices: new Notices(), asked, projects: { readBranches() {} } };
+  const { remote } = new Checkout(workspace as unknown as Workspace, { projectId: 'p' });
+  const peer = { kind: 'branch', branch: 'theirs' } as const;
+  await remote.sync({ direction: 'from', strategy: 'merge', peer }, 'theirs');
+  await remote.sync({ direction: 'to', strategy: 'rebase', peer }, 'theirs');
+  expect([asked.get()?.title, synced]).toEqual(['Rebase 2 commits that are pushed?', ['merge']]);
+  asked.get()?.run();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(synced).toEqual(['merge', 'rebase']);
 });
