@@ -80,15 +80,22 @@ async function readHistory({ api, projectId, scope }: Checkout, wanted: number, 
   return { commits: [...commits.values()], hasMore: true };
 }
 
-/** Under the moment at which they reached the upstream, as far as this clone knows. */
-function byPush(commits: readonly GitCommit[], status: GitStatus, updates: readonly GitRemoteUpdate[], now: number) {
+/** Under the moment at which they, or a commit on top of them, first reached the upstream, as far as this clone knows. */
+export function byPush(
+  commits: readonly GitCommit[],
+  { upstream }: Pick<GitStatus, 'upstream'>,
+  updates: readonly GitRemoteUpdate[],
+  now: number,
+) {
   const isPartlyPushed = commits.some(({ unpushed }) => unpushed);
-  let since = status.upstream ? `On ${status.upstream}` : isPartlyPushed ? 'On a remote' : '';
-  return Map.groupBy(commits, ({ hash, unpushed }) => {
+  const earlier = upstream ? `On ${upstream}` : isPartlyPushed ? 'On a remote' : '';
+  const reached = new Map<string, GitRemoteUpdate>();
+  return Map.groupBy(commits, ({ hash, parents, unpushed }) => {
     if (unpushed) return 'Not pushed';
-    const update = updates.findLast(({ sha }) => sha === hash);
-    if (update) since = `${update.kind === 'push' ? 'Pushed' : 'Fetched'} ${dayAndTime(update.at, now)}`;
-    return since;
+    const update = updates.findLast(({ sha }) => sha === hash) ?? reached.get(hash);
+    if (!update) return earlier;
+    for (const parent of parents) if (update.at < (reached.get(parent)?.at ?? Infinity)) reached.set(parent, update);
+    return `${update.kind === 'push' ? 'Pushed' : 'Fetched'} ${dayAndTime(update.at, now)}`;
   });
 }
 
