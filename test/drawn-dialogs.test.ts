@@ -39,6 +39,16 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
       .catch(() => {});
     await closed;
 
+    // Before the page hears keys, the browser does, and stops it.
+    await openFolder();
+    await waitFor(() => desktop.visible('Reroruv')[1]);
+    await expect
+      .poll(() => {
+        desktop.xdotool('key', 'Escape');
+        return desktop.visible('Reroruv');
+      }, PATIENT)
+      .toHaveLength(1);
+
     const chooser = await nextDialog(app, openFolder);
     const focused = chooser.locator(':focus');
     const up = chooser.getByRole('option', { name: 'One folder up' }).and(focused);

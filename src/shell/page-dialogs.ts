@@ -167,6 +167,7 @@ export class PageDialogs implements Dialogs {
     signal?.addEventListener('abort', withdraw);
     window.onClosed(withdraw);
     window.contents.onGone(withdraw);
+    window.contents.onLoadFailed(withdraw);
     try {
       return await promise;
     } finally {

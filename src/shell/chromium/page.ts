@@ -126,7 +126,10 @@ export class ChromiumPage extends PageBase implements PageContents {
       if (frameId === targetId) this.#isLeaving = !/sameDocument/i.test(navigationType);
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#isLeaving = false;
+      if (frameId !== targetId) return;
+      this.#isLeaving = false;
+      // Escape, pressed before the page hears keys, makes the browser give it up.
+      if (this.state === 'loading') this.failed('It was stopped while it loaded.');
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== targetId) return;
