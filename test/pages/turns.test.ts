@@ -89,14 +89,24 @@ test('what an agent has not read says so, and can be sent after all', async () =
   await page.keyboard.press('Enter');
   const said = page.locator('.ask', { hasText: 'Use port 4000' });
   await said.getByText('The agent reads this after its current step.').waitFor();
-  // Its card is answered, and the turn goes on in a moment.
+  // Its card is answered or refused, and the agent goes on in a moment.
+  for (const [status, heard] of [
+    ['awaiting_approval', 'The agent asks you something.'],
+    ['interrupted', 'The turn was stopped.'],
+  ] as const) {
+    await page.evaluate((next) => {
+      standIn.changeThread('retries', { status: next, statusAt: Date.now() });
+    }, status);
+    await page.getByRole('main').getByText(heard).waitFor({ state: 'attached' });
+    expect(await said.textContent()).toContain('The agent reads this after its current step.');
+  }
   await page.evaluate(() => {
-    standIn.changeThread('retries', { status: 'awaiting_approval', statusAt: Date.now() });
-  });
-  await page.getByRole('main').getByText('The agent asks you something.').waitFor({ state: 'attached' });
-  expect(await said.textContent()).toContain('The agent reads this after its current step.');
-  await page.evaluate(() => {
-    standIn.changeThread('retries', { status: 'interrupted' });
+    standIn.world.messages['retries']!.at(-1)!.unread = 'stopped';
+    standIn.emit(
+      'thread:messagesChanged',
+      standIn.world.threads.find(({ id }) => id === 'retries')!.projectId,
+      'retries',
+    );
   });
   await said.getByText('Not read: stopped before').waitFor();
   await said.getByRole('button', { name: 'Send it now' }).click();
@@ -132,6 +142,20 @@ test('who hears the window is told once that the agent asks, was stopped or has 
     .waitFor();
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
+  await page.waitForTimeout(500);
+  expect(await spoken.textContent()).toBe('');
+  // Nor is it that of a turn that is only about to begin.
+  await becomes('completed');
+  await soon(() => spoken.textContent()).toMatch(/^The agent has finished/);
+  await page.evaluate(() => {
+    Object.assign(api, {
+      invoke: (...asked: Parameters<typeof standIn.invoke>) =>
+        asked[0] === 'agent:sendPrompt' ? new Promise(() => {}) : standIn.invoke(...asked),
+    });
+  });
+  await message(page).fill('And the plug-ins');
+  await page.keyboard.press('Enter');
+  await soon(() => page.getByRole('main').locator('.ask').count()).toBe(3);
   await page.waitForTimeout(500);
   expect(await spoken.textContent()).toBe('');
 });

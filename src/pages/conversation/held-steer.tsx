@@ -1,4 +1,3 @@
-import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import { useSelected } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
 import type { Ask } from './turns.ts';
@@ -10,9 +9,8 @@ export function HeldSteer({ ask: { message } }: { ask: Ask }) {
   const thread = useCurrentThread();
   const isAsked = useSelected(waiting.cards, (cards) => Boolean(thread && cards.get(thread.id)?.length));
   if (!message.unread || !thread) return null;
-  // An answered card goes a moment before the turn goes on.
-  const isInTurn = isAsked || isThreadBusyStatus(thread.status) || thread.status === 'awaiting_approval';
-  const isComing = message.unread === 'step' && isInTurn;
+  // Behind a turn that a refusal ended it opens the next one.
+  const isComing = message.unread === 'step';
   return (
     <div className="held-steer" role="status">
       <span className="fact cut">

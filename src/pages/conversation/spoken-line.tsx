@@ -22,13 +22,12 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
   // The message below has the keyboard in every thread.
   const [title] = useState(thread.title);
   useEffect(() => notices.say(title, 'open thread'), [notices, title]);
-  // What stood there when the thread was opened is no news, nor is the end of a turn before one that was deleted.
-  const [openedAt] = useState(thread.statusAt);
+  // What stood there when the thread was opened is no news. Nor is the end of the turn before one that begins or was deleted.
   const { statusAt } = thread;
   const askedAt = turn?.ask?.message.createdAt ?? 0;
-  const [latest, setLatest] = useState({ statusAt, askedAt });
-  if (statusAt !== latest.statusAt || askedAt > latest.askedAt) setLatest({ statusAt, askedAt });
-  const isNews = statusAt !== openedAt && (statusAt !== latest.statusAt || askedAt >= latest.askedAt);
+  const [known, setKnown] = useState({ statusAt, askedAt });
+  if (askedAt !== known.askedAt) setKnown({ statusAt, askedAt });
+  const isNews = statusAt !== known.statusAt;
   return (
     <p className="spoken" role="status">
       {isNews && words && <Settled key={words}>{words}</Settled>}
