@@ -63,10 +63,16 @@ test('what is typed once a button has gone with what it closed is for the agent'
   await open(page, 'Upgrade Fastify');
   await page.getByRole('button', { name: 'No changes' }).click();
   await page.keyboard.type('a');
+  const notice = page.getByRole('log', { name: 'Notices' }).getByRole('button', { name: 'Close' });
+  const tell = () => page.evaluate(() => standIn.emit('app:toast', { type: 'info', message: 'It is done.' }));
+  await tell();
+  // Escape closes what has the keyboard, and not the dock.
+  await notice.press('Escape');
+  await notice.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Close the dock' }).click();
   await page.keyboard.type('b');
-  await page.evaluate(() => standIn.emit('app:toast', { type: 'info', message: 'It is done.' }));
-  await page.getByRole('log', { name: 'Notices' }).getByRole('button', { name: 'Close' }).click();
+  await tell();
+  await notice.click();
   await page.keyboard.type('c');
   await soon(() => message(page).inputValue()).toBe('abc');
 });

@@ -122,7 +122,16 @@ function NoticeRow({ notice }: { notice: Notice }) {
       ),
   );
   return (
-    <div className="notice" data-whole={isWhole || undefined} role={kind === 'error' ? 'alert' : 'status'}>
+    <div
+      className="notice"
+      data-whole={isWhole || undefined}
+      role={kind === 'error' ? 'alert' : 'status'}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        notices.dismiss(id);
+      }}
+    >
       <Mark name={MARKS[kind]} />
       <div className="said">
         {elsewhere && <b>{elsewhere}: </b>}
