@@ -207,6 +207,27 @@ describe('prompts that meet', () => {
     expect(model.lastRequest.text).not.toContain('Delete the backups too');
   });
 
+  test('one that waits for a command stays unread when a refusal or a stop ends the turn', async () => {
+    const { driver } = agent;
+    for (const end of [
+      (id: string) => driver.replyPermission(home.project, id, 'reject'),
+      () => driver.abort(home.project, session),
+    ]) {
+      model.script({ run: 'touch never' }, { text: 'Hello' });
+      await agent.send(session, 'Make it');
+      const { permission } = await agent.next('permission.asked');
+      const words = { sessionId: session, text: 'Tell me the date', attachments: [], settings: PI_MODEL };
+      const isRead = driver.queueWords(home.project, { ...words, userMessageId: 'date' });
+      // Behind it in the queue.
+      await driver.takeBackWords(session, 'another');
+      await end(permission.id);
+      expect(await isRead).toBe(false);
+      await agent.next('session.idle');
+      await agent.ask(session, 'Greet me');
+      expect(model.lastRequest.text).not.toContain('Tell me the date');
+    }
+  });
+
   test('two that are sent at once make one turn, in their order and with its model', async () => {
     const settings = { ...PI_MODEL, modelId: 'large' };
     model.script({ text: 'Noted' }, { text: 'Noted' });

@@ -58,9 +58,13 @@ export async function stopSubagent(host: PiUnitHost, sessionId: string, childSes
 async function abort(host: PiUnitHost, client: PiClient, delivery: Promise<unknown> | undefined): Promise<void> {
   client.setAutoRetry(false).catch((error: unknown) => host.log.dev('Pi auto-retry disarm after stop failed:', error));
   if (delivery) await withTimeout(delivery, PROBE_TIMEOUT_MS, NO_ANSWER);
-  await client.abort();
-  // Pi keeps what was steered into the stopped run, and would put it behind the next prompt.
-  await client.clearQueue().catch((error: unknown) => host.log.dev('Pi queue removal after stop failed:', error));
+  // Nothing may come between the two.
+  await Promise.all([emptyQueue(host, client), client.abort()]);
+}
+
+/** Before a run is cut off. Pi would take what waits for the run's next step into the conversation, and answer nothing. */
+export async function emptyQueue(host: PiUnitHost, client: PiClient): Promise<void> {
+  await client.clearQueue().catch((error: unknown) => host.log.dev('Pi queue removal failed:', error));
 }
 
 /** Ends the process of a Pi that works on after it was stopped. */

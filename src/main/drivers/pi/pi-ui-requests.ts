@@ -9,6 +9,7 @@ import { listOf, recordOf, textOf } from '../../../lib/wire-readers.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { PiClient, PiDialogAnswer } from './pi-client.ts';
 import { GATE_ALLOW, GATE_DENY, PERMISSION_MARKER, QUESTION_MARKER } from './pi-markers.ts';
+import { emptyQueue } from './pi-session-stop.ts';
 import { PI_NAME, type PiUnitHost } from './pi-units.ts';
 
 const MAX_REVIEW_LENGTH = 12_100;
@@ -68,6 +69,7 @@ export class PiUiRequestBoard {
     if (gate?.kind !== 'gate') throw new PermissionRequestGoneError(sessionId, requestId, PI_NAME);
     if (reply === 'reject') this.#markRefused(gate.sessionId, gate.tool);
     const instead = reply === 'reject' ? message.trim() : '';
+    if (reply === 'reject' && !instead) await emptyQueue(this.#host, gate.client);
     if (gate.method === 'input') {
       // An instruction that happens to be the word for yes is still a rejection.
       const refusal = instead === GATE_ALLOW ? `${instead}.` : instead || GATE_DENY;
