@@ -107,7 +107,7 @@ function FileName({
 function LostFile({ lost: { path, kind, reason, size }, unnamed }: { lost: NotKept; unnamed: boolean }) {
   return (
     <div className="item change past" title={path}>
-      <FileName path={path} kind={kind} facts={[whyNotKept(reason), unnamed && PERHAPS_NOT_ITS_WORK]} />
+      <FileName path={path} kind={kind} facts={[folderOf(path), whyNotKept(reason), unnamed && PERHAPS_NOT_ITS_WORK]} />
       {size !== undefined && <span className="fact">{sizeOf(size)}</span>}
     </div>
   );

@@ -82,7 +82,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           onClick={() => run(chosen)}
         >
           {isUndo ? <Undo2 className="i" /> : <Redo2 className="i" />}
-          {words}
+          <span className="cut">{words}</span>
         </button>
       ))}
     </div>
