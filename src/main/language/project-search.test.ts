@@ -8,19 +8,27 @@ test('a match is shown and reached also far along its line, in the order of the 
   const folder = mkdtempSync(join(tmpdir(), 'search-'));
   const find = async (query: string) => {
     const { signal } = new AbortController();
-    return (await grep(folder, { query, caseSensitive: false }, process.env, signal)).locations;
+    return await grep(folder, { query, caseSensitive: false }, process.env, signal);
   };
   try {
     writeFileSync(join(folder, 'a.txt'), `  const total = 1;\n${'é'.repeat(500)} const total = 2;\n`);
-    expect(await find('total')).toEqual([
+    expect((await find('total')).locations).toEqual([
       { path: 'a.txt', line: 1, character: 8, preview: 'const total = 1;' },
       { path: 'a.txt', line: 2, character: 507, preview: `…${'é'.repeat(17)} const total = 2;` },
     ]);
     const chapters = Array.from({ length: 12 }, (_, index) => `Chapter ${index + 1}.md`);
     for (const name of chapters) writeFileSync(join(folder, name), '“It’s only paper (50% of it).”');
-    expect((await find(`"it's only paper (50% of it)."`))?.map(({ path }) => path)).toEqual(chapters);
+    expect((await find(`"it's only paper (50% of it)."`)).locations?.map(({ path }) => path)).toEqual(chapters);
     writeFileSync(join(folder, 'menu.txt'), `Crème brûlée\n${'Crème brûlée'.normalize('NFD')}`);
-    expect((await find('CRÈME'))?.map(({ line }) => line)).toEqual([1, 2]);
+    expect((await find('CRÈME')).locations?.map(({ line }) => line)).toEqual([1, 2]);
+    // A file that is full of it says that there is more.
+    for (const [lines, truncated] of [
+      [20, false],
+      [21, true],
+    ] as const) {
+      writeFileSync(join(folder, 'hedge.txt'), 'hedge\n'.repeat(lines));
+      expect(await find('hedge')).toEqual({ locations: expect.toSatisfy((all) => all.length === 20), truncated });
+    }
   } finally {
     rmSync(folder, { recursive: true });
   }

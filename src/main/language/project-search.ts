@@ -9,6 +9,7 @@ import { MAX_BYTES } from './limits.ts';
 
 const TIMEOUT_MS = 5_000;
 const MAX_HITS = 200;
+const MAX_HITS_OF_FILE = 20;
 const MAX_PREVIEW = 240;
 /** So much of a long line is shown before what was found in it. */
 const BEFORE_MATCH = 24;
@@ -28,7 +29,8 @@ export async function grep(
     '--json',
     ...(pattern === null ? ['--fixed-strings'] : []),
     ...(caseSensitive ? [] : ['--ignore-case']),
-    '--max-count=20',
+    // One more says that there are more.
+    `--max-count=${MAX_HITS_OF_FILE + 1}`,
     '--max-filesize=2M',
     '--glob=!.tdl/**',
     // An accent may be stored by itself, which nobody sees.
@@ -52,7 +54,8 @@ export async function grep(
     .toSorted((a, b) => compare(a.path, b.path) || a.line - b.line);
   // One folder that cannot be read spoils nothing that was found elsewhere.
   if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
-  return { locations: hits.slice(0, MAX_HITS), truncated: end !== 'exit' || hits.length > MAX_HITS };
+  const locations = hits.filter(({ path }, index) => hits[index - MAX_HITS_OF_FILE]?.path !== path).slice(0, MAX_HITS);
+  return { locations, truncated: end !== 'exit' || hits.length > locations.length };
 }
 
 function hitOf(line: string): IdeLocation | undefined {
