@@ -73,7 +73,7 @@ test('what an agent changed is listed, and can be undone after a restart, also w
 test('what a turn did before a usage limit can be undone, and nothing else goes with it', async () => {
   await using work = await AgentAtWork.start('TDL Pi');
   const { app, page, folder, model } = work;
-  for (const name of ['draft.txt', 'plan.txt']) writeFileSync(join(folder, name), 'mine');
+  for (const name of ['draft.txt', 'plan.txt']) writeFileSync(join(folder, name), 'a\nb\n');
   const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
   const write = (path: string) => ({ tool: 'write', input: { path, content: 'by the agent' } });
   await work.ask('Write the report', write('report.txt'), ...Array.from({ length: 8 }, () => limit));
@@ -87,10 +87,23 @@ test('what a turn did before a usage limit can be undone, and nothing else goes 
   await page.getByRole('button', { name: 'Try again' }).click();
   await work.answered('Both are written.');
   await changed.getByText('2 files', { exact: true }).waitFor();
-  await changed.getByRole('button', { name: 'Undo this turn' }).click();
+
+  // The dock stays with the turn that it asks about, also when another one ends.
+  const dock = page.getByRole('tabpanel');
+  await dock.getByRole('button', { name: 'Undo this turn' }).click();
+  await page.getByRole('button', { name: 'Undo 2 files' }).waitFor();
+  await work.ask(
+    'Change the line endings',
+    { run: "printf 'a\\r\\nb\\r\\n' > draft.txt" },
+    { text: 'They are changed.' },
+  );
+  await work.answered('They are changed.');
+  await changed.nth(1).getByText('1 file', { exact: true }).waitFor();
+  await dock.getByText('summary.txt').first().waitFor();
   await page.getByRole('button', { name: 'Undo 2 files' }).click();
-  await changed.getByText('2 files, undone').waitFor();
+  await changed.first().getByText('2 files, undone').waitFor();
   expect(readdirSync(folder).filter((name) => name.endsWith('.txt'))).toEqual(['draft.txt', 'plan.txt']);
+  await dock.getByText('Only the line endings of this file changed.').waitFor();
 });
 
 test('an undo says whose work goes with it, and an old version comes back over a later one that is kept', async () => {

@@ -45,6 +45,9 @@ export function FileDiff({
   return (
     <>
       <DiffView key={key} sides={diff} language={languageOf(path)} layout={layout} />
+      {diff.before && diff.after && hasReturns(diff.before) !== hasReturns(diff.after) && (
+        <p className="diff-note fact">The line endings changed, too.</p>
+      )}
       {diff.truncated && (
         <p className="diff-note fact">
           {diff.hasMoreChanges
@@ -70,5 +73,10 @@ function insteadOfText({
   if (contentUnavailable) return 'The text of this file is not kept.';
   if (truncated && !before && !after) return 'This file is too large to be shown.';
   if (!before && !after) return 'The file is empty.';
-  return before === after && !further ? 'Only the rights of this file changed.' : '';
+  if (further || withoutReturns(before) !== withoutReturns(after)) return '';
+  return before === after ? 'Only the rights of this file changed.' : 'Only the line endings of this file changed.';
 }
+
+/** The comparison shows no line endings. */
+const withoutReturns = (text = ''): string => text.replaceAll('\r\n', '\n');
+const hasReturns = (text: string): boolean => text.includes('\r\n');
