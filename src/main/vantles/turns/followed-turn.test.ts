@@ -62,6 +62,7 @@ function follow(
   files = new Map<string, unknown>(),
 ) {
   const stored = new Map<string, AgentMessage>();
+  const alternatives: unknown[] = [];
   const told: AgentEvent[] = [];
   const ends: [TurnOutcome, TurnFailure | undefined][] = [];
   const now = Date.now();
@@ -99,6 +100,8 @@ function follow(
     judge: async (request) =>
       new PermissionPolicy({ projectRoot: '/srv/roof', mode: 'auto_review' }).evaluate(policyRequestOf(request)),
     allowForGood: async () => {},
+    showAlternative: async ({ id }, alternative, { isUnattended }) =>
+      void alternatives.push([id, alternative, isUnattended]),
     publish: (event) => told.push(structuredClone(event)),
     vantleName: async () => 'Attic',
     settle: async (_turn, outcome, failure) => void ends.push([outcome, failure]),
@@ -106,7 +109,17 @@ function follow(
   });
   const words = () =>
     [...stored.values()].map(({ parts }) => parts.map((part) => ('text' in part ? part.text : part.type)));
-  return { turn, binding, told, ends, words, stored, files, saved: () => files.get('vantles/threads/p/t.json') };
+  return {
+    turn,
+    binding,
+    told,
+    ends,
+    words,
+    stored,
+    alternatives,
+    files,
+    saved: () => files.get('vantles/threads/p/t.json'),
+  };
 }
 
 const said = (id: string, text: string) => ({
@@ -205,6 +218,30 @@ test('what the permission level allows passes; a card is answered into the run, 
   await expect.poll(() => run.inputs.at(-1)).toEqual(['', true]);
   expect(later.turn.cards.permissions()).toEqual([]);
   await later.turn.release();
+});
+
+test('what the user says on a card stands in the conversation', async () => {
+  const run = new ScriptedRun();
+  const ask = (request_id: string, tool_name: string, input: object) => ({
+    type: 'control_request',
+    request_id,
+    request: { subtype: 'can_use_tool', tool_name, input, tool_use_id: request_id },
+  });
+  const questions = [{ question: 'Slate?', header: 'Roof', options: [{ label: 'Yes' }, { label: 'No' }] }];
+  run.print(
+    started('m1'),
+    ask('tiles', 'Bash', { command: 'rm -r tiles' }),
+    ask('slate', 'AskUserQuestion', { questions }),
+  );
+  const { turn, stored, alternatives } = follow(run);
+  turn.follow();
+  await expect.poll(() => [turn.cards.permissions().length, turn.cards.questions().length]).toEqual([1, 1]);
+  await turn.cards.settlePermission('tiles', 'reject', 'Stack them behind the barn');
+  expect(alternatives).toEqual([['tiles', 'Stack them behind the barn', false]]);
+  await turn.cards.settleQuestion(turn.cards.questions()[0]!.requestId, [['Yes']]);
+  const said = [...stored.values()].filter(({ role }) => role === 'user');
+  expect(said.flatMap(({ parts }) => parts)).toMatchObject([{ presentation: { body: '1. Slate?\n   - Yes' } }]);
+  await turn.release();
 });
 
 test('a rejected card ends its turn quietly, though the harness fails with it', async () => {

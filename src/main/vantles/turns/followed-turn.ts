@@ -58,6 +58,7 @@ export interface FollowedTurnParts {
   startCountdown: TurnCardsParts['startCountdown'];
   judge: TurnCardsParts['judge'];
   allowForGood: TurnCardsParts['allowForGood'];
+  showAlternative: TurnCardsParts['showAlternative'];
   publish(event: AgentEvent): void;
   /** As the user calls it now. */
   vantleName: () => Promise<string>;
@@ -116,6 +117,8 @@ export class FollowedTurn {
       timeThere: () => (this.#clockLead === undefined ? undefined : Date.now() + this.#clockLead),
       save: () => parts.bindings.write(binding),
       publish: parts.publish,
+      store: (message) => parts.threads.upsertMessages(binding.projectId, binding.threadId, [message]),
+      showAlternative: parts.showAlternative,
       startCountdown: parts.startCountdown,
       judge: parts.judge,
       vantleName: parts.vantleName,

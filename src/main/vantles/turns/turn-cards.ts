@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../lib/error-text.ts';
 import type { AgentEvent, QuestionAskedEvent } from '../../../lib/types/agent-event.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { PendingQuestionRequest } from '../../../lib/types/pending-question.ts';
 import type { PermissionRequest } from '../../../lib/types/agent-event.ts';
 import type { PermissionDecision, PermissionReply } from '../../../lib/types/permission.ts';
@@ -13,6 +14,7 @@ import {
 } from '../../../lib/vantles/service-refusals.ts';
 import { Logger } from '../../base/logger.ts';
 import { policySummary } from '../../chat/chat-engine/cards/lasting-approvals.ts';
+import { questionAnswerMessage } from '../../chat/chat-engine/cards/question-answers.ts';
 import { ClaudeInteractions } from '../../drivers/claude-code/claude-interactions.ts';
 import type { VantleTurnBinding } from './turn-binding.ts';
 
@@ -37,6 +39,14 @@ export interface TurnCardsParts {
   /** A card that was answered is never raised again, also not by a later start of the app. */
   save(): Promise<void>;
   publish(event: AgentEvent): void;
+  /** Into the conversation. */
+  store(message: AgentMessage): Promise<unknown>;
+  /** The conversation shows what the agent was told to do instead. */
+  showAlternative(
+    request: PermissionRequest,
+    alternative: string,
+    said: { isUnattended: boolean; saidAt: number },
+  ): Promise<void>;
   /** What the thread's permission level says of a request. */
   judge(request: PermissionRequest): Promise<PermissionDecision>;
   /** What the request names is not asked for again in this conversation. */
@@ -125,7 +135,7 @@ export class TurnCards {
     this.#permissions.set(permission.id, permission);
     const isCurrent = (): boolean => this.#permissions.get(permission.id) === permission;
     const expire = (timeoutMs: number): void => {
-      this.settlePermission(permission.id, 'reject', expiryMessage(timeoutMs)).catch((error: unknown) =>
+      this.settlePermission(permission.id, 'reject', expiryMessage(timeoutMs), true).catch((error: unknown) =>
         Logger.error('An expired card of a Vantle could not be rejected:', error),
       );
     };
@@ -152,9 +162,15 @@ export class TurnCards {
   }
 
   /** Nothing happens for a request that is settled already. */
-  async settlePermission(requestId: string, reply: PermissionReply, message?: string): Promise<void> {
+  async settlePermission(
+    requestId: string,
+    reply: PermissionReply,
+    message?: string,
+    isUnattended = false,
+  ): Promise<void> {
     const request = this.#permissions.get(requestId);
     if (!request) return;
+    const saidAt = Date.now();
     const answer = reply === 'reject' ? reply : 'once';
     const consequence = reply === 'reject' ? ' What it asked for may have been done.' : '';
     if (this.#settling.has(requestId)) return this.#joinEarlier(requestId, answer, consequence);
@@ -171,6 +187,7 @@ export class TurnCards {
       await this.#parts.save();
     }
     await this.#tellOfEarlier(earlier, consequence);
+    if (message !== undefined) await this.#parts.showAlternative(request, message, { isUnattended, saidAt });
   }
 
   /** Within the run, which goes on with the answers, or without them. */
@@ -240,6 +257,8 @@ export class TurnCards {
   ): Promise<void> {
     const answer = JSON.stringify(answers ?? null);
     if (this.#settling.has(requestId)) return this.#joinEarlier(requestId, answer);
+    const request = this.#questions.get(requestId);
+    const said = request && answers && questionAnswerMessage(request, answers);
     const earlier = await this.#settle(requestId, answer, deliver);
     this.#parts.publish({
       type: 'question.resolved',
@@ -248,6 +267,7 @@ export class TurnCards {
       ...(answers ? { resolution: 'answered', answers } : { resolution: 'dismissed' }),
     });
     await this.#tellOfEarlier(earlier);
+    if (said) await this.#parts.store(said);
   }
 
   /** Nobody waits any longer. */

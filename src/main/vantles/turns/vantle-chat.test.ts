@@ -247,10 +247,18 @@ test('a message for the next turn is sent there once the run is over, and is for
     const text = { type: 'text', id: `${id}-text`, messageID: id, text: 'One more row' } as const;
     return { id, role: 'assistant', createdAt: 1 + step, parts: [text] };
   });
-  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', steps);
+  // What it did without a word takes no room there, and the user's answer to a card counts as theirs.
+  const silent = steps.map(({ id }, step): AgentMessage => {
+    const part = { type: 'reasoning', id: `silent-${id}-part`, messageID: `silent-${id}`, text: 'Hm' } as const;
+    return { id: `silent-${id}`, role: 'assistant', createdAt: painting.createdAt + step, parts: [part] };
+  });
+  const presentation = { action: 'Answered agent question', body: '1. Which slate?\n   - Green' };
+  const answer = { type: 'user-presentation', id: 'answer-part', messageID: 'answer', presentation } as const;
+  const answered: AgentMessage = { id: 'answer', role: 'user', createdAt: painting.createdAt, parts: [answer] };
+  await engine.threadManager.upsertMessages(TEST_PROJECT, 'thread', [...steps, answered, ...silent]);
   await engine.sendPrompt(TEST_PROJECT, 'thread', settings, 'Rather tile it');
   const told = [...runs.values()].at(-1)!.args.join(' ');
-  expect(told).toMatch(/Mend the roof[^]*Rather tile it/);
+  expect(told).toMatch(/Mend the roof[^]*user: 1\. Which slate\?\n {3}- Green[^]*Rather tile it/);
   expect(told).not.toMatch(/known-there|paint/);
   expect(JSON.stringify(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread'))).toContain(
     'The beginning of this conversation',

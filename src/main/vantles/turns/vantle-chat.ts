@@ -332,6 +332,8 @@ export class VantleChat {
       startCountdown: (...card) => startRequestCountdown(engine, ...card),
       judge: (request) => engine.units.permissions.judgeRemote(record, request),
       allowForGood: (request) => engine.units.permissions.allowForGood({ session: record, request }),
+      showAlternative: (request, ...said) =>
+        engine.units.permissions.showAlternative({ session: record, request }, ...said),
       publish,
       vantleName: () => this.#nameOf(binding),
       settle: (...end) => this.#settle(...end),
@@ -427,10 +429,15 @@ export class VantleChat {
     const { engine } = this.#parts;
     const stored = await engine.threadManager.loadMessages(projectId, id);
     const earlier = stored.filter((message) => message.id !== prompt.id && message.createdAt <= prompt.createdAt);
-    const newest = earlier.slice(-RECAP_MESSAGES);
-    const words = newest.map(({ role, parts }) => `${role}: ${textOfParts(parts)}`).join('\n\n');
+    // Whoever works in many steps says something in few of them.
+    const spoken = earlier.flatMap((message) => {
+      const text = wordsOf(message);
+      return text ? [`${message.role}: ${text}`] : [];
+    });
+    const newest = spoken.slice(-RECAP_MESSAGES);
+    const words = newest.join('\n\n');
     const told = lastBytes(lastText(words, RECAP_LENGTH), room - RECAP_OPENING.length - 2);
-    if (newest.length < earlier.length || told.length < words.length)
+    if (newest.length < spoken.length || told.length < words.length)
       await tellLeftOut(engine, projectId, id, ['The beginning of this conversation']);
     return told && RECAP_OPENING + told;
   }
@@ -465,6 +472,13 @@ function resumable(
     (field) => previous?.settings[field] === settings[field],
   );
   return isSame && previous?.session.id === sessionId ? previous.session : {};
+}
+
+/** What the user has answered on a card is shown in a way of its own. */
+function wordsOf({ role, parts }: AgentMessage): string {
+  const shown = parts.flatMap((part) => (part.type === 'user-presentation' ? [part.presentation] : []));
+  const answers = role === 'user' ? shown.filter(({ isUnattended }) => !isUnattended) : [];
+  return textOfParts(parts) || answers.map(({ body = '' }) => body).join('\n');
 }
 
 function promptText({ text, context }: RemotePrompt, paths: readonly string[], recap = ''): string {

@@ -401,7 +401,8 @@ export class ChatEnginePermissions extends EngineUnit {
     this.#announceReply(card, reply);
     await resumeThread(this.host, card.session, card);
     if (reply === 'always') await this.#releaseAllowed(card);
-    if (alternative !== undefined) await this.#showAlternative(card, decider, alternative, repliedAt);
+    if (alternative !== undefined)
+      await this.showAlternative(card, alternative, { isUnattended: decider === TIMED_OUT, saidAt: repliedAt });
   }
 
   async #settleBrowserAction(
@@ -435,11 +436,10 @@ export class ChatEnginePermissions extends EngineUnit {
   }
 
   /** The conversation shows what the agent was told to do instead, before what it has done since. */
-  async #showAlternative(
-    { session, request: { permission } }: PendingPermission,
-    decider: string,
+  async showAlternative(
+    { session, request: { permission } }: Pick<PendingPermission, 'session' | 'request'>,
     alternative: string,
-    repliedAt: number,
+    { isUnattended, saidAt }: { isUnattended: boolean; saidAt: number },
   ): Promise<void> {
     const { units } = this.host;
     const id = messageId();
@@ -457,7 +457,6 @@ export class ChatEnginePermissions extends EngineUnit {
       units['temporary-chats'].refreshTemporaryChatExpiry(sideChat);
       return;
     }
-    const isUnattended = decider === TIMED_OUT;
     const transport = isUnattended
       ? [
           `The requested ${permission} action was automatically rejected:`,
@@ -482,7 +481,7 @@ export class ChatEnginePermissions extends EngineUnit {
         body: alternative,
         ...(isUnattended && { isUnattended }),
       },
-      saidAt: repliedAt,
+      saidAt,
     });
   }
 
