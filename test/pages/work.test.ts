@@ -113,6 +113,22 @@ describe('files', () => {
     await soon(() => page.evaluate(() => standIn.world.texts['README.md'])).toBe('And Mine');
     await soon(() => page.getByText('not saved').count()).toBe(0);
 
+    await text.fill('Ours');
+    const message = page.getByRole('textbox', { name: 'Message' });
+    await message.fill('Shorten it');
+    const unseen = page.getByText('The agent does not see what you have not saved in README.md.');
+    await unseen.waitFor();
+    await page.getByRole('button', { name: 'Save it' }).click();
+    await unseen.waitFor({ state: 'detached' });
+    await message.fill('');
+    await page.getByRole('tab', { name: 'Git' }).click();
+    await page.evaluate(() => {
+      standIn.world.texts['README.md'] += ', shorter';
+    });
+    await page.getByRole('tab', { name: 'Files' }).click();
+    // Whoever comes back writes in what stands there now, and not in what stood there until the next look.
+    await expect.poll(() => text.innerText(), { timeout: 3_000 }).toBe('Ours, shorter');
+
     await text.fill('a tax, a Tax and taxes');
     await text.press('Control+f');
     const find = page.getByRole('search', { name: 'Find in file' });

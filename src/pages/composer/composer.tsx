@@ -6,6 +6,7 @@ import { isThreadBusyStatus } from '../../lib/workspace/thread-status.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { answerByComposer } from '../cards/words-for-cards.ts';
 import { KeptChanges } from '../changes/kept-changes.tsx';
+import { UnseenText } from '../files/unseen-text.tsx';
 import { EMPTY_DRAFT, isEmpty, type Draft, type DraftFile, type DraftReference } from '../state/drafts.ts';
 import { canSendNext } from '../state/outbox.ts';
 import { isForLaterModel, takesNoWords } from '../state/outgoing-message.ts';
@@ -200,10 +201,11 @@ const ABOUT_DRAFT = 'about-draft';
 
 /** What becomes of the message beside being sent: it answers one, or takes the place of one. */
 function AboutDraft({ thread, draft }: { thread: Thread; draft: Draft }) {
-  const { drafts, open: opened } = useWorkspace();
+  const { drafts, folders, open: opened } = useWorkspace();
   const open = useStore(opened);
   return (
     <>
+      {!isEmpty(draft) && <UnseenText files={folders.of(thread).files} reader="The agent" />}
       {draft.replaces && (
         <p className="fact replaces">
           <span id={ABOUT_DRAFT} className="cut">

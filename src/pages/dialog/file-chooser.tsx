@@ -41,7 +41,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   const answer =
     kind === 'save'
       ? name && listing
-        ? [`${listing.path.replace(/\/$/, '')}/${name}`]
+        ? [name.startsWith('/') ? name : `${listing.path.replace(/\/$/, '')}/${name}`]
         : []
       : kind === 'folder' && !chosen.length && listing
         ? [listing.path]

@@ -29,6 +29,8 @@ interface Props {
 export function useShownFile(files: EditedFiles, path: string): EditedFile | undefined {
   useEffect(() => {
     const look = () => void files.refresh(path);
+    // It may have changed while something else stood here.
+    look();
     addEventListener('focus', look);
     const timer = setInterval(() => {
       if (!document.hidden) void files.follow(path);

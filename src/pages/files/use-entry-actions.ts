@@ -32,13 +32,17 @@ export function useEntryActions(
 
   const folderFor = (entry: ProjectFileEntry | undefined): string =>
     entry?.kind === 'directory' ? entry.path : parentOf(entry?.path ?? '');
+  const isUnsaved = (entry: ProjectFileEntry): boolean =>
+    files.unsaved().some((path) => isWithinDirectory(entry.path, path));
+  const tellOfCopy = (entry: ProjectFileEntry): void => {
+    if (isUnsaved(entry))
+      notices.add({ kind: 'info', message: `The copy of ${entry.name} is without what you have not saved there.` });
+  };
   const open = (entry: ProjectFileEntry) =>
     void (entry.kind === 'directory' ? tree.toggle(entry.path) : files.show(entry.path));
   const remove = (entry: ProjectFileEntry) => {
     const isFolder = entry.kind === 'directory';
-    const loss = files.unsaved().some((path) => isWithinDirectory(entry.path, path))
-      ? ' What is not saved there is lost.'
-      : '';
+    const loss = isUnsaved(entry) ? ' What is not saved there is lost.' : '';
     const question = {
       title: `Move ${entry.name} to the trash?`,
       text: (isFolder ? 'The folder goes with everything in it.' : `${entry.path}${loss && '.'}`) + loss,
@@ -57,8 +61,10 @@ export function useEntryActions(
         () => undefined,
       );
   };
-  const copy = ({ path }: ProjectFileEntry, mode: FileTransferMode) => {
+  const copy = (entry: ProjectFileEntry, mode: FileTransferMode) => {
+    const { path } = entry;
     folders.copied.set({ place, path, mode });
+    if (mode === 'copy') tellOfCopy(entry);
     // Other programs get the file itself, where the desktop can hand one over.
     void navigator.clipboard
       .writeText(path)
@@ -107,7 +113,10 @@ export function useEntryActions(
         : []),
       {
         label: 'Save a copy…',
-        run: () => void notices.attempt(() => api.invoke('projectFiles:saveAs', projectId, entry.path, ...rest)),
+        run: () =>
+          void notices.attempt(async () => {
+            if (await api.invoke('projectFiles:saveAs', projectId, entry.path, ...rest)) tellOfCopy(entry);
+          }),
       },
     ];
   };

@@ -4,6 +4,7 @@ import { useEffect, useRef, type ReactNode } from 'react';
 import { DEFAULT_IDE_LANGUAGE_SERVERS, packagesForCommand } from '../../lib/language-servers.ts';
 import type { IdeLocation, IdeProblem, IdeServerState } from '../../lib/types/ide.ts';
 import { nameOf } from '../files/path-names.ts';
+import { UnseenText } from '../files/unseen-text.tsx';
 import type { WorkFolder } from '../files/work-folder.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
@@ -257,6 +258,10 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
     ide.searchCalled.set(false);
     field.current?.select();
   }, [ide, isCalled]);
+  const searchAgain = () => {
+    ide.openSearch();
+    void ide.search(folder.place);
+  };
   return (
     <>
       <form
@@ -287,6 +292,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
           Aa
         </button>
       </form>
+      {found && <UnseenText files={folder.files} reader="The search" onSaved={searchAgain} />}
       {found && <FoundPlaces found={found} folder={folder} ide={ide} />}
     </>
   );

@@ -1,0 +1,35 @@
+import { someOf } from '../scopes/scope-facts.ts';
+import { useSelected } from '../state/store.ts';
+import { useWorkspace } from '../state/workspace.ts';
+import type { EditedFiles } from './edited-files.ts';
+
+interface Props {
+  files: EditedFiles;
+  /** Who reads the files as they were saved last. */
+  reader: string;
+  onSaved?: () => void;
+}
+
+/** Whoever asks about words that only the editor has must know that they are not found. */
+export function UnseenText({ files, reader, onSaved }: Props) {
+  const { navigation } = useWorkspace();
+  const unsaved = useSelected(files.all, () => someOf(files.unsaved()));
+  if (!unsaved) return null;
+  const save = async () => {
+    await files.saveAll();
+    // What met another text on the disk is shown with both.
+    if (files.unsaved().length > 0) navigation.openDock('files');
+    else onSaved?.();
+  };
+  const sentence = `${reader} does not see what you have not saved in ${unsaved}.`;
+  return (
+    <p className="fact unseen">
+      <span className="cut" title={sentence}>
+        {sentence}
+      </span>
+      <button type="button" className="quiet small" onClick={() => void save()}>
+        Save it
+      </button>
+    </p>
+  );
+}
