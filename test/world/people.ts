@@ -389,7 +389,9 @@ async function makeFile(world: World, folder: string, name: string): Promise<voi
   // By then this window has heard of a turn that another one has begun.
   await computer.play(1_000);
   const isMade = computer.journal.files.some((each) => each.path === path);
-  if (isMade || world.threads.some(isAtWork) || computer.disk.isFull) return;
+  // A turn that the end of the app cut off goes on in a moment, and an undo of it asks about what came between.
+  const isUnsettled = world.services.database.get('SELECT turn_id FROM active_turns') !== undefined;
+  if (isMade || isUnsettled || world.threads.some(isAtWork) || computer.disk.isFull) return;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'mine');
   computer.journal.files.push({ path, text: 'mine' });
