@@ -196,7 +196,7 @@ export class AssignmentControl {
     }
   }
 
-  async #reactivate({ id, projectId }: AssignmentPlan, task: AssignmentTask): Promise<boolean> {
+  async #reactivate({ id, projectId, coordinatorThreadId }: AssignmentPlan, task: AssignmentTask): Promise<boolean> {
     const { threadManager } = this.#host;
     const { assignments, assignmentRun } = this.#services;
     const threadId = task.threadId ?? '';
@@ -211,6 +211,10 @@ export class AssignmentControl {
       // The last words of a worker that has just reported are no new work.
       if (restedAt === undefined || restedAt >= beganAt) return false;
       await assignments.tasks.markWorkerSteered(id, threadId);
+      // The work that was audited, or was to be, is another by now.
+      const { auditState } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
+      if (auditState === 'offered' || auditState === 'report_ready')
+        await threadManager.setAuditState(projectId, coordinatorThreadId, null);
       return true;
     });
   }

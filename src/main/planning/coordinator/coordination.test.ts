@@ -462,8 +462,11 @@ test('a worker that is told more after its report works on its task again, and i
   await soon(async () => expect(await started.status(worker)).toBe('completed'));
   expect(taskNow()).toBe('attention');
 
+  await threads.setAuditState(...HERE, 'report_ready', { id: 'audit', version: 1 });
   driver.play((turn) => turn.accept());
   await host.sendPrompt(TEST_PROJECT, worker, SETTINGS, 'Here is the key');
   await reconcile();
   expect(taskNow()).toBe('running');
+  // To accept that report would be to accept other work.
+  expect((await threads.getThread(...HERE))?.auditState).toBeUndefined();
 });
