@@ -29,7 +29,7 @@ export function checkedAddress(text: string): string {
   const address = text.trim().replace(ROUTE, '');
   if (!/^https?:\/\//i.test(address) || !URL.canParse(address))
     throw new Error(
-      'The address has to begin with https:// or http:// and name a host. The key has a field of its own.',
+      'The address has to begin with https://, or with http:// in your own network, and name a host. The key has a field of its own.',
     );
   const { username, password } = new URL(address);
   if (username || password)
