@@ -8,6 +8,7 @@ import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
+import { nameInText } from '../git/file-status.ts';
 import { lostWithoutUndo } from './not-kept.ts';
 
 isolateGit();
@@ -82,11 +83,12 @@ function contentsOf(root: string): Record<string, string> {
       const path = Buffer.concat([below, name]);
       const full = Buffer.concat([Buffer.from(`${root}/`), path]);
       const { mode } = fs.lstatSync(full);
-      if (fs.lstatSync(full).isSymbolicLink()) found[path.toString()] = `to ${fs.readlinkSync(full)}`;
+      const text = nameInText(path);
+      if (fs.lstatSync(full).isSymbolicLink()) found[text] = `to ${fs.readlinkSync(full)}`;
       else if (fs.lstatSync(full).isDirectory()) {
-        found[`${path.toString()}/`] = 'folder';
+        found[`${text}/`] = 'folder';
         walk(Buffer.concat([path, Buffer.from('/')]));
-      } else found[path.toString()] = `${(mode & 0o777).toString(8)} ${fs.readFileSync(full, 'latin1').slice(0, 99)}`;
+      } else found[text] = `${(mode & 0o777).toString(8)} ${fs.readFileSync(full, 'latin1').slice(0, 99)}`;
     }
   };
   walk(Buffer.alloc(0));
@@ -130,19 +132,19 @@ const CASES: Case[] = [
     had(place) {
       fs.mkdirSync(place.odd('caf\xE9'));
       fs.writeFileSync(place.odd('caf\xE9/menu'), 'x');
-      fs.writeFileSync(place.odd('th\xE9'), 'x');
+      for (const name of ['\xCF\xF0\xE8', '\xC4\xE2\xE0', '\xD2\xF0\xE8']) fs.writeFileSync(place.odd(name), 'x');
     },
     did(place) {
       fs.writeFileSync(place.odd('caf\xE9/menu'), 'y');
       fs.writeFileSync(place.odd('caf\xE9/new'), 'y');
-      fs.rmSync(place.odd('th\xE9'));
-      fs.writeFileSync(place.odd('eau-de-vie-\xE0'), 'y');
+      fs.writeFileSync(place.odd('\xCF\xF0\xE8'), 'y');
+      fs.rmSync(place.odd('\xC4\xE2\xE0'));
     },
     lost: [
-      'modified caf\uFFFD/menu: unreadable',
-      'created caf\uFFFD/new: unreadable',
-      'created eau-de-vie-\uFFFD: unreadable',
-      'deleted th\uFFFD: unreadable',
+      'modified caf\uFFFDe9/menu: unreadable',
+      'created caf\uFFFDe9/new: unreadable',
+      'deleted \uFFFDc4\uFFFDe2\uFFFDe0: unreadable',
+      'modified \uFFFDcf\uFFFDf0\uFFFDe8: unreadable',
     ],
   },
 

@@ -67,40 +67,27 @@ function typeOf(status: Stats): number {
   return status.isSymbolicLink() ? LINK : OTHER;
 }
 
-/** Whether a name on the way is no text, as many from old archives: it reads as this sign, and by that nothing is found. */
-export const hasOddName = (path: string): boolean => path.includes('\uFFFD');
+/** Begins a byte of a name that is no text, as many from old archives. */
+const ODD = '\uFFFD';
+/** Seen as Latin-1: what may be one character of UTF-8, or a byte that is none. */
+const BEYOND_ASCII = /[\xC2-\xDF][\x80-\xBF]|[\xE0-\xEF][\x80-\xBF]{2}|[\xF0-\xF4][\x80-\xBF]{3}|[\x80-\xFF]/g;
 
-/** Finds files whose names are no text, by their bytes. */
-export class OddNames {
-  readonly #names = new Map<string, ReadonlyMap<string, Buffer>>();
+/** Whether a name on the way is no text. */
+export const hasOddName = (path: string): boolean => path.includes(ODD);
 
-  /** Where an absolute path leads; as it stands when nothing is there. */
-  placeOf(path: string): string | Buffer {
-    return (hasOddName(path) && this.#bytesOf(path)) || path;
-  }
+/** A name as a text that leads back to it: its odd bytes stand as numbers. */
+export function nameInText(name: Buffer): string {
+  return name.toString('latin1').replace(BEYOND_ASCII, (bytes) => {
+    const text = Buffer.from(bytes, 'latin1').toString();
+    return hasOddName(text) ? bytes.replace(/./g, (byte) => ODD + Buffer.from(byte, 'latin1').toString('hex')) : text;
+  });
+}
 
-  #bytesOf(path: string): Buffer | undefined {
-    if (!hasOddName(path)) return Buffer.from(path);
-    const end = path.lastIndexOf('/');
-    const folder = path.slice(0, end);
-    const place = this.#bytesOf(folder);
-    const name = place && this.#namesIn(folder, place).get(path.slice(end + 1));
-    return name && Buffer.concat([place, Buffer.from('/'), name]);
-  }
-
-  #namesIn(folder: string, place: Buffer): ReadonlyMap<string, Buffer> {
-    const known = this.#names.get(folder);
-    if (known) return known;
-    let names: Buffer[] = [];
-    try {
-      names = readdirSync(place, { encoding: 'buffer' });
-    } catch {
-      // It is gone, or no folder any more.
-    }
-    const found = new Map(names.map((name) => [name.toString(), name]));
-    this.#names.set(folder, found);
-    return found;
-  }
+/** Where a path with such names leads. */
+export function placeOf(path: string): string | Buffer {
+  if (!hasOddName(path)) return path;
+  const parts = path.split(/\uFFFD([\da-f]{2})/);
+  return Buffer.concat(parts.map((part, index) => Buffer.from(part, index % 2 ? 'hex' : 'utf8')));
 }
 
 /** Remembers which folders are folders all the way up. */
@@ -110,7 +97,6 @@ class RealFolders {
   /** Of each disk, whether it takes "a" for "A". */
   readonly #ignoresCase = new Map<number, boolean>();
   readonly #names = new Map<string, ReadonlySet<string>>();
-  readonly #oddNames = new OddNames();
 
   constructor(root: string) {
     this.#root = root;
@@ -139,7 +125,7 @@ class RealFolders {
 
   #read(path: string): Stats | undefined {
     const place = `${this.#root}/${path}`;
-    const status = lstatSync(this.#oddNames.placeOf(place), { throwIfNoEntry: false });
+    const status = lstatSync(placeOf(place), { throwIfNoEntry: false });
     return status && (hasOddName(path) || this.#isCalled(place, status)) ? status : undefined;
   }
 

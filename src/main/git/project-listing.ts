@@ -7,7 +7,7 @@ import type { CheckpointGitState, NotKeptReason } from '../../lib/types/checkpoi
 import { BuildOutput, hasMakersMark, type FolderFiles } from './build-output.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { readEntry, startOf } from './file-capture.ts';
-import { hasOddName, isRefusal, OddNames } from './file-status.ts';
+import { hasOddName, isRefusal, nameInText, placeOf } from './file-status.ts';
 import { gitFolderAround, submodulesIn } from './git-folder.ts';
 import { gitOutput } from './git-runner.ts';
 
@@ -76,7 +76,6 @@ export async function walkProject(
     leftOut.set(path, reason);
   };
   const add = (path: string) => (hasOddName(path) ? leaveOut(path, 'unreadable') : paths.push(path));
-  const oddNames = new OddNames();
   const output = new BuildOutput(root, folderFiles);
   const slices = new WorkSlices();
   const folders = [''];
@@ -87,8 +86,7 @@ export async function walkProject(
       await slices.pause();
       signal?.throwIfAborted();
     }
-    const entries =
-      paths.length < maxPaths ? readFolder(oddNames.placeOf(join(root, folder.slice(0, -1))), folder) : 'limit';
+    const entries = paths.length < maxPaths ? readFolder(root, folder) : 'limit';
     if (!entries) continue;
     const names = typeof entries === 'string' ? [] : entries.map(({ name }) => name);
     const reason = typeof entries === 'string' ? entries : reasonToPass(root, folder, names);
@@ -156,9 +154,14 @@ export const folderFiles: FolderFiles = {
   start: (path) => startOf(path).toString('latin1'),
 };
 
-function readFolder(place: string | Buffer, folder: string): Dirent[] | 'unreadable' | undefined {
+function readFolder(root: string, folder: string): Dirent[] | 'unreadable' | undefined {
   try {
-    return readdirSync(place, { withFileTypes: true });
+    const place = placeOf(join(root, folder));
+    const entries = readdirSync(place, { withFileTypes: true });
+    if (!entries.some(({ name }) => hasOddName(name))) return entries;
+    return readdirSync(place, { withFileTypes: true, encoding: 'buffer' }).map((entry) =>
+      Object.create(entry, { name: { value: nameInText(entry.name) } }),
+    );
   } catch (error) {
     // A folder below the root may vanish while the project is read, or belong to somebody else.
     if (folder === '' || !(isMissing(error) || isRefusal(error))) throw error;
