@@ -82,6 +82,7 @@ export function scopeAnswers(standIn: StandIn): Handlers {
   const work = {
     dirtyFiles: ['src/webhooks/sender.ts', 'notes.md'],
     unpushedCommits: 3,
+    soleCommits: 3,
     branchOwnedByWorktree: true,
     hasActiveProcesses: false,
     work: [],

@@ -84,6 +84,8 @@ export interface ScopeLifecycleSnapshot {
   dirtyFiles: string[];
   /** Commits of the scope's branch that no remote has. */
   unpushedCommits: number;
+  /** Those that no other branch has either. */
+  soleCommits: number;
   branchOwnedByWorktree: boolean;
   hasActiveProcesses: boolean;
   /** What goes on in it. */
@@ -148,6 +150,9 @@ export interface ScopeConfirmationRequest {
   threadTitle: string;
   dirtyFiles: string[];
   unpushedCommits: number;
+  soleCommits: number;
+  /** The scope's own goes with it. */
+  deletesBranch?: boolean;
   hasActiveProcesses: boolean;
   expiresAt: number;
 }

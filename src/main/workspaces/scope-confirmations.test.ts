@@ -30,6 +30,7 @@ test('the first answer from any window counts; no window and no answer in time m
     threadTitle: 'T',
     dirtyFiles: [],
     unpushedCommits: 0,
+    soleCommits: 0,
     hasActiveProcesses: false,
     expiresAt: Date.now() + ms,
   });

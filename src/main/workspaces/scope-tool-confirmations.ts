@@ -12,7 +12,7 @@ import type { ScopeToolContext, ScopeToolHost } from './scope-tool-host.ts';
 /** Long enough to read, and within the life of the token that the answer is for. */
 const CONFIRMATION_TIMEOUT_MS = 300_000;
 
-type WorkFacts = Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'hasActiveProcesses'>;
+type WorkFacts = Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'soleCommits' | 'hasActiveProcesses'>;
 
 const OWN_FOLDER_GONE =
   'The folder that this turn works in is gone. End the turn now; the thread goes on in the project’s folder.';
@@ -47,14 +47,14 @@ export function destructiveSummary(
 export function destructiveConsequences(
   call: Pick<ScopeToolCall, 'action' | 'deleteBranch' | 'threads' | 'mode'>,
   { root }: ScopeBucket,
-  snapshot: Pick<WorkFacts, 'dirtyFiles' | 'unpushedCommits'> | undefined,
+  snapshot: Pick<WorkFacts, 'dirtyFiles' | 'soleCommits'> | undefined,
   threadCount: number,
 ): string[] {
   const lines = actionConsequences(call, isManagedScopeRoot(root), threadCount);
   if (snapshot && snapshot.dirtyFiles.length > 0)
     lines.push(`${count(snapshot.dirtyFiles.length, 'uncommitted file')} in the checkout are discarded.`);
-  if (snapshot && snapshot.unpushedCommits > 0)
-    lines.push(`${count(snapshot.unpushedCommits, 'commit')} on the scope branch exist nowhere else.`);
+  if (snapshot && snapshot.soleCommits > 0)
+    lines.push(`${count(snapshot.soleCommits, 'commit')} on the scope branch exist nowhere else.`);
   return lines;
 }
 
@@ -93,6 +93,7 @@ export async function runDestructive(
       threadId: context.threadId,
       threadTitle: context.threadTitle,
       ...(losesCheckout ? facts : { ...facts, dirtyFiles: [] }),
+      deletesBranch: call.action === 'delete_scope' && call.deleteBranch === true,
     });
     if (!approved)
       throw new Error(
@@ -173,6 +174,7 @@ async function inspectDeletion(
     : {
         dirtyFiles: [],
         unpushedCommits: 0,
+        soleCommits: 0,
         hasActiveProcesses: call.threads === 'delete' && (await host.worktrees.isAtWork(target, threadId)),
         confirmationId: '',
       };
@@ -211,7 +213,7 @@ async function inspectMerge(
     bucket,
     mergeTarget,
     threadCount,
-    facts: { dirtyFiles, unpushedCommits: 0, hasActiveProcesses },
+    facts: { dirtyFiles, unpushedCommits: 0, soleCommits: 0, hasActiveProcesses },
     async carryOut() {
       const { merged, conflicted } = await host.worktrees.confirmMerge(target, into, mode, confirmationId);
       if (merged && mode !== 'merge-keep') {
@@ -245,8 +247,8 @@ async function measure(
     confirm === true
       ? await worktrees.preflight(action, target, askedBy)
       : { ...(await worktrees.lifecycleSnapshot(target, askedBy)), confirmationId: '' };
-  const { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId } = measured;
-  return { dirtyFiles, unpushedCommits, hasActiveProcesses, confirmationId };
+  const { dirtyFiles, unpushedCommits, soleCommits, hasActiveProcesses, confirmationId } = measured;
+  return { dirtyFiles, unpushedCommits, soleCommits, hasActiveProcesses, confirmationId };
 }
 
 /** The user may have taken minutes to answer. */

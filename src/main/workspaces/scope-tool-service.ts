@@ -296,6 +296,7 @@ class ScopeToolRun {
       threadTitle,
       dirtyFiles: [],
       unpushedCommits: 0,
+      soleCommits: 0,
       hasActiveProcesses: false,
     });
     if (!approved)

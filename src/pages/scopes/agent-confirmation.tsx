@@ -58,7 +58,7 @@ export function AgentConfirmation() {
         </ol>
       </Confirm>
     );
-  const lines = [...new Set([...request.consequences, ...lossesOf(request, false)])];
+  const lines = [...new Set([...request.consequences, ...lossesOf(request, request.deletesBranch === true)])];
   return (
     <Confirm
       key={request.requestId}

@@ -144,7 +144,7 @@ function warningsOf(found: ScopeMergePreflight): string[] {
           `${count(dirtyFiles.length, 'file is', 'files are')} not committed and will not be merged: ${someOf(dirtyFiles)}. Commit first what is to come along.`,
         ]
       : []),
-    ...lossesOf({ ...found, unpushedCommits: 0, dirtyFiles: stays ? [] : dirtyFiles }, false),
+    ...lossesOf({ ...found, unpushedCommits: 0, soleCommits: 0, dirtyFiles: stays ? [] : dirtyFiles }, false),
   ];
 }
 

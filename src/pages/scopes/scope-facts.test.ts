@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ScopeBucket, ScopeSetupStatus } from '../../lib/types/scope.ts';
-import { scopeFacts } from './scope-facts.ts';
+import { lossesOf, scopeFacts } from './scope-facts.ts';
 
 const command = (executable: string) => ({ executable, args: ['a b'] });
 const scope = (setup: ScopeSetupStatus): ScopeBucket => ({
@@ -37,4 +37,13 @@ test('a set-up names the command it is at, or stopped at', () => {
       pending: [command('three')],
     }),
   ).toBe('two "a b" failed');
+});
+
+test.each([
+  [false, 1, 1, '1 commit is on no remote; the branch keeps it.'],
+  [true, 4, 0, '4 commits are on no remote; another branch has them, too.'],
+  [true, 4, 1, '1 commit is on no other branch and will be lost.'],
+])('what becomes of commits when their branch goes (%s)', (branchGoes, unpushedCommits, soleCommits, line) => {
+  const found = { dirtyFiles: [], hasActiveProcesses: false, unpushedCommits, soleCommits };
+  expect(lossesOf(found, branchGoes)).toEqual([line]);
 });

@@ -109,19 +109,23 @@ export function lossesOf(
   {
     dirtyFiles,
     unpushedCommits,
+    soleCommits,
     hasActiveProcesses,
-  }: Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'hasActiveProcesses'>,
+  }: Pick<ScopeLifecycleSnapshot, 'dirtyFiles' | 'unpushedCommits' | 'soleCommits' | 'hasActiveProcesses'>,
   branchGoes: boolean,
 ): string[] {
+  const them = unpushedCommits === 1 ? 'it' : 'them';
   return [
     ...(dirtyFiles.length
       ? [`${count(dirtyFiles.length, 'file is', 'files are')} not committed and will be lost: ${someOf(dirtyFiles)}.`]
       : []),
-    ...(unpushedCommits
-      ? [
-          `${count(unpushedCommits, 'commit is', 'commits are')} on no remote${branchGoes ? '; what no other branch has of it will be lost' : `; the branch keeps ${unpushedCommits === 1 ? 'it' : 'them'}`}.`,
-        ]
-      : []),
+    ...(branchGoes && soleCommits
+      ? [`${count(soleCommits, 'commit is', 'commits are')} on no other branch and will be lost.`]
+      : unpushedCommits
+        ? [
+            `${count(unpushedCommits, 'commit is', 'commits are')} on no remote; ${branchGoes ? `another branch has ${them}, too` : `the branch keeps ${them}`}.`,
+          ]
+        : []),
     ...(hasActiveProcesses ? ['Somebody is at work in it.'] : []),
   ];
 }

@@ -251,6 +251,10 @@ test('a scope is merged into the project or another scope, and conflicts remove 
 
   const clean = await create('Clean');
   commit(clean.path, 'a.txt', 'committed');
+  expect(await service.lifecycleSnapshot(clean.target)).toMatchObject({ soleCommits: 1 });
+  git(repo, 'branch', 'copy', 'tdl/clean');
+  const { unpushedCommits, soleCommits } = await service.lifecycleSnapshot(clean.target);
+  expect([unpushedCommits > 0, soleCommits]).toEqual([true, 0]);
   writeFileSync(join(repo, 'a.txt'), 'being edited');
   const over = await service.mergePreflight(clean.target, project, 'merge-delete');
   await expect(service.confirmMerge(clean.target, project, 'merge-delete', over.confirmationId)).rejects.toThrow(

@@ -220,6 +220,7 @@ export class WorktreeLifecycle {
     const snapshot: ScopeLifecycleSnapshot = {
       dirtyFiles: [],
       unpushedCommits: 0,
+      soleCommits: 0,
       branchOwnedByWorktree: worktrees.length > 0,
       hasActiveProcesses: false,
       work: [],
@@ -232,6 +233,7 @@ export class WorktreeLifecycle {
         ...filesAtStake(measured).map((file) => (worktrees.length > 1 ? `${bucket.name}: ${file}` : file)),
       );
       snapshot.unpushedCommits += measured.unpushedCommits;
+      snapshot.soleCommits += measured.soleCommits;
       snapshot.branchOwnedByWorktree &&= isRegistered(registrations, worktree);
       snapshot.hasActiveProcesses ||= measured.goingOn.length > 0;
       snapshot.work.push(...measured.goingOn);

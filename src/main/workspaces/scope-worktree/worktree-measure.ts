@@ -20,6 +20,8 @@ export interface WorkMeasurement {
   /** The same of what git ignores. */
   ignoredFiles: string[];
   unpushedCommits: number;
+  /** Those that no other branch has either. */
+  soleCommits: number;
   /** The state of every changed file, to tell whether more has changed since. */
   stamps: ReadonlyMap<string, string>;
 }
@@ -42,11 +44,11 @@ export async function measureWork(
     isThere
       ? measureCheckout(worktreePath, repoPath)
       : { dirtyFiles: [], ignoredFiles: [], stamps: new Map<string, string>() },
-    countUnpushedCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => errorText(error)),
+    countCommits(repoPath ?? worktreePath, branch).catch((error: unknown) => errorText(error)),
   ]);
-  if (typeof unpushed === 'number') return { dirtyFiles, ignoredFiles, unpushedCommits: unpushed, stamps };
+  if (typeof unpushed !== 'string') return { dirtyFiles, ignoredFiles, ...unpushed, stamps };
   const problem = isThere ? [`commits that are not pushed could not be counted (${unpushed})`] : [];
-  return { dirtyFiles: [...dirtyFiles, ...problem], ignoredFiles, unpushedCommits: 0, stamps };
+  return { dirtyFiles: [...dirtyFiles, ...problem], ignoredFiles, unpushedCommits: 0, soleCommits: 0, stamps };
 }
 
 /** Everything that goes with a checkout. */
@@ -56,7 +58,11 @@ export function filesAtStake({ dirtyFiles, ignoredFiles }: WorkMeasurement): str
 
 /** Whether something is there now that the earlier measurement did not show. */
 export function holdsMore(now: WorkMeasurement, earlier: WorkMeasurement): boolean {
-  return now.unpushedCommits > earlier.unpushedCommits || holdsMoreChanges(now, earlier);
+  return (
+    now.unpushedCommits > earlier.unpushedCommits ||
+    now.soleCommits > earlier.soleCommits ||
+    holdsMoreChanges(now, earlier)
+  );
 }
 
 export function holdsMoreChanges(now: WorkMeasurement, earlier: WorkMeasurement): boolean {
@@ -66,7 +72,7 @@ export function holdsMoreChanges(now: WorkMeasurement, earlier: WorkMeasurement)
 async function measureCheckout(
   worktreePath: string,
   repoPath: string,
-): Promise<Omit<WorkMeasurement, 'unpushedCommits'>> {
+): Promise<Omit<WorkMeasurement, 'unpushedCommits' | 'soleCommits'>> {
   try {
     // The short form names a new folder once, whatever is added to it.
     const [shown, every, ignored, loose] = await Promise.all([
@@ -99,16 +105,23 @@ async function measureCheckout(
   }
 }
 
-async function countUnpushedCommits(repoPath: string, branch: string): Promise<number> {
+async function countCommits(
+  repoPath: string,
+  branch: string,
+): Promise<Pick<WorkMeasurement, 'unpushedCommits' | 'soleCommits'>> {
   const options = { cwd: repoPath };
   // A branch that is gone has nothing to lose; one that can't be counted may have.
   if (
     (await readCommit(repoPath, refOf(branch))) === undefined &&
     (await runGit(['for-each-ref', refOf(branch)], options)) === ''
   )
-    return 0;
-  const count = Number((await runGit(['rev-list', '--count', refOf(branch), '--not', '--remotes'], options)).trim());
-  return Number.isSafeInteger(count) && count > 0 ? count : 0;
+    return { unpushedCommits: 0, soleCommits: 0 };
+  const [unpushedCommits = 0, soleCommits = 0] = await Promise.all(
+    [[], [`--exclude=${branch}`, '--branches']].map(async (others) =>
+      Number(await runGit(['rev-list', '--count', refOf(branch), '--not', '--remotes', ...others], options)),
+    ),
+  );
+  return { unpushedCommits, soleCommits };
 }
 
 function dirtyFilesOf(entries: readonly StatusEntry[]): string[] {
