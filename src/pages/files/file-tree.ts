@@ -238,7 +238,7 @@ export class FileTree {
     const waits = 'The files are not changed yet: their machine has not answered.';
     const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
     const hear = () => this.#notices.whileSlow('change', waits, () => work().catch(failWithDoubt));
-    const done = await this.#notices.attempt(isFar ? hear : work);
+    const done = await this.#notices.attempt(isFar ? hear : work, 'change');
     await this.#read(folder);
     return done;
   }
