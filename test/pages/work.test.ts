@@ -36,6 +36,21 @@ describe('changes', () => {
     });
     await page.getByRole('tabpanel').getByText('9 files, 8 undone').waitFor();
 
+    await page.getByRole('tabpanel').getByRole('button', { name: 'sender.ts' }).first().click();
+    const shown = page.getByRole('region', { name: 'Changes of the file' });
+    await shown.getByText('export class Sender').waitFor();
+    const copied = await shown.evaluate((diff) => {
+      const lines = [...diff.querySelectorAll('code')];
+      const at = lines.findIndex(({ textContent }) => textContent.startsWith('export class Sender'));
+      const [first, last] = [lines[at - 2], lines[at + 1]];
+      if (!first || !last) return '';
+      getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
+      const clipboardData = new DataTransfer();
+      first.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }));
+      return clipboardData.getData('text/plain');
+    });
+    expect(copied).toBe('import type { WebhookJob } from "./webhook-job.ts";\n\nexport class Sender {\n  }');
+
     await page.keyboard.press('Control+Shift+D');
     await page
       .getByRole('region', { name: 'Turns and files' })

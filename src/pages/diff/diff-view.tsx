@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react';
+import { memo, useMemo, useRef, useState, type ClipboardEvent, type CSSProperties, type ReactNode } from 'react';
 import { Virtualizer } from 'virtua';
 import { piecesByLine, type Piece } from '../code/pieces.ts';
 import { usePieces } from '../code/use-pieces.ts';
@@ -94,14 +94,38 @@ export function Line({
   const indent = /^[ \t]*/.exec(line.text)?.[0].length ?? 0;
   const style: CSSProperties & Record<`--${string}`, number> = { '--in': indentOf(line.text) };
   return (
-    <div className={kind}>
+    <div className={kind} onCopy={copyLines}>
       <i>{line.number}</i>
       <s role={SPOKEN[kind] && 'img'} aria-label={SPOKEN[kind]}>
         {SIGNS[kind]}
       </s>
-      <code style={style}>{draw(line, indent, colours[line.at])}</code>
+      <code style={style} data-indent={line.text.slice(0, indent)}>
+        {draw(line, indent, colours[line.at])}
+      </code>
     </div>
   );
+}
+
+/** An indentation is drawn as room and an empty line as nothing, so the browser would leave both out. */
+function copyLines(event: ClipboardEvent<HTMLElement>): void {
+  const selection = getSelection();
+  const chosen = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  const all = event.currentTarget.closest('.diff')?.querySelectorAll('code') ?? [];
+  const lines = [...all].filter((line) => chosen?.intersectsNode(line));
+  if (!chosen || lines.length < 2) return;
+  const texts = lines.map((line) => {
+    const part = document.createRange();
+    part.selectNodeContents(line);
+    if (line.contains(chosen.endContainer)) part.setEnd(chosen.endContainer, chosen.endOffset);
+    const whole = part.toString();
+    if (line.contains(chosen.startContainer)) part.setStart(chosen.startContainer, chosen.startOffset);
+    const text = part.toString();
+    // A cut line has its indentation if it begins where its text does.
+    const isBegun = text === whole && (text !== '' || line.textContent === '');
+    return isBegun ? (line.dataset['indent'] ?? '') + text : text;
+  });
+  event.clipboardData.setData('text/plain', texts.join('\n'));
+  event.preventDefault();
 }
 
 /** The line after its indentation, each piece in its colour and the changed words marked. */
