@@ -58,6 +58,22 @@ test('the palette does what the menus and the buttons do', async () => {
   await soon(() => name.inputValue()).toBe('ledger-web');
 });
 
+test('keys that lead elsewhere close the list of commands or messages that lies over it', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  for (const [list, key, goal] of [
+    ['Control+k', 'Control+l', message(page)],
+    ['Control+k', 'Control+Shift+Y', page.getByRole('tree', { name: 'Files' })],
+    ['Control+Shift+M', 'Control+l', message(page)],
+  ] as const) {
+    await page.keyboard.press(list);
+    await page.getByRole('dialog').getByRole('combobox').waitFor();
+    await page.keyboard.press(key);
+    await hasFocus(goal);
+    await soon(() => page.getByRole('dialog').count()).toBe(0);
+  }
+});
+
 test('what is typed once a button has gone with what it closed is for the agent', async () => {
   const page = await host.open({ scenario: 'busy', width: 1_000, height: 700 });
   await open(page, 'Upgrade Fastify');

@@ -108,7 +108,16 @@ export function Chooser({
       }}
       onClickCapture={dropSecondClick}
     >
-      <section className="palette" role="dialog" aria-modal="true" aria-label={label}>
+      <section
+        className="palette"
+        role="dialog"
+        aria-modal="true"
+        aria-label={label}
+        onBlur={({ relatedTarget }) => {
+          // Keys of the window may lead behind it, where nobody sees what is typed. A notice stands in front.
+          if (relatedTarget && !relatedTarget.closest('.palette, .notices')) onClose();
+        }}
+      >
         <label>
           <Search className="i" />
           <input
