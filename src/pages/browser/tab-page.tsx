@@ -8,6 +8,7 @@ import { useWorkspace } from '../state/workspace.ts';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { isServedThere, openServed } from '../vantles/open-port.ts';
 import { vantlesOf } from '../vantles/vantles.ts';
+import { layersOf } from '../views/layers.ts';
 import { ViewPlace } from '../views/view-place.tsx';
 import { browserNewsOf } from './browser-news.ts';
 import { FindBar } from './find-bar.tsx';
@@ -83,8 +84,13 @@ function PageOrReason({ row, name }: { row: TabRow | undefined; name?: string })
       state.url
         ? run('reload')
         : void notices.attempt(() => api.invoke('browser:navigate', tabId, projectId, threadId, url, boxId));
+    /** The page that it takes the place of leaves the keyboard nowhere. */
+    const takeKeyboard = (button: HTMLButtonElement | null): void => {
+      const stage = button?.closest('.stage');
+      if (stage && layersOf(workspace).hasKeyboard(stage)) button?.focus();
+    };
     const action = (
-      <button type="button" className="plain" onClick={reload}>
+      <button ref={takeKeyboard} type="button" className="plain" onClick={reload}>
         Reload
       </button>
     );
