@@ -139,10 +139,12 @@ describe('files', () => {
     await page.getByRole('tab', { name: 'Git' }).click();
     await page.evaluate(() => {
       standIn.world.texts['README.md'] += ', shorter';
+      // It is not the next look that brings it.
+      Object.assign(globalThis, { setInterval: () => 0 });
     });
     await page.getByRole('tab', { name: 'Files' }).click();
     // Whoever comes back writes in what stands there now, and not in what stood there until the next look.
-    await expect.poll(() => text.innerText(), { timeout: 3_000 }).toBe('Ours, shorter');
+    await soon(() => text.innerText()).toBe('Ours, shorter');
 
     await text.fill('a tax, a Tax and taxes');
     await text.press('Control+f');
