@@ -249,7 +249,7 @@ test('what was deleted as the app ended does not come back from the log of its t
   expect(await stored()).toEqual([first, answered]);
 });
 
-test('a message takes the place of one that the agent is still at work on, and leaves what waits for the next turn', async () => {
+test('a message takes the place of one that the agent is still at work on, and what waits for the next turn follows it', async () => {
   const driver = new ScriptedDriver({ holdsTurns: true });
   await using running = await testEngine([driver]);
   const { engine } = running;
@@ -258,21 +258,16 @@ test('a message takes the place of one that the agent is still at work on, and l
   driver.play((turn) => turn.accept());
   await engine.sendPrompt(...ids, settings, 'How?', { userMessageId: 'question' });
   await engine.units['turns-steer'].sendNext(...ids, 'Then test it.', { userMessageId: 'next' });
-  driver.play((turn) => turn.accept());
+  driver.play(answer('A queue.'));
   // Its id is older than the stop that makes room for it.
   const userMessageId = messageId();
   await setTimeout(5);
   await engine.units['threads-delete'].replaceFrom(...ids, 'question', userMessageId, (instead) =>
     engine.sendPrompt(...ids, settings, 'How, in short?', { ...instead, userMessageId }),
   );
-  expect(driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?']);
+  await expect.poll(() => driver.prompts.map(({ text }) => text)).toEqual(['How?', 'How, in short?', 'Then test it.']);
   const said = await engine.threadManager.loadMessageRecords(...ids);
-  expect(new Map(said.map(({ id, unread }) => [id, unread]))).toEqual(
-    new Map([
-      [userMessageId, undefined],
-      ['next', 'turn'],
-    ]),
-  );
+  expect(said.flatMap(({ id, role }) => (role === 'user' ? [id] : []))).toEqual([userMessageId, 'next']);
 });
 
 test('a stop while a message takes the place of another is meant for the new one, and loses nothing', async () => {

@@ -437,7 +437,7 @@ test('a stop that a full disk does not take down leaves nobody at work, and hold
   expect([thread.unread(), agentWork(engine)]).toEqual([['m1 stopped'], []]);
 });
 
-test('a stop leaves waiting words in the conversation, marked, until their writer sends them', async () => {
+test('a stop leaves waiting words in the conversation, marked, until their writer sends them, also on a full disk', async () => {
   await using thread = await working();
   const { driver, engine } = thread;
   thread.turn.tool('bash');
@@ -449,7 +449,15 @@ test('a stop leaves waiting words in the conversation, marked, until their write
   await thread.settled();
   expect(thread.unread()).toEqual(['m1 stopped']);
   const sendUnread = () => engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
-  await Promise.all([sendUnread(), sendUnread()]);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const full = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+  vi.spyOn(engine, 'sendPrompt').mockRejectedValueOnce(full);
+  await Promise.allSettled([sendUnread(), sendUnread()]);
+  expect(thread.unread()).toEqual(['m1 step']);
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(driver.prompts).toHaveLength(3));
   await thread.settled();
   expect([driver.prompts.map(({ text }) => text), thread.unread()]).toEqual([
     ['Build it.', 'Go on.', 'Use port 8080.'],

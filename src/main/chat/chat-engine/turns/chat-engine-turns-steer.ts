@@ -344,8 +344,10 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const { sessionId = '' } = thread;
     const isOver = hasEndedWell(thread.status) && !this.host.units['turns-send-prompt'].isStarting(threadId);
     const said = this.#waiting(threadId, 'step', isOver ? 'turn' : 'step');
-    // Their stop may not have found room before the app ended.
-    const stopped = said.filter((message) => wasStoppedSince(this.host, { threadId, since: saidAt(message) }));
+    // Their stop may not have found room before the app ended. What is for the next turn outlives one that makes room for it.
+    const stopped = said.filter(
+      (message) => message.unread === 'step' && wasStoppedSince(this.host, { threadId, since: saidAt(message) }),
+    );
     if (stopped.length > 0) this.#release(thread, stopped);
     const waiting = said.filter((message) => !stopped.includes(message));
     const next = waiting.findIndex((message, index) => index > 0 && [waiting[0], message].some(isCall));
@@ -388,6 +390,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
     const prompts = messages.map(promptOf);
     for (const message of messages) this.#sending.add(message.id);
     const settle = this.#open(id);
+    const sentAt = Date.now();
     let isUnderWay = false;
     try {
       await host.sendPrompt(projectId, id, settings, joined(prompts.map(({ text }) => text)), {
@@ -404,9 +407,9 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       if (error instanceof ForeignTurnError) throw error;
       isUnderWay = error instanceof TurnUnderWayError;
       const mark = isUnderWay || mayPass(error) ? 'step' : 'stopped';
-      // Whoever sends a message that a stop left unread says it now.
-      const now = isUnderWay ? Date.now() : undefined;
-      await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark, now));
+      // Whoever sends a message that a stop left unread says it anew.
+      const at = mark === 'step' ? sentAt : undefined;
+      await storeOnceThereIsRoom(host, sessionId, async () => transcripts.setUnread(thread, messages, mark, at));
       if (!isUnderWay && mayPass(error)) this.#beginLater(id);
       if (!isUnderWay) throw error;
     } finally {
