@@ -985,10 +985,11 @@ it("asks before the user's own start files change, also where the home folder it
   const isAllowed = (path: string) => [
     atHome.evaluate({ permission: 'edit', path: join(home, path) }).approved,
     atHome.evaluate({ permission: 'bash', commands: [`echo a >> ${path}`] }).approved,
+    atHome.evaluate({ permission: 'bash', commands: [`tar xf a.tar -C ${dirname(path)}`] }).approved,
   ];
   expect(['.bashrc', '.config/autostart/a.desktop', 'page/index.html'].map(isAllowed)).toEqual([
-    [false, false],
-    [false, false],
-    [true, true],
+    [false, false, false],
+    [false, false, false],
+    [true, true, true],
   ]);
 });

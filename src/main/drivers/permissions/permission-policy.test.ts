@@ -171,6 +171,13 @@ describe('PermissionPolicy', () => {
       false,
     ],
     [
+      'one that its agent does not recognise',
+      { permission: 'bash', commands: ['cat .[e]nv'] },
+      { guardsSecretFiles: true },
+      /^This command uses a file that may hold secrets/,
+      false,
+    ],
+    [
       'these where the user wants no such cards',
       { permission: 'bash', commands: ['cat /h/.pi/agent/auth.json'] },
       { guardsSecretFiles: true, sensitiveFileProtectionEnabled: false },

@@ -31,7 +31,13 @@ import {
 import { withoutOwnRemovals } from './own-values.ts';
 import { policyFiles } from './policy-files.ts';
 import { lossByFiles } from './project-scripts.ts';
-import { DEFAULT_PROTECTED_PATTERNS, followed, protectedFilesOf, protectedPathMatcher } from './protected-paths.ts';
+import {
+  DEFAULT_PROTECTED_PATTERNS,
+  followed,
+  isPlainlyNamed,
+  protectedFilesOf,
+  protectedPathMatcher,
+} from './protected-paths.ts';
 import { withoutHarmless } from './shown-text.ts';
 
 /** An approval outlives the card it was given on. */
@@ -333,12 +339,15 @@ export class PermissionPolicy {
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
     const { projectRoot } = this.owned;
-    const filesBy = (patterns: readonly string[]): string[] =>
-      commands.flatMap((command) => protectedFilesOf(command, projectRoot, patterns, this.files));
-    const asked = this.options.guardsSecretFiles ? filesBy(DEFAULT_BUNDLED_PI_FILE_PATTERNS) : [];
-    const named = filesBy(this.secretPatterns).filter(
-      (path) => !asked.includes(path) && !this.owned.isAllowedPath(path) && !this.owned.isWorkspacePath(path),
-    );
+    const named = commands
+      .flatMap((command) => {
+        const filesBy = (patterns: readonly string[]) => protectedFilesOf(command, projectRoot, patterns, this.files);
+        const list = DEFAULT_BUNDLED_PI_FILE_PATTERNS;
+        const isAsked = this.options.guardsSecretFiles && isPlainlyNamed(command, projectRoot, list, this.files);
+        const asked = isAsked ? filesBy(list) : [];
+        return filesBy(this.secretPatterns).filter((path) => !asked.includes(path));
+      })
+      .filter((path) => !this.owned.isAllowedPath(path) && !this.owned.isWorkspacePath(path));
     if (named.length === 0) return undefined;
     const shown = named.map((path) =>
       isWithinDirectory(projectRoot, path) ? path.slice(projectRoot.length + 1) : path,

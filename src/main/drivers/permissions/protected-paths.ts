@@ -160,6 +160,19 @@ export function protectedFilesOf(
   return [...new Set(found.map(({ path }) => path))];
 }
 
+/** Whether a harness finds such a file that takes a command as it is written. */
+export function isPlainlyNamed(
+  command: string,
+  projectRoot: string,
+  patterns: readonly string[],
+  files: PolicyFiles,
+): boolean {
+  const home = files.realPath('~') ?? '/';
+  const place = (path: string): string => followed(resolvePath(projectRoot, path.replace(/^~(?=$|\/)/, home)), files);
+  const exists = (path: string): boolean => files.realPath(path) !== undefined;
+  return sensitiveFileTargets('bash', { command }, projectRoot, patterns, place, exists).length > 0;
+}
+
 /** Matches any part of the way from a folder: a name, or names in a row up to the file's. */
 export function protectedNameMatcher(patterns: readonly string[]): (root: string, path: string) => boolean {
   const matches = globMatcher(...patterns.map((pattern) => pattern.toLowerCase()));

@@ -101,11 +101,11 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
     reader.isOutside(path)
       ? givesRights(path, true) || (reader.isSecret(path) && !exists(path, reader))
       : // What lay there before sets up the project as the user has it.
-        by === 'command' && givesRights(path, !reader.isOutside(reader.home)),
+        by === 'command' && givesRights(path, mayBeUsers(path, reader)),
   );
   if (given !== undefined) return `changes a file by which rights are given: ${given}`;
   const filled = placesOf(fills, step, reader).find(
-    (path) => reader.isOutside(`${path}/new`) && holdsRights(path, reader),
+    (path) => mayBeUsers(`${path}/new`, reader) && holdsRights(path, reader),
   );
   if (filled !== undefined) return `may change files there by which rights are given: ${filled}`;
   const right = openedForAll(words);
@@ -142,6 +142,9 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   return empties ? `empties files that only the shell knows: ${text.trim()}` : undefined;
 }
 
+/** Whether a file may be one by which the user's own programs start: also where the home folder itself is the project. */
+const mayBeUsers = (path: string, { isOutside, home }: FileReader): boolean => isOutside(path) || !isOutside(home);
+
 /** As in `find ~ -name a -exec sed -i …` and `grep -rl a ~ | xargs sed -i …`. */
 function changedFolder(step: Step, reader: FileReader): string | undefined {
   const { words, segment, later } = step;
@@ -149,7 +152,7 @@ function changedFolder(step: Step, reader: FileReader): string | undefined {
   if (!FINDS.test(words[0] ?? '') || !(CHANGES_FOUND.test(line) || COPIES_TO_FOUND.test(line))) return undefined;
   return placesOf(segmentOperands(words), step, reader).find(
     (path) =>
-      (givesRights(path, reader.isOutside(path)) ||
+      (givesRights(path, mayBeUsers(path, reader)) ||
         reader.isOutside(path) ||
         (!reader.isProject(path) && reader.isLost(path))) &&
       reader.files.list(path).length > 0,
