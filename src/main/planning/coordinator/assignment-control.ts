@@ -14,7 +14,9 @@ import { restIfGivenUp } from '../../chat/chat-engine/workflows/workflow-turn-en
 import { takeTry } from '../../chat/chat-engine/waits/tries.ts';
 import { currentTurnStartTs } from '../../chat/chat-engine/turns/turn-start.ts';
 import { isStopped } from '../../chat/chat-engine/turns/stops.ts';
+import { awaitsReview } from '../../chat/chat-engine/turns/turn-end.ts';
 import { stopAnywhere } from '../../chat/chat-engine/turns/turn-stop.ts';
+import { restOptions } from '../../chat/chat-engine/turns/work-end.ts';
 import { touchUserActivity } from '../../chat/chat-engine/cards/card-timer.ts';
 
 type Services = Pick<Planning, 'assignments' | 'assignmentRun' | 'assignmentPartners'>;
@@ -213,8 +215,13 @@ export class AssignmentControl {
       await assignments.tasks.markWorkerSteered(id, threadId);
       // The work that was audited, or was to be, is another by now.
       const { auditState } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
-      if (auditState === 'offered' || auditState === 'report_ready')
-        await threadManager.setAuditState(projectId, coordinatorThreadId, null);
+      if (auditState === 'offered' || auditState === 'report_ready') {
+        const lead = await threadManager.setAuditState(projectId, coordinatorThreadId, null);
+        if (lead.status === 'spec' && !awaitsReview(this.#host, lead)) {
+          const rest = await restOptions(this.#host, lead, 'completed');
+          await threadManager.setStatus(projectId, coordinatorThreadId, 'completed', rest);
+        }
+      }
       return true;
     });
   }

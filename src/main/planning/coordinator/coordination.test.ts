@@ -463,10 +463,13 @@ test('a worker that is told more after its report works on its task again, and i
   expect(taskNow()).toBe('attention');
 
   await threads.setAuditState(...HERE, 'report_ready', { id: 'audit', version: 1 });
+  await threads.setStatus(...HERE, 'spec');
   driver.play((turn) => turn.accept());
   await host.sendPrompt(TEST_PROJECT, worker, SETTINGS, 'Here is the key');
   await reconcile();
   expect(taskNow()).toBe('running');
   // To accept that report would be to accept other work.
-  expect((await threads.getThread(...HERE))?.auditState).toBeUndefined();
+  const coordinator = await threads.getThread(...HERE);
+  expect(coordinator).toMatchObject({ status: 'completed', waitsFor: expect.any(String) });
+  expect([coordinator?.auditState, coordinator && needOf(coordinator)]).toEqual([undefined, undefined]);
 });

@@ -359,7 +359,7 @@ async function setFinalStatus(turn: EndingTurn, failure?: string): Promise<Threa
 }
 
 /** A document that waited for the user before the turn does so still. A loop sees to its own audits. */
-function awaitsReview(host: ChatEngine, { projectId, id, auditState, settings }: Thread): boolean {
+export function awaitsReview(host: ChatEngine, { projectId, id, auditState, settings }: Thread): boolean {
   const { humanGate } = host.engineeringLifecycle.get(projectId, id) ?? {};
   if (humanGate !== undefined && humanGate !== 'terminal_failure') return true;
   return auditState === 'report_ready' && !settings?.loopMode;
