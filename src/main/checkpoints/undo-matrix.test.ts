@@ -21,7 +21,8 @@ let database: Database & Disposable;
 let manager: CheckpointManager;
 let number = 0;
 beforeAll(async () => {
-  folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'matrix-')));
+  // Above the project, what an old archive has made of a name is only a name.
+  folder = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'd\uFFFDcembre-')));
   vi.stubEnv('RERORUV_CONFIG_ROOT', join(folder, 'config'));
   database = await testDatabase();
   manager = new CheckpointManager(database, SILENT);

@@ -83,11 +83,14 @@ export function nameInText(name: Buffer): string {
   });
 }
 
-/** Where a path with such names leads. */
-export function placeOf(path: string): string | Buffer {
-  if (!hasOddName(path)) return path;
-  const parts = path.split(/\uFFFD([\da-f]{2})/);
-  return Buffer.concat(parts.map((part, index) => Buffer.from(part, index % 2 ? 'hex' : 'utf8')));
+/** Where a path in a folder leads that may have such names. The folder's own is as it stands. */
+export function placeOf(root: string, path: string): string | Buffer {
+  if (!hasOddName(path)) return `${root}/${path}`;
+  const parts = `/${path}`.split(/\uFFFD([\da-f]{2})/);
+  return Buffer.concat([
+    Buffer.from(root),
+    ...parts.map((part, index) => Buffer.from(part, index % 2 ? 'hex' : 'utf8')),
+  ]);
 }
 
 /** Remembers which folders are folders all the way up. */
@@ -124,9 +127,8 @@ class RealFolders {
   }
 
   #read(path: string): Stats | undefined {
-    const place = `${this.#root}/${path}`;
-    const status = lstatSync(placeOf(place), { throwIfNoEntry: false });
-    return status && (hasOddName(path) || this.#isCalled(place, status)) ? status : undefined;
+    const status = lstatSync(placeOf(this.#root, path), { throwIfNoEntry: false });
+    return status && (hasOddName(path) || this.#isCalled(`${this.#root}/${path}`, status)) ? status : undefined;
   }
 
   /** Where case is ignored, what got a new name would still seem to be there by the old one. */

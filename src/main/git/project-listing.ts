@@ -156,7 +156,7 @@ export const folderFiles: FolderFiles = {
 
 function readFolder(root: string, folder: string): Dirent[] | 'unreadable' | undefined {
   try {
-    const place = placeOf(join(root, folder));
+    const place = placeOf(root, folder);
     const entries = readdirSync(place, { withFileTypes: true });
     if (!entries.some(({ name }) => hasOddName(name))) return entries;
     return readdirSync(place, { withFileTypes: true, encoding: 'buffer' }).map((entry) =>
