@@ -67,6 +67,8 @@ class Scene {
       writeFileSync(join(folder, path), text),
     );
 
+  move = (from: string, to: string): void => renameSync(join(this.turns.project, from), join(this.turns.project, to));
+
   remove = (path: string): void => rmSync(join(this.turns.project, path), { recursive: true });
 
   /** The agent's command does this while it runs. */
@@ -432,6 +434,31 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
     'one',
     MAY_BE_OTHERS,
   ],
+  [
+    'in the app and moved it, before a command changes it',
+    async (scene) => {
+      await scene.saveInApp('app.log', 'an hour');
+      await scene.run('ls');
+      scene.move('app.log', 'chapter.md');
+      await scene.pause();
+      await scene.run('sed -i s/hour/day/ chapter.md', () => scene.save('chapter.md', 'a day'));
+    },
+    'an hour',
+    '',
+  ],
+  [
+    'and moved it, before a command changes it',
+    async (scene) => {
+      scene.save('app.log', 'an hour');
+      await scene.pause();
+      await scene.run('ls');
+      scene.move('app.log', 'chapter.md');
+      await scene.pause();
+      await scene.run('sed -i s/hour/day/ chapter.md', () => scene.save('chapter.md', 'a day'));
+    },
+    '0',
+    MAY_BE_OTHERS,
+  ],
 ])('an undo after somebody saved a file %s', async (_when, work, text, question) => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
@@ -451,15 +478,14 @@ test.concurrent('what an agent changes in files that the user has moved meanwhil
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
   const scene = await Scene.begin(turns);
-  const move = (from: string, to: string) => renameSync(join(turns.project, from), join(turns.project, to));
-  move('chapter.md', 'intro.md');
+  scene.move('chapter.md', 'intro.md');
   await scene.pause();
   await scene.run('sed -i s/one/two/ intro.md', () => {
     scene.remove('intro.md');
     scene.save('intro.md', 'two');
   });
   await scene.pause();
-  move('data', 'raw');
+  scene.move('data', 'raw');
   await scene.pause();
   await scene.replace('raw/a.csv', 'by the agent');
   const done = await turns.finish(scene.turn);

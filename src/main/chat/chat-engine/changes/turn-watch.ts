@@ -203,6 +203,7 @@ async function sortChanges(
   if (!before || !now || (before.version ?? 0) > (now.version ?? 0)) return before ?? now;
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
+    const changedByOthers = new Set(watch.others);
     const moved = [...checkpointManager.movesBetween(before, now)].filter(
       // What changed before the watch began is nobody's work in the turn.
       ([, from]) => (watch.own.get(from) ?? watch.since) <= watch.since && !watch.written.has(from),
@@ -212,7 +213,13 @@ async function sortChanges(
     });
     const moves = new Map(moved.filter(([path]) => watch.others.has(path)));
     if (moves.size > 0) await checkpointManager.noteMoves(projectId, projectPath, threadId, moves);
-    for (const paths of moves) for (const path of paths) watch.others.delete(path);
+    for (const [path, from] of moves) {
+      watch.others.delete(from);
+      if (!changedByOthers.has(from)) watch.others.delete(path);
+      const saved = watch.saved.get(from);
+      if (saved) watch.saved.set(path, saved);
+      watch.saved.delete(from);
+    }
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
   }
