@@ -259,6 +259,15 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   await threads.setStatus(...HERE, 'interrupted');
   expect(await resumePendingWorkflow(app.host, await thread())).toBe(true);
   expect(driver.prompts.at(-1)?.text).toMatch(/^Continue this request[^]*And the colour/);
+
+  // An audit comes to nothing when a worker is told more meanwhile.
+  app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+  driver.play(async (turn) => {
+    await assignments.tasks.markWorkerSteered(plan.id, 'worker');
+    audit(EXAMPLE_FAILED_AUDIT)(turn);
+  }, audit(EXAMPLE_FAILED_AUDIT));
+  await expect(unit.generateAssignmentAudit(...HERE, SETTINGS)).rejects.toThrow('not running');
+  expect((await thread()).auditState).toBeUndefined();
 });
 
 test('an audit that ended with the app goes on, and one that was answered by then is not asked again', async () => {
