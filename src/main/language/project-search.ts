@@ -14,7 +14,7 @@ const MAX_PREVIEW = 240;
 /** So much of a long line is shown before what was found in it. */
 const BEFORE_MATCH = 24;
 /** As names stand in a list of files. */
-const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+const { compare } = new Intl.Collator(undefined, { numeric: true });
 
 /** Finds a text in the files of a project. */
 export async function grep(
