@@ -63,6 +63,13 @@ const limits: Record<string, RateLimitWindow[]> = {
 
 /** Installs, sign-ins and the agents that the person added. */
 export function harnessAnswers(standIn: StandIn): Handlers {
+  let mine = providerRecord({
+    id: 'tdl-mine',
+    harnessId: 'codex',
+    baseURL: 'https://models.example.com/v1',
+    usagePath: '/status',
+    apiKeyRef: 'mine',
+  });
   const { world } = standIn;
   let accounts = [
     account('work', 'claude-code', 'anthropic', 'Anthropic', 'Work', { isDefault: true }),
@@ -89,14 +96,8 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessInstall:getInfo': (harnessId) => ({ harnessId, pageUrl: 'https://example.org', methods: ['npm'] }),
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
     'providers:getManifest': () => ({ pi: { loadsAgentsMd: true, manualCompaction: true, multipleAccounts: false } }),
-    'baseUrlProviders:list': () => [
-      providerRecord({
-        id: 'tdl-mine',
-        harnessId: 'codex',
-        baseURL: 'https://models.example.com/v1',
-        usagePath: '/status',
-      }),
-    ],
+    'baseUrlProviders:list': () => [mine],
+    'baseUrlProviders:update': (_harnessId, _id, patch) => (mine = { ...mine, ...patch }),
     'baseUrlProviders:fetchUsage': (harnessId, providerId) => ({
       harnessId,
       providerId,

@@ -221,6 +221,16 @@ test('what was typed into the settings is there after a look elsewhere, but for 
     .toEqual([['codex', 'tdl-mine', { name: 'Router' }]]);
   await page.getByRole('button', { name: 'Take back' }).last().click();
   await expect.poll(() => address.inputValue()).toMatch(/^https/);
+
+  // One provider must not get to see another's key.
+  for (const at of ['https://api.openai.com/v1', 'https://api.groq.com/openai/v1']) {
+    await address.fill(at);
+    await address.press('Enter');
+  }
+  await page.getByText('Another provider answers there').waitFor();
+  expect((await callsOf(page, 'baseUrlProviders:update')).slice(1)).toEqual([
+    ['codex', 'tdl-mine', { baseURL: 'https://api.openai.com/v1' }],
+  ]);
 });
 
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {

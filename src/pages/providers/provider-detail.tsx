@@ -69,7 +69,13 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
           name="Address"
           of={providerKey(provider)}
           value={provider.baseURL}
-          onSave={async (text) => save({ baseURL: checkedAddress(text) })}
+          onSave={async (text) => {
+            const baseURL = checkedAddress(text);
+            const [owner, reader] = [provider.baseURL, baseURL].map(providerAt);
+            if (hasKey && owner && reader && owner !== reader)
+              throw new Error('Another provider answers there, and would get to see the key. Remove that first.');
+            await save({ baseURL });
+          }}
         />
         <Setting name="API style" note={styleNote(harnessId, harnessName)}>
           <Pick
