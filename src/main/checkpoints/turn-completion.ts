@@ -59,6 +59,8 @@ export interface ForeignClaims {
   window: Map<string, number>;
   /** On a finished card of theirs, without proof. */
   borrowed: Map<string, number>;
+  /** A turn of theirs had to leave them to nobody. */
+  contested: Map<string, number>;
 }
 
 export function completeTurn(store: CheckpointStore, request: TurnEnd): Promise<TurnCheckpoint> {
@@ -123,6 +125,8 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const difference = before === found ? changed : await differenceFrom(before);
   const doubtful = last?.doubtfulPaths;
   const others = await othersPaths(running, after, difference, options);
+  const { claimed, window, borrowed, contested: leftToNobody } = attribution.foreign;
+  const isTheirs = (path: string) => claimed.has(path) || borrowed.has(path);
   const kept: CheckpointChange[] = [];
   const contested: string[] = [];
   for (const change of difference) {
@@ -130,11 +134,11 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
     const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path);
     if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
     if (keepChange(change, evidence, attribution)) kept.push(change);
-    else if (attribution.contested && !evidence.excluded.has(path)) contested.push(path);
+    else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
+      contested.push(path);
   }
   const unattributed = difference.length - kept.length;
   if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
-  const { claimed, window } = attribution.foreign;
   const shared = kept.map(({ path }) => path).filter((path) => claimed.has(path) || window.has(path));
   const unnamed = kept
     .filter(
@@ -445,7 +449,9 @@ function keepChange(change: CheckpointChange, evidence: TurnEvidence, { conteste
   if (contested && !evidence.claims(change)) return false;
   // Both may have written it, and then it is on both cards.
   if (foreign.claimed.has(path) && !evidence.wrote(change)) return false;
-  return evidence.claims(change) || !(foreign.window.has(path) || foreign.borrowed.has(path));
+  return (
+    evidence.claims(change) || ![foreign.window, foreign.borrowed, foreign.contested].some((paths) => paths.has(path))
+  );
 }
 
 /** Files the turn wrote although the comparison of the whole folder leaves them out, such as ignored ones. */
@@ -506,7 +512,7 @@ const ENDED_MEANWHILE = `WITH ended AS MATERIALIZED (
   FROM ended, json_each(data, '$.changeSourceRefs') entry
   UNION ALL SELECT thread_id, completed_at, json_extract(entry.value, '$.path'), 0, 0
   FROM ended, json_each(data, '$.changes') entry WHERE json_type(data, '$.changeSourceRefs') IS NULL
-  UNION ALL SELECT thread_id, completed_at, entry.value, 0, 0 FROM ended, json_each(data, '$.contestedPaths') entry`;
+  UNION ALL SELECT thread_id, completed_at, entry.value, NULL, 0 FROM ended, json_each(data, '$.contestedPaths') entry`;
 
 type ForeignOptions = Pick<CompleteTurnOptions, 'foreignPrecisePaths' | 'foreignWindowPaths' | 'ownThreadIds'>;
 
@@ -517,6 +523,7 @@ export async function foreignClaimedPaths(
 ): Promise<ForeignClaims> {
   const claimed = new Map([...(await store.keptForeignClaims(id)), ...(foreignPrecisePaths ?? [])]);
   const borrowed = new Map<string, number>();
+  const contested = new Map<string, number>();
   const rows = await store.queryRows(
     ENDED_MEANWHILE,
     [projectId, threadId, before.createdAt - LONGEST_TURN_MS, before.projectRoot, before.createdAt],
@@ -528,9 +535,9 @@ export async function foreignClaimedPaths(
     const at = typeof completedAt === 'number' ? completedAt : before.createdAt;
     // What a lead saw change during a command of its own may be the work of this very thread.
     if (Number(sources) > 0 && (named || !leads.has(thread))) claimed.set(path, at);
-    else if (!claimed.has(path)) borrowed.set(path, at);
+    else (sources === null ? contested : borrowed).set(path, at);
   }
-  return { claimed, window: new Map(foreignWindowPaths), borrowed };
+  return { claimed, window: new Map(foreignWindowPaths), borrowed, contested };
 }
 
 /** The same of a turn that still runs. */

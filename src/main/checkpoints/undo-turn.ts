@@ -28,6 +28,7 @@ import { withoutOlderFiles } from './older-files.ts';
 type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Side, request?: UndoRequest];
 
 const NOT_KEPT = 'what is there now could not be kept';
+const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
 
 /** What an undo or a redo would do now. */
 export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoPlan> {
@@ -135,6 +136,9 @@ async function lookAt(
       }
     }
   }
+  if (side === 'before' && !wanted)
+    for (const path of records.flatMap(({ contestedPaths = [] }) => contestedPaths))
+      if (!ready.has(path) && !left.has(path)) left.set(path, { path, reason: PERHAPS_ANOTHERS });
   return { parts, ready, left };
 }
 

@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../../../test/support/git-repository.ts';
-import { warningsOf } from '../../../../lib/conversation/undo-words.ts';
+import { leftInWords, warningsOf } from '../../../../lib/conversation/undo-words.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { NO_PROCESSES } from '../test-services.ts';
@@ -518,13 +518,23 @@ test.concurrent('each of two threads has what it did, and neither what both may 
 
   // Whoever ends last takes nothing that the other had to leave.
   const built = await turns.command(building, 'make');
-  await scene.run('make test', () => save('either.js'));
+  await scene.run('make test', () => {
+    save('either.js');
+    scene.edit('theirs.md', building);
+  });
   built('');
   await turns.settle(building);
   stopWaiting('');
   await turns.settle(waiting);
-  expect(listed(await turns.finish(building))).toEqual([]);
-  expect(listed(await turns.finish(waiting))).toEqual([]);
+  const [first, last] = [await turns.finish(building), await turns.finish(waiting)];
+  expect([first, last].map(listed)).toEqual([['theirs.md?'], []]);
+  // Whoever undoes one of them hears of what stays for that.
+  for (const { threadId, id } of [first, last]) {
+    const { left } = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
+    expect(leftInWords(left, 'this turn')).toBe(
+      'either.js stays as it is: another thread was at work, too, and may have written there.',
+    );
+  }
 });
 
 test.concurrent('a file that the commands of two threads have changed is on both cards, whoever ends first', async () => {
