@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { APP_NAME, APP_SLUG } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
+import type { Thread } from '../../lib/types/thread.ts';
 import { createBadge } from '../../shell/badge.ts';
 import type { External } from '../../shell/external.ts';
 import { type Ipc, type Shell, tryBrowser } from '../../shell/index.ts';
@@ -15,6 +16,7 @@ import { Database } from '../database/database.ts';
 import { DirectoryPreviewService } from '../design/directory-preview-service.ts';
 import { EditorService } from '../editor/editor-service.ts';
 import { retainTemporaryAttachment } from '../editor/attachment-retention.ts';
+import { keepAttachments } from '../editor/kept-attachments.ts';
 import { moveToTrash } from '../editor/system-trash.ts';
 import { ProjectManager } from '../projects/project-manager.ts';
 import { ScopeManager } from '../threads/scope-manager.ts';
@@ -401,6 +403,10 @@ export function createServices({
     scopeRoots,
     threadAttachmentDirectory: (project, scope) => join(threadScratchDirectory(project, scope), 'attachments'),
   });
+  const keepAttached = async ({ projectId, id: threadId }: Thread) =>
+    keepAttachments(await handlerFunctions.attachmentStorageDirectory({ kind: 'chat', projectId, threadId }));
+  chatEngine.turnStarting.add(keepAttached);
+  chatEngine.turnSettled.add(keepAttached);
   const settingsFollowers: SettingsFollowers = {
     windows: shell.windows,
     chatEngine: chatEngine.units.permissions,
