@@ -5,6 +5,7 @@ import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning
 import type { Thread } from '../../../lib/types/thread.ts';
 import { validateEntityId } from '../../../lib/validation.ts';
 import { brokeOff } from '../../../lib/workspace/thread-needs.ts';
+import { workerReportsToCoordinator } from '../../../lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../../lib/workspace/thread-status.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
@@ -204,7 +205,7 @@ export class AssignmentControl {
     const threadId = task.threadId ?? '';
     if (taskRestedAt(task) === undefined) return false;
     const worker = await threadManager.getThread(projectId, threadId);
-    if (!worker || !isThreadBusyStatus(worker.status)) return false;
+    if (!worker || !isThreadBusyStatus(worker.status) || !workerReportsToCoordinator(worker.settings)) return false;
     const beganAt = await this.#turnBeganAt(worker);
     if (beganAt === undefined) return false;
     return assignmentRun.withAssignmentApiLock(id, async () => {

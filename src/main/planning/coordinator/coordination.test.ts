@@ -464,6 +464,16 @@ test('a worker that is told more after its report works on its task again, and i
 
   await threads.setAuditState(...HERE, 'report_ready', { id: 'audit', version: 1 });
   await threads.setStatus(...HERE, 'spec');
+  // What does not concern the lead leaves its report alone.
+  driver.play(async (turn) => {
+    turn.accept();
+    await reconcile();
+    answer('Ten.')(turn);
+  });
+  await host.sendPrompt(TEST_PROJECT, worker, { ...SETTINGS, reportToCoordinator: false }, 'How many are there?');
+  await soon(async () => expect(await started.status(worker)).toBe('completed'));
+  expect((await threads.getThread(...HERE))?.auditState).toBe('report_ready');
+
   driver.play((turn) => turn.accept());
   await host.sendPrompt(TEST_PROJECT, worker, SETTINGS, 'Here is the key');
   await reconcile();
