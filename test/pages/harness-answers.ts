@@ -97,7 +97,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
     'providers:getManifest': () => ({ pi: { loadsAgentsMd: true, manualCompaction: true, multipleAccounts: false } }),
     'baseUrlProviders:list': () => [mine],
-    'baseUrlProviders:update': (_harnessId, _id, patch) => (mine = { ...mine, ...patch }),
+    'baseUrlProviders:update': (_harnessId, _id, { baseURL = mine.baseURL }) => (mine = { ...mine, baseURL }),
     'baseUrlProviders:fetchUsage': (harnessId, providerId) => ({
       harnessId,
       providerId,

@@ -1,5 +1,5 @@
 import { type Dirent, readdirSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing } from '../../lib/error-code.ts';
