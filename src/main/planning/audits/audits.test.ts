@@ -264,7 +264,7 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
   driver.play(async (turn) => {
     await assignments.tasks.markWorkerSteered(plan.id, 'worker');
-    audit(EXAMPLE_FAILED_AUDIT)(turn);
+    await audit(EXAMPLE_FAILED_AUDIT)(turn);
   }, audit(EXAMPLE_FAILED_AUDIT));
   await expect(unit.generateAssignmentAudit(...HERE, SETTINGS)).rejects.toThrow('not running');
   expect((await thread()).auditState).toBeUndefined();
