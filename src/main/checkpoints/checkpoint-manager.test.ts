@@ -568,6 +568,23 @@ describe('others work in the folder at the same time', () => {
   });
 });
 
+test('the agent of a copied thread hears what was undone of the turns that came along', async () => {
+  database.run('PRAGMA foreign_keys = OFF');
+  for (const id of ['t', 'copy'])
+    database.run(
+      "INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 0, 0, 0)",
+      id,
+    );
+  for (const message of ['first', 'later']) {
+    const running = await begin('t', message);
+    write({ [`${message}.txt`]: 'text' });
+    await rollBack('t', (await end(running)).id);
+  }
+  await manager.tellUndoneAgain('p', 't', { threadId: 'copy', messages: new Map([['first', 'its copy']]) });
+  expect(await manager.undoNews('copy')).toMatchObject({ undone: ['first.txt'], redone: [] });
+  expect(await manager.undoNews('t')).toMatchObject({ undone: ['first.txt', 'later.txt'] });
+});
+
 test('after a crash, a turn keeps its own changes and none that were made later', async () => {
   write({ 'a.txt': 'a', 'b.txt': 'b', 'both.txt': '' });
   const running = await begin();

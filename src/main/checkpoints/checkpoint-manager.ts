@@ -19,6 +19,7 @@ import type {
   TurnEnd,
   TurnPlace,
   TurnStart,
+  ThreadCopy,
   UndoNews,
 } from './turn-checkpoints.ts';
 import type { ProjectStock } from '../git/change-tracking-service.ts';
@@ -226,11 +227,12 @@ export class CheckpointManager implements TurnCheckpoints {
     return stored ? { ...readMoves(stored), heard: () => this.#store.forgetUndoneFiles(threadId, stored) } : undefined;
   }
 
-  async tellUndoneAgain(projectId: string, threadId: string): Promise<void> {
+  async tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void> {
     const turns = await this.list(projectId, threadId);
+    const known = copy ? turns.filter(({ sourceMessageId = '' }) => copy.messages.has(sourceMessageId)) : turns;
     await this.#store.noteUndoneFiles(
-      threadId,
-      turns.flatMap(({ rolledBackPaths = [] }) => rolledBackPaths),
+      copy?.threadId ?? threadId,
+      known.flatMap(({ rolledBackPaths = [] }) => rolledBackPaths),
     );
   }
 

@@ -17,6 +17,12 @@ export interface UndoNews {
   heard(): Promise<void>;
 }
 
+export interface ThreadCopy {
+  threadId: string;
+  /** Their ids there, by those that they were copied from. */
+  messages: ReadonlyMap<string, string>;
+}
+
 /** What other running turns are believed to have written. Paths are relative to the project. */
 export interface LiveForeignClaims {
   claimed: ReadonlyMap<string, number>;
@@ -123,8 +129,11 @@ export interface TurnCheckpoints {
   getLatestCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   /** What was undone of a thread's work, or came again, until its agent has heard of it. */
   undoNews(threadId: string): Promise<UndoNews | undefined>;
-  /** The agent is to hear again of all that is undone now: the message that told it is gone. */
-  tellUndoneAgain(projectId: string, threadId: string): Promise<void>;
+  /**
+   * The agent is to hear again of all that is undone now: the message that told it is gone. So is that of a copy of the thread,
+   * which has none of those messages.
+   */
+  tellUndoneAgain(projectId: string, threadId: string, copy?: ThreadCopy): Promise<void>;
   list(projectId: string, threadId: string): Promise<TurnCheckpoint[]>;
   activeTurnOwnerPid(projectId: string, threadId: string): Promise<number | null>;
   /** Those that work in a folder, or anywhere in the project. */

@@ -110,6 +110,10 @@ export class ChatEngine {
     this.pendingQuestions = this.state.pendingQuestions;
     this.units = buildChatEngineUnits(this);
     this.threadManager.forked.add((...fork) => copySessionToFork(this, ...fork));
+    this.threadManager.forked.add(async ({ projectId, id }, fork, messages) => {
+      if (fork.projectId === projectId)
+        await this.checkpointManager.tellUndoneAgain(projectId, id, { threadId: fork.id, messages });
+    });
   }
 
   /** A feature's own units; one that is there already, such as a stand-in until their code is loaded, is replaced. */
