@@ -1,8 +1,12 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { PageApi } from '../src/lib/ipc/page-api.ts';
 import { openWindow, RunningApp, TestHome, waitFor } from './running-app.ts';
 import { TestDesktop } from './test-desktop.ts';
+
+declare const api: PageApi;
 
 const PATIENT = { timeout: 20_000 };
 
@@ -24,7 +28,7 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     );
   };
 
-  test('a folder is found by clicks and keys, and a crashed window asks to be reopened', async () => {
+  test('a folder is found by clicks and keys, a file is saved by its whole path, and a crashed window asks to be reopened', async () => {
     using home = new TestHome();
     home.makeFolder('work/ledger-api/src');
     home.makeFolder('.hidden');
@@ -78,6 +82,18 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
       .click()
       .catch(() => {});
     await app.page.getByRole('region', { name: 'ledger-api' }).waitFor();
+
+    const save = { suggestedName: 'note.md', contents: 'A note' };
+    const saver = await nextDialog(app, () =>
+      app.page.evaluate((file) => void api.invoke('dialog:saveFile', file), save),
+    );
+    const name = saver.getByRole('textbox', { name: 'Name' });
+    await name.fill('~/work/gone/note.md');
+    await name.press('Enter');
+    await saver.getByText('work/gone is no folder that you may read.').waitFor();
+    await name.fill('~/work/note.md');
+    await name.press('Enter').catch(() => {});
+    await expect.poll(() => existsSync(join(home.folder, 'work/note.md')), PATIENT).toBe(true);
 
     const client = await app.page.context().newCDPSession(app.page);
     const box = await nextDialog(app, async () => void client.send('Page.crash').catch(() => {}));

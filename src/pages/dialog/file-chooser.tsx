@@ -41,7 +41,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
   const answer =
     kind === 'save'
       ? name && listing
-        ? [name.startsWith('/') ? name : `${listing.path.replace(/\/$/, '')}/${name}`]
+        ? [/^~?\//.test(name) ? name : `${listing.path.replace(/\/$/, '')}/${name}`]
         : []
       : kind === 'folder' && !chosen.length && listing
         ? [listing.path]
@@ -65,10 +65,17 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     if (entry.folder) go(entry.path);
     else if (kind === 'file') dialog.answer([entry.path]);
   };
+  /** A name may lead to another folder, which has to be there. */
+  const saveTo = async (path: string) => {
+    const end = path.lastIndexOf('/') + 1;
+    const folder = await dialog.list(path.slice(0, end));
+    dialog.answer([`${folder.path.replace(/\/$/, '')}/${path.slice(end)}`]);
+  };
   const submit = (event: FormEvent) => {
     event.preventDefault();
     // A folder that was typed is shown before anything in it is the answer.
     if (place !== listing?.path) go(place);
+    else if (kind === 'save' && answer[0]) saveTo(answer[0]).catch((error: unknown) => setProblem(sentenceOf(error)));
     else if (answer.length) dialog.answer(answer);
   };
   const onKeyDown = (event: KeyboardEvent) => {
