@@ -573,7 +573,17 @@ describe('messages', () => {
     await page.waitForTimeout(500);
     expect(Math.abs(await below('Line 22'))).toBeLessThan(60);
     await page.getByRole('button', { name: 'Go to the newest' }).click();
-    await page.getByRole('main').getByText('Line 299', { exact: true }).last().waitFor();
+    const newest = page.getByRole('main').getByText('Line 299', { exact: true }).last();
+    await newest.waitFor();
+    // A notice leads to the answer that it is about, wherever somebody had read before.
+    for (let back = 0; back < 3; back += 1) await page.keyboard.press('Alt+PageUp');
+    await page.getByRole('button', { name: 'Go to the end' }).waitFor();
+    await page.keyboard.press('Control+,');
+    await page.getByRole('button', { name: 'General' }).waitFor();
+    await page.evaluate(() =>
+      standIn.emit('notification:threadClicked', { projectId: 'ledger-api', threadId: 'fastify' }),
+    );
+    await soon(() => newest.evaluate((line) => innerHeight - line.getBoundingClientRect().top)).toBeGreaterThan(0);
   });
 });
 

@@ -242,9 +242,12 @@ export class Workspace {
   /** Opens what a notice is about. */
   async openNews({ projectId, threadId, temporaryChatId }: NotificationClick): Promise<void> {
     await this.openFrom(projectId, threadId);
-    if (temporaryChatId) this.navigation.openDock('aside');
+    if (temporaryChatId) return this.navigation.openDock('aside');
     // Below a document one goes on writing.
-    else if (this.threads.get(threadId)?.status === 'awaiting_approval') this.navigation.openWaiting(threadId);
+    if (this.threads.get(threadId)?.status === 'awaiting_approval') return this.navigation.openWaiting(threadId);
+    const conversation = this.open.get()?.conversation;
+    // Whoever had read further up comes for what is new.
+    if (conversation?.threadId === threadId) await conversation.goToEnd();
   }
 
   /** Opens a thread that may not be in the lists yet. */
