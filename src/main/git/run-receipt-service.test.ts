@@ -30,6 +30,7 @@ const git = (...args: string[]) =>
 
 it('shows what a run committed, left uncommitted and ran', async () => {
   const project = join(folder, 'app');
+  let root = project;
   await mkdir(project);
   git('init', '-qb', 'main');
   await writeFile(join(project, 'a b.txt'), 'one\ntwo\nthree\n');
@@ -59,7 +60,7 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     git: receiptGit,
     threads: store,
     bases: new RunBaseRecorder(store),
-    resolveRoot: async () => project,
+    resolveRoot: async () => root,
     checks: async () => ({ checks: [{ command: 'npm test', outcome: 'passed' }], truncated: false }),
     ownWork: createOwnWorkReader(database),
     scopeBoard: async () => ({ buckets: [{ id: 'default', name: 'Default' }] }) as never,
@@ -91,6 +92,11 @@ it('shows what a run committed, left uncommitted and ran', async () => {
     truncated: { commits: false, files: false, uncommitted: false },
   });
   expect(store.setRunBase).toHaveBeenCalledOnce();
+
+  // Whoever works without git hears of no lack.
+  root = await mkdtemp(join(tmpdir(), 'plain-'));
+  const plain = await receipts.read(request);
+  expect([plain.state, plain.reason, plain.checkCounts.passed]).toEqual(['no-base', undefined, 1]);
 
   // What changed in the folder here is not the work of an agent elsewhere.
   thread.settings = { vantleId: 'attic' };

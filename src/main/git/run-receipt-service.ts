@@ -175,13 +175,8 @@ export class RunReceiptService {
       // Two threads may have started from the same commit.
       if (known?.threadId === threadId)
         return { ...known, checks: ran, checkCounts: shapeRunReceipt({ ...known, checks: ran }).checkCounts };
-      if (head === undefined)
-        return shapeRunReceipt({
-          ...facts,
-          state: 'no-base',
-          checks: ran,
-          reason: 'This folder has no git commit yet to compare with.',
-        });
+      // Without git there is nothing to say of commits.
+      if (head === undefined) return shapeRunReceipt({ ...facts, state: 'no-base', checks: ran });
       const { branch: _branch, ...read } = await readReceiptGitFacts(git, {
         projectPath,
         baseSha: base ?? head.hash,

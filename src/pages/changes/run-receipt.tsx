@@ -94,13 +94,17 @@ function Receipt({ receipt, place, scope }: { receipt: RunReceipt; place: FilePl
   const title = (what: string) => (scope === undefined ? what : `${what} in ${scope}`);
   return (
     <>
-      {state !== 'ready' && reason && (
+      {reason && (
         <StateLine mark={state === 'unavailable' ? 'fail' : 'todo'}>
           {scope === undefined ? reason : `${scope}: ${reason}`}
         </StateLine>
       )}
-      {scope === undefined && state === 'ready' && !commits.length && !uncommitted.length && !checks.length && (
-        <StateLine mark="todo">This thread has run nothing yet, and changed no tracked file.</StateLine>
+      {scope === undefined && !reason && !commits.length && !uncommitted.length && !checks.length && (
+        <StateLine mark="todo">
+          {state === 'ready'
+            ? 'This thread has run nothing yet, and changed no tracked file.'
+            : 'This thread has run nothing yet.'}
+        </StateLine>
       )}
       {checks.length > 0 && (
         <Group title={title('Commands')} fact={ended}>
