@@ -1,9 +1,11 @@
-import { lstatSync, realpathSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
-import type { CheckpointChange, CheckpointSnapshot, NotKept } from '../../lib/types/checkpoint.ts';
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { basename, dirname, extname, join } from 'node:path';
+import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
-import { isFolderPath } from '../database/checkpoint-summary.ts';
+import { isFolderPath, sourcesOfPath } from '../database/checkpoint-summary.ts';
 import { hasOddName } from '../git/file-status.ts';
+import { shellWrites } from './shell-write-paths.ts';
 
 /** The file system's clock lags behind. */
 const CLOCK_STEP_MS = 20;
@@ -66,6 +68,25 @@ export function mayHoldLost({ path, kind, after }: CheckpointChange, lost: NotKe
   // Of what the turn made itself nothing is lost.
   const isData = lost.kind !== 'created' && ['large', 'link', 'limit'].includes(lost.reason);
   return isData && kind === 'created' && (after?.unkept === 'large' || stemOf(path) === stemOf(lost.path));
+}
+
+/**
+ * Where a file of the user's lay before a command moved it into the project, if it is not there any more: no undo brings it back
+ * to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
+ */
+export function movedInFrom(turn: TurnCheckpoint, { path, kind }: CheckpointChange): string | undefined {
+  const { projectRoot, createdAt } = turn.before;
+  const { mtimeMs = Infinity } = lstatSync(join(projectRoot, path), { throwIfNoEntry: false }) ?? {};
+  if (kind !== 'created' || mtimeMs > createdAt - CLOCK_STEP_MS) return undefined;
+  return (sourcesOfPath(turn, path) ?? [])
+    .flatMap(({ command = '' }) => (/\bmv\b/.test(command) ? command.replace(/(?<=\s)~(?=\/)/g, homedir()) : []))
+    .flatMap((command) => shellWrites(command, projectRoot))
+    .find(
+      (place) =>
+        extname(place) === extname(path) &&
+        ![projectRoot, tmpdir()].some((folder) => isInside(folder, place)) &&
+        !existsSync(place),
+    );
 }
 
 /** A name up to its first dot. */

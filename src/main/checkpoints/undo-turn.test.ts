@@ -9,6 +9,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -19,12 +20,14 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../test/support/git-repository.ts';
+import type { ToolSource } from '../../lib/types/checkpoint.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
 import { wouldComeBack } from './held-files.ts';
+import { fileChangeSource } from './write-targets.ts';
 
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
 
@@ -313,6 +316,29 @@ test('an undo leaves what may be all that is left of data that it can’t bring 
   expect(done.left.map(({ path }) => path)).toEqual(['2025.csv', 'old.csv']);
   await manager.undoTurn('p', 't', id, 'before', { paths: ['2025.csv'] });
   expect(read('2025.csv')).toBeUndefined();
+});
+
+test('an undo leaves a file of the user’s that the turn has moved into the project', async () => {
+  vi.stubEnv('TMPDIR', join(root, 'tmp'));
+  vi.stubEnv('HOME', root);
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  for (const folder of ['Pictures', 'tmp']) mkdirSync(join(root, folder));
+  for (const path of ['Pictures/ada.jpg', 'tmp/old.jpg']) writeFileSync(join(root, path), path);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
+  writeFileSync(join(root, 'Pictures/made.jpg'), 'made');
+  const moves = { 'team.jpg': 'Pictures/ada.jpg', 'old.jpg': 'tmp/old.jpg', 'made.jpg': 'Pictures/made.jpg' };
+  const changeSources = new Map<string, ToolSource[]>();
+  for (const [path, from] of Object.entries(moves)) {
+    renameSync(join(root, from), at(path));
+    const part = { id: path, messageID: 'm', callID: path, tool: 'bash' };
+    const state = { status: 'completed', input: { command: `mv ~/${from} ${path}` } } as const;
+    changeSources.set(path, [fileChangeSource({ ...part, state })!]);
+  }
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { changeSources } });
+  const reason = `it may be all that is left of ${join(root, 'Pictures/ada.jpg')}`;
+  const { paths, left } = await manager.undoTurn('p', 't', id, 'before');
+  expect([paths, left]).toEqual([['made.jpg', 'old.jpg'], [{ path: 'team.jpg', reason }]]);
 });
 
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {

@@ -20,7 +20,7 @@ import {
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
-import { mayHoldLost } from './not-kept.ts';
+import { mayHoldLost, movedInFrom } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
@@ -98,7 +98,7 @@ async function lookAt(
   const left: Look['left'] = new Map();
   const tracker = store.tracker(projectId);
   const records = await partsOf(store, projectId, threadId, turnId, side);
-  const lost = side === 'before' && !wanted ? records.flatMap(({ notKept = [] }) => notKept) : [];
+  const lost = records.flatMap(({ notKept = [] }) => notKept);
   for (const stored of records) {
     const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
     if (part !== stored) await store.save(part);
@@ -119,13 +119,16 @@ async function lookAt(
       const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
       const ways = withRightsNow(waysOf(part, change, side), now);
       const refusal = refusalOf(change, now, ways);
-      const last = typeof now === 'object' && lost.find((each) => mayHoldLost(change, each));
+      const last =
+        side === 'before' && !wanted && typeof now === 'object'
+          ? (lost.find((each) => mayHoldLost(change, each))?.path ?? movedInFrom(part, change))
+          : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
       const reason =
         refusal === CHANGED_SINCE && unnamed.has(path)
           ? WRITTEN_ON
           : (refusal ??
-            (last ? `it may be all that is left of ${last.path}` : undefined) ??
+            (last ? `it may be all that is left of ${last}` : undefined) ??
             (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined));
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
