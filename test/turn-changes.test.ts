@@ -104,6 +104,20 @@ test('what a turn did before a usage limit can be undone, and nothing else goes 
   await changed.first().getByText('2 files, undone').waitFor();
   expect(readdirSync(folder).filter((name) => name.endsWith('.txt'))).toEqual(['draft.txt', 'plan.txt']);
   await dock.getByText('Only the line endings of this file changed.').waitFor();
+
+  // What was attached stays in the conversation, though the agent moved it into the project.
+  const attached = await page.evaluate(async () => {
+    const [thread] = await api.invoke('thread:listRecent', { limit: 1 });
+    const scope = { kind: 'project', projectId: thread?.projectId, threadId: thread?.id };
+    return api.invoke('attachment:saveText', scope, 'A long text');
+  });
+  await work.ask('File the text', { run: `mv ${attached} letter.txt` }, { text: 'It is filed.' });
+  await work.answered('It is filed.');
+  await changed.nth(2).getByText('1 file', { exact: true }).waitFor();
+  await dock.getByRole('button', { name: 'Undo this turn' }).click();
+  await page.getByRole('button', { name: 'Undo 1 file' }).click();
+  await changed.nth(2).getByText('1 file, undone').waitFor();
+  expect([existsSync(join(folder, 'letter.txt')), readFileSync(attached, 'utf8')]).toEqual([false, 'A long text']);
 });
 
 test('an undo says whose work goes with it, and an old version comes back over a later one that is kept', async () => {

@@ -9,8 +9,11 @@ test('an attached file comes back as it was, as often as an agent moves it away'
   const folder = join(project, '.tdl/tmp/threads/t/attachments');
   const attached = join(folder, 'one/photo.jpg');
   mkdirSync(join(folder, 'one'), { recursive: true });
-  writeFileSync(attached, 'a photo');
-  await keepAttachments(folder);
+  for (const text of ['a draft', 'a photo']) {
+    writeFileSync(`${attached}.new`, text);
+    renameSync(`${attached}.new`, attached);
+    await keepAttachments(folder);
+  }
   for (const name of ['first.jpg', 'second.jpg']) {
     renameSync(attached, join(project, name));
     await keepAttachments(folder);

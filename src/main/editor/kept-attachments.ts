@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { copyFile, link, readdir, rm } from 'node:fs/promises';
+import { copyFile, link, readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { writeWhole } from '../base/stored-files.ts';
@@ -22,15 +22,16 @@ export function keepAttachments(folder: string): Promise<void> {
       await makeScratchFolder(dirname(own));
       // What the agent does to the file that it moved is not for the conversation.
       await writeWhole(own, (temporary) => copyFile(second, temporary, constants.COPYFILE_FICLONE));
-      await rm(second);
       files.add(path);
-      kept.delete(path);
     }
-    for (const path of files.difference(kept)) {
-      const second = join(seconds, path);
+    for (const path of files) {
+      const [second, own] = [join(seconds, path), join(folder, path)];
+      // A text may have been written anew before it was sent.
+      if (kept.has(path) && (await stat(second)).ino === (await stat(own)).ino) continue;
       await makeScratchFolder(dirname(second));
-      // Some disks have none.
-      await link(join(folder, path), second).catch(() => undefined);
+      await rm(second, { force: true });
+      // Some disks have no second names.
+      await link(own, second).catch(() => undefined);
     }
   });
 }
