@@ -45,6 +45,7 @@ export interface ScopeToolGit {
       direction: 'from' | 'to';
       peer: { path: string; label: string };
       strategy: SyncStrategy;
+      rewrites?: boolean;
       token?: string;
     },
   ): Promise<ScopeSyncResult>;

@@ -370,7 +370,7 @@ class ScopeToolRun {
       peerAhead,
       danglingReferences,
       changedDependencyManifests,
-    } = await git.syncWith(path, { direction, peer, strategy, ...(await this.#token()) });
+    } = await git.syncWith(path, { direction, peer, strategy, rewrites: true, ...(await this.#token()) });
     const { conflicted, conflictState } = status;
     return {
       synced: conflicted.length === 0,

@@ -117,7 +117,7 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
   const [strategy, setStrategy] = useState<PullStrategy>('merge');
   const other = peers[index];
   const submit = async () =>
-    other !== undefined && (await checkout.remote.sync({ direction, strategy, peer: other.peer }, other.branch));
+    other !== undefined && (await checkout.remote.sync({ direction, strategy, peer: other.peer }));
   const [source, target] = direction === 'from' ? [other?.branch, status.branch] : [status.branch, other?.branch];
   return (
     <FormDialog

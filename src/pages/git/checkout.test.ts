@@ -228,18 +228,19 @@ test('a push that had to wait publishes the branch that it was pressed for', asy
 test('a sync asks before it rebases commits that are pushed', async () => {
   const synced: string[] = [];
   const invoke = async (channel: string, _project: string, what: unknown) => {
-    if (channel === 'git:pushedBeyond') return what === 'refs/heads/theirs' ? 2 : 0;
     if (channel !== 'git:syncWith') return channel === 'git:status' ? { conflicted: [] } : [];
-    synced.push((what as GitSyncOptions).strategy);
+    const { strategy, rewrites } = what as GitSyncOptions;
+    if (strategy === 'rebase' && !rewrites) return { ok: false, kind: 'pushed', error: '', detail: '' };
+    synced.push(strategy);
     return { ok: true, value: { status: { conflicted: ['a.txt'] } } };
   };
   const asked = new Store<Asked | null>(null);
   const workspace = { api: { invoke }, notices: new Notices(), asked, projects: { readBranches() {} } };
   const { remote } = new Checkout(workspace as unknown as Workspace, { projectId: 'p' });
   const peer = { kind: 'branch', branch: 'theirs' } as const;
-  await remote.sync({ direction: 'from', strategy: 'merge', peer }, 'theirs');
-  await remote.sync({ direction: 'to', strategy: 'rebase', peer }, 'theirs');
-  expect([asked.get()?.title, synced]).toEqual(['Rebase 2 commits that are pushed?', ['merge']]);
+  await remote.sync({ direction: 'from', strategy: 'merge', peer });
+  await remote.sync({ direction: 'to', strategy: 'rebase', peer });
+  expect([asked.get()?.title, synced]).toEqual(['Rebase commits that are pushed?', ['merge']]);
   asked.get()?.run();
   await vi.advanceTimersByTimeAsync(1);
   expect(synced).toEqual(['merge', 'rebase']);

@@ -126,23 +126,26 @@ export class RemoteWork {
   async asksToRewrite(onto: string, rebase: () => unknown): Promise<boolean> {
     const { api, projectId, scope } = this.#checkout;
     const pushed = await api.invoke('git:pushedBeyond', projectId, onto, scope).catch(() => 0);
-    if (pushed > 0)
-      this.#checkout.askThen(
-        `Rebase ${count(pushed, 'commit')} that ${pushed === 1 ? 'is' : 'are'} pushed?`,
-        'The remote keeps the old ones. Replacing them there takes a force push, which this app never makes. A merge rewrites none.',
-        'Rebase',
-        rebase,
-      );
+    if (pushed > 0) this.#askToRewrite(`${count(pushed, 'commit')} that ${pushed === 1 ? 'is' : 'are'} pushed`, rebase);
     return pushed > 0;
   }
 
-  /** Whichever way the commits go, it is this branch that a rebase makes anew. */
-  sync(options: GitSyncOptions, peerBranch: string | null, rewrites = false): Promise<boolean> {
+  #askToRewrite(commits: string, rebase: () => unknown): void {
+    this.#checkout.askThen(
+      `Rebase ${commits}?`,
+      'The remote keeps the old ones. Replacing them there takes a force push, which this app never makes. A merge rewrites none.',
+      'Rebase',
+      rebase,
+    );
+  }
+
+  sync(options: GitSyncOptions): Promise<boolean> {
     const checkout = this.#checkout;
     return checkout.act('Syncing', async () => {
-      const onto = options.strategy === 'rebase' && !rewrites && peerBranch;
-      if (onto && (await this.asksToRewrite(`refs/heads/${onto}`, () => this.sync(options, peerBranch, true)))) return;
-      const result = valueOf(await checkout.api.invoke('git:syncWith', checkout.projectId, options, checkout.scope));
+      const outcome = await checkout.api.invoke('git:syncWith', checkout.projectId, options, checkout.scope);
+      if (!outcome.ok && outcome.kind === 'pushed')
+        return this.#askToRewrite('commits that are pushed', () => this.sync({ ...options, rewrites: true }));
+      const result = valueOf(outcome);
       if (result.status.conflicted.length === 0) checkout.tell(syncSentence(result), syncWarnings(result));
     });
   }

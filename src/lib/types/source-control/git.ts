@@ -174,6 +174,8 @@ export interface GitSyncOptions {
   direction: SyncDirection;
   strategy: PullStrategy;
   peer: SyncPeer;
+  /** Also commits that are pushed, by a rebase. */
+  rewrites?: boolean;
 }
 
 export interface SyncPeerOption {
@@ -320,6 +322,7 @@ export type RemoteIssueKind =
   | 'rejected'
   | 'diverged'
   | 'given-up'
+  | 'pushed'
   | 'no-upstream'
   | 'unknown';
 

@@ -7,6 +7,8 @@ export const GIT_UNAVAILABLE_MESSAGE = 'Git is not available on this machine. In
 export const REWRITTEN_MESSAGE = 'The remote still has commits that were rewritten or taken back here';
 /** Stands before the commits that a rebase would leave out. */
 export const GIVEN_UP_MESSAGE = 'The remote gave up commits that are still here';
+/** Stands before how many commits a rebase would make anew although a remote has them. */
+export const PUSHED_MESSAGE = 'A rebase would rewrite commits that are pushed';
 const DETAIL_LIMIT = 202;
 
 /** An operation declines, or stops where the user takes over; the message names the next step. */
@@ -28,6 +30,7 @@ const REMOTE_ISSUES: readonly (readonly [RemoteIssueKind, RegExp])[] = [
   ],
   ['rewritten', new RegExp(`^${REWRITTEN_MESSAGE.toLowerCase()}`)],
   ['given-up', new RegExp(`^${GIVEN_UP_MESSAGE.toLowerCase()}`)],
+  ['pushed', new RegExp(`^${PUSHED_MESSAGE.toLowerCase()}`)],
   ['rejected', /\[rejected\].*\((fetch first|non-fast-forward)\)/],
   ['diverged', /not possible to fast-forward|need to specify how to reconcile/],
   ['no-upstream', /no upstream branch|no tracking information|no configured push destination/],

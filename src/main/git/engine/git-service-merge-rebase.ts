@@ -32,16 +32,8 @@ export class GitServiceMergeRebase {
     });
   }
 
-  /** Counts the commits that a rebase onto the target would make anew although a remote has them. */
   pushedBeyond(projectPath: string, target: string): Promise<number> {
-    return this.#core.read(projectPath, async (git) => {
-      const onto = assertTreeIsh(target);
-      const count = async (kind: string, ...known: string[]): Promise<number> =>
-        Number(await git.read('rev-list', '--count', kind, 'HEAD', '--not', onto, ...known, '--'));
-      // Nothing moves then, but a merge among them is taken apart.
-      if ((await isAncestor(git, onto, 'HEAD')) && (await count('--merges')) === 0) return 0;
-      return (await count('--no-merges')) - (await count('--no-merges', '--remotes'));
-    });
+    return this.#core.read(projectPath, (git) => pushedBeyond(git, assertTreeIsh(target)));
   }
 
   rebase(projectPath: string, target: string): Promise<GitMergeResult> {
@@ -123,4 +115,13 @@ export async function integrate(
     if (conflicted.length === 0) throw error;
     return { conflicted, said: errorText(error) };
   }
+}
+
+/** Counts the commits that a rebase would make anew although a remote has them. */
+export async function pushedBeyond(git: GitClient, onto: string): Promise<number> {
+  const count = async (kind: string, ...known: string[]): Promise<number> =>
+    Number(await git.read('rev-list', '--count', kind, 'HEAD', '--not', onto, ...known, '--'));
+  // Nothing moves then, but a merge among them is taken apart.
+  if ((await isAncestor(git, onto, 'HEAD')) && (await count('--merges')) === 0) return 0;
+  return (await count('--no-merges')) - (await count('--no-merges', '--remotes'));
 }

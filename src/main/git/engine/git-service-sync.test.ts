@@ -153,6 +153,26 @@ test('a rebase leaves out what a force push took from the remote only when that 
   expect(repo.subjects()).toEqual(['New', 'Theirs', 'Start']);
 });
 
+test('a sync rebases what is pushed only when that is said, also onto commits that it has just fetched', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  repo.commit('Start', { a: '1' });
+  const other = repo.publish(at('remote.git')).clone(at('other'));
+  repo.git('switch', '-qc', 'topic');
+  repo.commit('Ours', { b: '1' });
+  repo.git('push', '-q', 'origin', 'topic');
+  other.commit('Theirs', { c: '1' });
+  other.git('push', '-q');
+  const sync = (rewrites: boolean) => {
+    const peer = { label: 'main', branch: 'main' };
+    return gitInvocation(() => git.syncWith(repo.path, { direction: 'from', strategy: 'rebase', peer, rewrites }));
+  };
+  expect(await sync(false)).toMatchObject({ kind: 'pushed' });
+  expect(repo.subjects()).toEqual(['Ours', 'Start']);
+  expect(await sync(true)).toMatchObject({ ok: true });
+  expect(repo.subjects()).toEqual(['Ours', 'Theirs', 'Start']);
+});
+
 test('the token reaches origin’s host alone, and a fetch that hangs holds up no local work', async () => {
   using place = repositories();
   const { repo } = place;

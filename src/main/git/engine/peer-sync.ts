@@ -12,10 +12,10 @@ import type {
 } from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
 import type { GitClient } from './git-client.ts';
-import { GitRefusal } from './git-failures.ts';
+import { GitRefusal, PUSHED_MESSAGE } from './git-failures.ts';
 import { commitOf, isAncestor, primaryRemote, refExists } from './git-reads.ts';
 import { checkoutClient } from './git-service-core.ts';
-import { integrate } from './git-service-merge-rebase.ts';
+import { integrate, pushedBeyond } from './git-service-merge-rebase.ts';
 import { readStatus } from './git-status.ts';
 import { changedDependencyManifests, findDanglingReferences, integrationChanges } from './integration-references.ts';
 
@@ -26,6 +26,7 @@ export interface PeerSyncOptions {
   direction: SyncDirection;
   peer: SyncPeerTarget;
   strategy: PullStrategy;
+  rewrites?: boolean;
 }
 
 export type ScanReferences = (root: string, deletedPaths: string[], files: string[]) => Promise<DanglingReference[]>;
@@ -77,7 +78,7 @@ export class PeerSync {
     const ref = await shortName(git, source);
     const incoming = await countCommits(git, `HEAD..${source}`);
     const head = await commitOf(git, 'HEAD');
-    const isDone = incoming > 0 && (await integrateFromRef(git, ref, strategy)) === 'done';
+    const isDone = incoming > 0 && (await this.#integrate(ref, strategy)) === 'done';
     const found = isDone ? await this.#probeIntegration(git, head) : NOTHING_FOUND;
     return {
       peerBranch,
@@ -133,9 +134,15 @@ export class PeerSync {
   /** False when the rebase stopped on a conflict. */
   async #rebaseIfAsked(there: GitClient, peerBranch: string): Promise<boolean> {
     if (this.#options.strategy !== 'rebase') return true;
-    return (
-      (await integrateFromRef(this.#git, await branchAsSeenFrom(this.#git, there, peerBranch), 'rebase')) === 'done'
-    );
+    return (await this.#integrate(await branchAsSeenFrom(this.#git, there, peerBranch), 'rebase')) === 'done';
+  }
+
+  /** Only here it is known what a fetch has brought. */
+  async #integrate(ref: string, strategy: PullStrategy): Promise<'done' | 'conflicted'> {
+    const isBound = strategy === 'rebase' && !this.#options.rewrites;
+    const pushed = isBound ? await pushedBeyond(this.#git, ref) : 0;
+    if (pushed > 0) throw new GitRefusal(`${PUSHED_MESSAGE}: ${pushed}. A merge rewrites none.`);
+    return integrateFromRef(this.#git, ref, strategy);
   }
 
   async #foldIntoPeerBranch(there: GitClient, branch: string, peerBranch: string, forwardOnly: boolean): Promise<void> {

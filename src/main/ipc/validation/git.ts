@@ -109,11 +109,12 @@ export function validatePullIntegrateOptions(value: unknown): GitPullOptions {
 }
 
 export function validateSyncWithOptions(value: unknown): GitSyncOptions {
-  const options = recordOf(value, 'Sync options', ['direction', 'strategy', 'peer']);
+  const options = recordOf(value, 'Sync options', ['direction', 'strategy', 'peer', 'rewrites']);
   return {
     direction: assertEnum(options['direction'], SYNC_DIRECTIONS, 'sync direction'),
     strategy: assertEnum(options['strategy'], PULL_STRATEGIES, 'pull strategy'),
     peer: validateSyncPeer(options['peer']),
+    ...optional(options, 'rewrites', (rewrites) => validateBoolean(rewrites, 'Rewrites')),
   };
 }
 
