@@ -465,6 +465,10 @@ test('a session is told of a conversation once, unless its harness knows it', as
   await prompt(write, 'u2', 'The second');
   expect(await recap('u2')).toMatch(/thread t \("Thread"\)[\s\S]*USER: The first request\n\nEnd of restored history/);
   expect(holdsNativeHistory).toHaveBeenCalledTimes(1);
+  await aMoment();
+  const failure: AgentMessage = { id: 'f2', role: 'assistant', parts: [], error: 'Cut off', createdAt: Date.now() };
+  await fixture.threadManager.upsertMessages('p', 't', [failure]);
+  expect(await recap('u2')).not.toContain('The second');
 
   holdsNativeHistory.mockResolvedValue(true);
   registerSession(engine, {

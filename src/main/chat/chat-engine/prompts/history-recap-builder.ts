@@ -131,9 +131,11 @@ async function loadTranscript(
       (message) => !message.unread && !queued.has(message.id) && !steers.opensTurn(message.id) && !isNotice(message),
     ),
   );
-  const last = transcript.at(-1);
-  const isCurrent = last?.role === 'user' && (currentMessageId === undefined || last.id === currentMessageId);
-  return isCurrent ? { transcript: transcript.slice(0, -1), current: last } : { transcript };
+  // One that is sent once more has the failure of its turn below it.
+  const sent =
+    currentMessageId === undefined ? transcript.at(-1) : transcript.find(({ id }) => id === currentMessageId);
+  const isCurrent = sent?.role === 'user';
+  return isCurrent ? { transcript: transcript.filter((message) => message !== sent), current: sent } : { transcript };
 }
 
 /** The app said there what an agent went without. */
