@@ -210,7 +210,7 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   const completed = {
     ...plan,
     status: 'completed',
-    content: { ...plan.content, tasks: [testTask('sum', { status: 'completed', threadId: 'worker' })] },
+    content: { ...plan.content, tasks: [testTask('sum', { status: 'completed', threadId: 'worker', completedAt: 1 })] },
   };
   app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
   await threads.updateThread(...HERE, { assignmentRole: 'coordinator', assignmentId: plan.id });
@@ -260,13 +260,18 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   expect(await resumePendingWorkflow(app.host, await thread())).toBe(true);
   expect(driver.prompts.at(-1)?.text).toMatch(/^Continue this request[^]*And the colour/);
 
-  // An audit comes to nothing when a worker is told more meanwhile.
+  // An audit ends when a worker is told more meanwhile.
   app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
-  driver.play(async (turn) => {
-    await assignments.tasks.markWorkerSteered(plan.id, 'worker');
-    await audit(EXAMPLE_FAILED_AUDIT)(turn);
-  }, audit(EXAMPLE_FAILED_AUDIT));
-  await expect(unit.generateAssignmentAudit(...HERE, SETTINGS)).rejects.toThrow('not running');
+  const role = { assignmentRole: 'worker', assignmentId: plan.id, coordinatorThreadId: HERE[1] } as const;
+  await threads.updateThread(HERE[0], 'worker', role);
+  driver.play(
+    async (turn) => {
+      turn.accept();
+      await app.host.sendPrompt(HERE[0], 'worker', SETTINGS, 'In dollars');
+    },
+    (turn) => turn.accept(),
+  );
+  await expect(unit.generateAssignmentAudit(...HERE, SETTINGS)).rejects.toThrow('stopped');
   expect((await thread()).auditState).toBeUndefined();
 });
 

@@ -151,13 +151,7 @@ export class ChatEngineAuditRun extends EngineUnit {
     const { assignments } = this.#services;
     const { threadManager, log } = this.host;
     const current = assignments.getActive(projectId, coordinatorThreadId);
-    if (current?.id !== id || current.status === 'stopped') return;
-    if (current.status !== 'completed' || current.auditCycle?.status !== 'running') {
-      // A worker was told more meanwhile: the next audit is offered once that is done.
-      const { auditState } = await this.#requireThread(projectId, coordinatorThreadId);
-      if (auditState === 'running') await threadManager.setAuditState(projectId, coordinatorThreadId, null);
-      return;
-    }
+    if (current?.id !== id || current.status !== 'completed' || current.auditCycle?.status !== 'running') return;
     const reason = errorText(error) || 'Unknown failure';
     log.info('Assignment audit failed', { projectId, assignmentId: id, error: reason });
     await assignments.auditCycle.fail(projectId, coordinatorThreadId, reason);

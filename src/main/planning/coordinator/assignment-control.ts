@@ -199,32 +199,41 @@ export class AssignmentControl {
     }
   }
 
-  async #reactivate({ id, projectId, coordinatorThreadId }: AssignmentPlan, task: AssignmentTask): Promise<boolean> {
+  async #reactivate(plan: AssignmentPlan, task: AssignmentTask): Promise<boolean> {
     const { threadManager } = this.#host;
     const { assignments, assignmentRun } = this.#services;
+    const { id, projectId } = plan;
     const threadId = task.threadId ?? '';
     if (taskRestedAt(task) === undefined) return false;
     const worker = await threadManager.getThread(projectId, threadId);
     if (!worker || !isThreadBusyStatus(worker.status) || !workerReportsToCoordinator(worker.settings)) return false;
     const beganAt = await this.#turnBeganAt(worker);
     if (beganAt === undefined) return false;
-    return assignmentRun.withAssignmentApiLock(id, async () => {
+    const isTakenUp = await assignmentRun.withAssignmentApiLock(id, async () => {
       const current = assignments.repo.getLatest(id)?.content.tasks.find((each) => each.id === task.id);
       const restedAt = current?.threadId === threadId ? taskRestedAt(current) : undefined;
       // The last words of a worker that has just reported are no new work.
       if (restedAt === undefined || restedAt >= beganAt) return false;
       await assignments.tasks.markWorkerSteered(id, threadId);
-      // The work that was audited, or was to be, is another by now.
-      const { auditState } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
-      if (auditState === 'offered' || auditState === 'report_ready') {
-        const lead = await threadManager.setAuditState(projectId, coordinatorThreadId, null);
-        if (lead.status === 'spec' && !awaitsReview(this.#host, lead)) {
-          const rest = await restOptions(this.#host, lead, 'completed');
-          await threadManager.setStatus(projectId, coordinatorThreadId, 'completed', rest);
-        }
-      }
       return true;
     });
+    if (isTakenUp) await this.#setAuditAside(plan);
+    return isTakenUp;
+  }
+
+  /** The work that was audited, or was to be, is another by now. */
+  async #setAuditAside(plan: AssignmentPlan): Promise<void> {
+    const { projectId, coordinatorThreadId, auditorThreadId, auditCycle } = plan;
+    const { threadManager } = this.#host;
+    const { auditState } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};
+    const isRunning = auditState === 'running' && auditCycle?.status === 'running';
+    if (!isRunning && auditState !== 'offered' && auditState !== 'report_ready') return;
+    if (isRunning) this.#services.assignmentPartners.audits.abandonAssignmentAudit(plan);
+    const lead = await threadManager.setAuditState(projectId, coordinatorThreadId, null);
+    if (isRunning && auditorThreadId) await endThread(this.#host, projectId, auditorThreadId);
+    if (lead.status !== 'spec' || awaitsReview(this.#host, lead)) return;
+    const rest = await restOptions(this.#host, lead, 'completed');
+    await threadManager.setStatus(projectId, coordinatorThreadId, 'completed', rest);
   }
 
   /** When the worker was last told to do something; undefined unless it is at work. */
