@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +7,7 @@ import { TestRepository } from '../../../test/support/git-repository.ts';
 import { pickColorForSeed } from '../../lib/workspace/project-colors.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 import { testDatabase } from '../database/test-database.ts';
+import { readBranch } from '../git/git-folder.ts';
 import type { BackgroundIo } from '../system/background-io.ts';
 import { createBackgroundIo } from '../system/background-io.ts';
 import { ProjectManager } from './project-manager.ts';
@@ -39,6 +41,13 @@ test('nothing is written through a link that leads out of a project, nor where i
   await expect(makeScratchFolder(join(path, '.tdl/tmp'))).rejects.toThrow('a link leads it out of the project');
   expect(await readdir(outside)).toEqual([]);
   await expect(makeScratchFolder(join(home, 'moved/.tdl/tmp'))).rejects.toThrow('moved is not there');
+});
+
+test('a folder opens where pipes stand for the files that are looked into', async () => {
+  const path = await folder('unpacked');
+  for (const name of ['.gitignore', '.git']) execFileSync('mkfifo', [join(path, name)]);
+  expect(await projects.createProject({ name: 'Unpacked', path })).toMatchObject({ path });
+  expect(await readBranch(path)).toBeUndefined();
 });
 
 test('a folder becomes a project with a colour, a scratch folder and a place among the others', async () => {
