@@ -85,6 +85,20 @@ test('a folder that becomes a repository without a .git is no longer taken for t
   expect(await guardOf(folder)).toMatchObject({ config: [['filter.own.clean', '']] });
 });
 
+test('a repository that takes its files from another folder says so, and is none of the project', async () => {
+  using place = repositories();
+  const { repo, at } = place;
+  const mine = TestRepository.create(at('mine'));
+  const projects = new ProjectRepositories();
+  for (const each of [repo, mine]) each.commit('First', { 'a.txt': 'one\n' });
+  repo.git('config', 'core.worktree', repo.path);
+  expect(await repositoryPrograms(repo.path)).toEqual([]);
+  expect(await projects.metadataOf(repo.path)).toBeDefined();
+  repo.git('config', 'core.worktree', mine.path);
+  expect(await repositoryPrograms(repo.path)).toMatchObject([{ command: `core.worktree=${mine.path}` }]);
+  expect(await new ProjectRepositories().metadataOf(repo.path)).toBeUndefined();
+});
+
 test('a command that the user asked for begins only after a yes to all that the `.git` of a folder names', async () => {
   using place = repositories();
   const { repo, at } = place;

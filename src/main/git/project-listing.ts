@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { isMissing } from '../../lib/error-code.ts';
 import type { CheckpointGitState, NotKeptReason } from '../../lib/types/checkpoint.ts';
+import { isInside } from '../base/contained-path.ts';
 import { BuildOutput, hasMakersMark, type FolderFiles } from './build-output.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
 import { readEntry, startOf } from './file-capture.ts';
@@ -183,7 +184,8 @@ export class ProjectRepositories {
     this.#roots.delete(projectRoot);
     if (gitFolder === undefined) return undefined;
     const root = (await runGit(projectRoot, ['rev-parse', '--show-toplevel']).catch(() => '')).trim();
-    if (root === '' || (await isIgnoredWhole(projectRoot))) return undefined;
+    // A repository can be set to keep its files elsewhere.
+    if (root === '' || !isInside(root, projectRoot) || (await isIgnoredWhole(projectRoot))) return undefined;
     this.#roots.set(projectRoot, { root, gitFolder, foundAt: Date.now() });
     return root;
   }

@@ -20,6 +20,7 @@ export interface RepositoryProgram extends ProjectProgram {
 /** An empty value ends a list of programs, and git watches files by itself, too. */
 const NO_PROGRAM = /^(?:|true|false|yes|no|on|off|\d)$/i;
 const HOOKS_FOLDER = 'core.hookspath';
+const FILES_FOLDER = 'core.worktree';
 const PROGRAM_KEYS: readonly RegExp[] = [
   FILTER_KEY,
   TRANSPORT_KEY,
@@ -127,11 +128,14 @@ async function programsAt(place: string): Promise<{ programs: Omit<RepositoryPro
     answerOf(place, '--show-toplevel').then(resolve, () => place),
     answerOf(place, '--git-common-dir'),
   ]);
-  const isElsewhere = !(await pathIsAccessible(join(top, '.git')));
   const later = own.some(([key]) => INCLUDE_KEY.test(key)) ? await includedSettings(place, gitFolder) : [];
   const isNew = ([key, value]: GitSetting): boolean => !own.some((each) => each[0] === key && each[1] === value);
   const settings = [...later.filter(isNew), ...own].filter(([key, value]) => trusted.get(key) !== value);
-  const named = settings.filter(([key, value]) => isProgram(key, value) || (isElsewhere && key === 'core.worktree'));
+  // The files of a submodule belong to it: git, started among them, finds it again. Any others are somebody else's.
+  const isElsewhere =
+    settings.some(([key]) => key === FILES_FOLDER) &&
+    (await sharedGitFolder(top).catch(() => undefined)) !== (await sharedGitFolder(place));
+  const named = settings.filter(([key, value]) => isProgram(key, value) || (isElsewhere && key === FILES_FOLDER));
   const ownFolder = settings.findLast(([key]) => key === HOOKS_FOLDER)?.[1];
   const folder =
     ownFolder === undefined
