@@ -16,8 +16,8 @@ test('an attached file comes back as it was, as often as an agent moves it away'
   }
   for (const name of ['first.jpg', 'second.jpg']) {
     renameSync(attached, join(project, name));
-    await keepAttachments(folder);
     appendFileSync(join(project, name), ', cropped');
+    await keepAttachments(folder);
     expect(readFileSync(attached, 'utf8')).toBe('a photo');
   }
   await keepAttachments(join(project, 'nothing was ever attached'));

@@ -1,38 +1,51 @@
 import { constants } from 'node:fs';
-import { copyFile, link, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, link, readdir, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
 import { writeWhole } from '../base/stored-files.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 
-const SECOND_NAMES = '.kept';
+const KEPT = '.kept';
+/** What is larger only gets a second name, which shares in what an agent does to the file that it has moved. */
+const MOST_COPIED_BYTES = 32 * 1024 * 1024;
 
 const passes = new SingleFlight<void>();
 
 /**
  * Brings back what is gone from a folder of attached files since the last call: the conversation shows them, also when an agent
- * has moved one into the project. Each has a second name for that, which costs nothing.
+ * has moved one into the project.
  */
 export function keepAttachments(folder: string): Promise<void> {
   return passes.runAnew(folder, async () => {
-    const seconds = join(folder, SECOND_NAMES);
-    const [files, kept] = await Promise.all([filesIn(folder), filesIn(seconds)]);
+    const [files, kept] = await Promise.all([filesIn(folder), filesIn(join(folder, KEPT))]);
     for (const path of kept.difference(files)) {
-      const [second, own] = [join(seconds, path), join(folder, path)];
+      const own = join(folder, path);
       await makeScratchFolder(dirname(own));
-      // What the agent does to the file that it moved is not for the conversation.
-      await writeWhole(own, (temporary) => copyFile(second, temporary, constants.COPYFILE_FICLONE));
+      await copyWhole(join(folder, KEPT, path), own);
       files.add(path);
     }
     for (const path of files) {
-      const [second, own] = [join(seconds, path), join(folder, path)];
+      const [own, second] = [join(folder, path), join(folder, KEPT, path)];
+      const { mtime, size } = await stat(own);
       // A text may have been written anew before it was sent.
-      if (kept.has(path) && (await stat(second)).ino === (await stat(own)).ino) continue;
+      if (kept.has(path) && (await stat(second)).mtime.getTime() === mtime.getTime()) continue;
       await makeScratchFolder(dirname(second));
-      await rm(second, { force: true });
-      // Some disks have no second names.
-      await link(own, second).catch(() => undefined);
+      if (size <= MOST_COPIED_BYTES) await copyWhole(own, second);
+      else {
+        await rm(second, { force: true });
+        // Some disks have no second names.
+        await link(own, second).catch(() => undefined);
+      }
     }
+  });
+}
+
+/** With its time, by which the two are known to be the same. */
+async function copyWhole(from: string, to: string): Promise<void> {
+  const { atime, mtime } = await stat(from);
+  await writeWhole(to, async (temporary) => {
+    await copyFile(from, temporary, constants.COPYFILE_FICLONE);
+    await utimes(temporary, atime, mtime);
   });
 }
 
@@ -41,5 +54,5 @@ async function filesIn(folder: string): Promise<Set<string>> {
   const paths = entries
     .filter((entry) => entry.isFile())
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)));
-  return new Set(paths.filter((path) => !path.startsWith(SECOND_NAMES)));
+  return new Set(paths.filter((path) => !path.startsWith(KEPT)));
 }
