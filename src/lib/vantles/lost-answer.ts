@@ -11,6 +11,8 @@ export const isAnswerLost = (failure: string): boolean =>
 const MAY_BE_DONE =
   'The connection was lost before the Vantle answered, and it may have done this all the same. Look at what is there now before you try again.';
 
+export const isInDoubt = (error: unknown): boolean => errorText(error) === MAY_BE_DONE;
+
 /** Fails as something does that was to change a Vantle: whoever tries that again may change more than they meant. */
 export function failWithDoubt(error: unknown): never {
   throw isAnswerLost(errorText(error)) ? new Error(MAY_BE_DONE, { cause: error }) : error;

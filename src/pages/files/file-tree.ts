@@ -1,6 +1,6 @@
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { FileTransferMode, ProjectFileEntry } from '../../lib/types/project-file.ts';
-import { failWithDoubt } from '../../lib/vantles/lost-answer.ts';
+import { failWithDoubt, isInDoubt } from '../../lib/vantles/lost-answer.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { EditedFiles } from './edited-files.ts';
 import { reach, type FilePlace, type Reach } from '../state/file-place.ts';
@@ -237,10 +237,18 @@ export class FileTree {
   async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {
     const waits = 'The files are not changed yet: their machine has not answered.';
     const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
-    const hear = () => this.#notices.whileSlow('change', waits, () => work().catch(failWithDoubt));
-    const done = await this.#notices.attempt(isFar ? hear : work, 'change');
-    await this.#read(folder);
-    return done;
+    try {
+      if (!isFar) return await work();
+      const done = await this.#notices.whileSlow('change', waits, () => work().catch(failWithDoubt));
+      // The machine answers again, and the list shows what it has done.
+      this.#notices.dismiss('change');
+      return done;
+    } catch (error) {
+      this.#notices.fail(error, isInDoubt(error) ? 'change' : undefined);
+      return undefined;
+    } finally {
+      await this.#read(folder);
+    }
   }
 
   /** Answers why it can't be read. */

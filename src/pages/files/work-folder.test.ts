@@ -4,6 +4,7 @@ import { TextKeeper } from '../../../test/support/text-keeper.ts';
 import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { remoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
+import { CONNECTION_LOST } from '../../lib/vantles/lost-answer.ts';
 import { Notices } from '../state/notices.ts';
 import { unsavedPathsIn } from './unsaved-texts.ts';
 import { WorkFolders } from './work-folder.ts';
@@ -17,7 +18,11 @@ afterEach(() => {
 const ENTRY = { name: 'a.txt', path: 'a.txt', kind: 'file' };
 
 function openFolders() {
-  const disk = { isThere: true, folders: new Map([['', [ENTRY]]]) };
+  const disk = {
+    isThere: true,
+    failure: "ENOENT: no such file or directory, realpath '/home/ada/shop'",
+    folders: new Map([['', [ENTRY]]]),
+  };
   const asked: unknown[][] = [];
   const answer = (channel: string, path: string) =>
     channel === 'projectFiles:list'
@@ -25,7 +30,7 @@ function openFolders() {
       : { path: 'a.txt', content: 'one', revision: '1', size: 3, modifiedAt: 0 };
   const invoke = async (channel: string, ...args: string[]) => {
     asked.push([channel, ...args]);
-    if (!disk.isThere) throw new Error("ENOENT: no such file or directory, realpath '/home/ada/shop'");
+    if (!disk.isThere) throw new Error(disk.failure);
     const [, , there = '', own = []] = args;
     return channel === 'vantle:rootOperation' ? answer(there, own[0] ?? '') : answer(channel, args[1] ?? '');
   };
@@ -57,6 +62,22 @@ test('what was typed in a scope is named before it goes, and goes with that scop
     ['a.txt', 'a.txt'],
     ['a.txt', 'a.txt'],
   ]);
+});
+
+test('a change that another machine has answered takes an older one’s doubt away, and no refusal', async () => {
+  const { disk, notices, of } = openFolders();
+  const { tree } = of(remoteScopeKey('attic', 't'));
+  for (const failure of [CONNECTION_LOST, 'b.txt exists already.']) {
+    Object.assign(disk, { isThere: false, failure });
+    await tree.create('file', '', 'b.txt');
+  }
+  expect(notices.list.get().map(({ message }) => message)).toEqual([
+    expect.stringContaining('may have done this all the same'),
+    'b.txt exists already.',
+  ]);
+  disk.isThere = true;
+  await tree.create('file', '', 'c.txt');
+  expect(notices.list.get().map(({ message }) => message)).toEqual(['b.txt exists already.']);
 });
 
 test('the files of another machine are there again once it is', async () => {
