@@ -22,6 +22,7 @@ export async function assertDiskSpace(
 }
 
 export async function freeSpace(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder);
-  return bavail * bsize;
+  const { blocks, bavail, bsize } = await statfs(folder);
+  // Some file systems don't say.
+  return blocks === 0 ? Infinity : bavail * bsize;
 }

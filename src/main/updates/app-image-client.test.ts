@@ -104,6 +104,14 @@ test('what was prepared goes in with any quit, and starts nothing', async () => 
   expect([readFileSync(program, 'utf8'), relaunched()]).toEqual(['new', false]);
 });
 
+test('an install that is still being prepared as the app ends is done', async () => {
+  const { client } = start();
+  await client.check();
+  client.quitAndInstall({ silent: true, relaunch: false });
+  await client.finishInstall();
+  expect(readFileSync(program, 'utf8')).toBe('new');
+});
+
 test('a program file that was moved or deleted meanwhile does not come back, and an install says so', async () => {
   const { client } = start();
   await client.check();

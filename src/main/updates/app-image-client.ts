@@ -6,6 +6,8 @@ import { whenMissing } from '../../lib/error-code.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { withTimeout } from '../../lib/async/timing.ts';
+import { assertDiskSpace } from '../base/disk-space.ts';
 import { Logger } from '../base/logger.ts';
 import type { UpdateClient, UpdateReport } from './update-client.ts';
 import { selectUpdateArtifact, type UpdateArtifact, type UpdateInfo } from './update-files.ts';
@@ -13,6 +15,14 @@ import { cachedArtifactReady, hashExistingFile, type UpdaterCacheLocation } from
 import type { UpdaterReleaseProvider } from './updater-release-provider.ts';
 
 const CHECKSUM = { algorithm: 'sha512', encoding: 'base64' } as const;
+/** A quit that takes longer is cut off, with all that is still to be saved. */
+const LAST_PREPARATION_MS = 8_000;
+
+interface Install {
+  relaunch: boolean;
+  /** The new version, once it lies beside the old one. */
+  path?: string;
+}
 
 interface AppImageClientOptions {
   /** What the running app was started by. */
@@ -33,12 +43,10 @@ export class AppImageClient implements UpdateClient {
   /** The file as the app was started from it. */
   readonly #started: Promise<Stats | undefined>;
   #offered: UpdateInfo | undefined;
-  /** The new version beside the old one. */
-  #staged: { path: string; relaunch: boolean } | undefined;
-  /** What is done to that file. */
+  /** The one that is wanted; what an earlier one still does is void. */
+  #install: Install | undefined;
+  /** What is done to the file of the new version. */
   readonly #staging = new KeyedQueue();
-  /** Counts the installs begun and given up: what an earlier one still does is void. */
-  #attempt = 0;
 
   constructor(options: AppImageClientOptions) {
     this.#options = options;
@@ -73,7 +81,7 @@ export class AppImageClient implements UpdateClient {
       await rm(trial);
       return undefined;
     } catch {
-      return `${dirname(file)} can't be written, so the new version can't be put there. Move ${basename(file)} into a folder of your own and start it there.`;
+      return `${dirname(file)} can't be written, so the new version can't be put there. Copy ${basename(file)} into a folder of your own and start it there.`;
     }
   }
 
@@ -87,7 +95,7 @@ export class AppImageClient implements UpdateClient {
   }
 
   get installsOnQuit(): boolean {
-    return this.#staged !== undefined;
+    return this.#install !== undefined;
   }
 
   quitAndInstall({ silent, relaunch }: { silent: boolean; relaunch: boolean }): void {
@@ -104,28 +112,32 @@ export class AppImageClient implements UpdateClient {
   }
 
   abandonInstall(): void {
-    this.#attempt += 1;
-    this.#staged = undefined;
+    this.#install = undefined;
     this.#staging.run(this.#stagedPath, () => rm(this.#stagedPath, { force: true })).catch(() => undefined);
   }
 
   /** A copy that was never put in place, because the app was killed before it could be. */
   async cleanUp(): Promise<void> {
-    if (this.#attempt === 0) await rm(this.#stagedPath, { force: true }).catch(() => undefined);
+    if (!this.#install) await rm(this.#stagedPath, { force: true }).catch(() => undefined);
   }
 
   /** The app is on its way out, and nothing can hold it any more. */
   async finishInstall(): Promise<void> {
     const { file, relaunch } = this.#options;
-    if (!this.#staged || file === undefined) return;
+    // Whoever asks for it and leaves at once gets it, too.
+    await withTimeout(this.#staging.settled(this.#stagedPath), LAST_PREPARATION_MS, 'It takes too long').catch(
+      (error: unknown) => Logger.error('Updater: the new version is not ready', error),
+    );
+    const { path, relaunch: returns } = this.#install ?? {};
+    if (path === undefined || file === undefined) return;
     try {
       await this.#modeOfFile();
-      await rename(this.#staged.path, file);
+      await rename(path, file);
     } catch (error) {
       Logger.error('Updater: the new version could not take its place', error);
-      await rm(this.#staged.path, { force: true }).catch(() => undefined);
+      await rm(path, { force: true }).catch(() => undefined);
     }
-    if (this.#staged.relaunch) relaunch();
+    if (returns) relaunch();
   }
 
   /** Who moved or deleted the program meanwhile does not want it back, and who put another version there wants that. */
@@ -160,16 +172,16 @@ export class AppImageClient implements UpdateClient {
 
   /** False when another install, or none, is wanted by then. */
   async #prepare(relaunch: boolean): Promise<boolean> {
-    this.#attempt += 1;
-    const attempt = this.#attempt;
-    this.#staged = undefined;
+    const install: Install = { relaunch };
+    this.#install = install;
     try {
-      const path = await this.#staging.run(this.#stagedPath, () => this.#stage());
-      if (attempt !== this.#attempt) return false;
-      this.#staged = { path, relaunch };
-      return true;
+      await this.#staging.run(this.#stagedPath, async () => {
+        install.path = await this.#stage();
+      });
+      return this.#install === install;
     } catch (error) {
-      if (attempt !== this.#attempt) return false;
+      if (this.#install !== install) return false;
+      this.#install = undefined;
       throw error;
     }
   }
@@ -181,8 +193,10 @@ export class AppImageClient implements UpdateClient {
     const mode = await this.#modeOfFile();
     const staged = this.#stagedPath;
     if ((await hashExistingFile(staged, CHECKSUM)) === artifact.sha512) return staged;
+    await rm(staged, { force: true });
+    // Nobody could save anything while the last of the disk waits for a quit.
+    await assertDiskSpace(dirname(file), artifact.size, 'install the update');
     try {
-      await rm(staged, { force: true });
       await copyFile(path, staged, constants.COPYFILE_FICLONE);
       await chmod(staged, mode);
       await using copy = await open(staged, 'r');
