@@ -5,7 +5,7 @@ import type { HarnessDetectionRow } from '../../src/lib/types/harness.ts';
 import type { PendingQuestionRequest } from '../../src/lib/types/pending-question.ts';
 import type { TurnCheckpointSummary } from '../../src/lib/types/checkpoint.ts';
 import { tempWorkspaceRefusal } from '../../src/lib/temp-workspace.ts';
-import type { Project } from '../../src/lib/types/project.ts';
+import type { OpenedPath, Project } from '../../src/lib/types/project.ts';
 import type { ProviderCatalog } from '../../src/lib/types/provider-catalog.ts';
 import type { ScopeBoard } from '../../src/lib/types/scope.ts';
 import type { Thread, ThreadAddress, ThreadStatus } from '../../src/lib/types/thread.ts';
@@ -25,6 +25,8 @@ export interface World {
   conflicted?: string[];
   threads: Thread[];
   openThread?: ThreadAddress | null;
+  /** What the app was started with. */
+  openedPaths?: OpenedPath[];
   keptTexts?: Record<string, string | null>;
   messages: Record<string, AgentMessage[]>;
   permissions: Record<string, PermissionRequest[]>;

@@ -305,6 +305,22 @@ describe('drafts', () => {
     await soon(() => message(page).inputValue()).toBe('For later');
   });
 
+  test('what is typed while the app opens the folder that it was started with is for that one', async () => {
+    const page = await host.open({ scenario: 'busy' });
+    await using _ = await page.addInitScript(() => {
+      standIn.world.openThread = { projectId: 'ledger-api', threadId: 'cents' };
+      standIn.world.openedPaths = [{ path: '/home/mara/invoices', kind: 'directory', name: 'invoices' }];
+      standIn.held.set('project:findByPath', Promise.withResolvers());
+    });
+    await page.reload();
+    await message(page).waitFor();
+    await page.keyboard.type('Sum them');
+    await page.evaluate(() => standIn.held.get('project:findByPath')?.resolve());
+    await page.getByRole('heading', { name: 'New Thread' }).waitFor();
+    await page.keyboard.type(' up');
+    await soon(() => message(page).inputValue()).toBe('Sum them up');
+  });
+
   test('what is chosen after asking for a new thread is for that one, and its list stays open as it comes', async () => {
     const page = await host.open({ scenario: 'busy' });
     await open(page, 'Upgrade Fastify');

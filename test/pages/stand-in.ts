@@ -152,6 +152,7 @@ export class StandIn {
       'app:setWindowControls': () => undefined,
       'app:conversationReady': () => undefined,
       'app:getOpenThread': () => world.openThread ?? null,
+      'openWith:consumePending': () => world.openedPaths?.splice(0) ?? [],
       'app:getKeptTexts': () =>
         Object.fromEntries(Object.entries(world.keptTexts ?? {}).flatMap(([key, text]) => (text ? [[key, text]] : []))),
       'app:listWork': () =>

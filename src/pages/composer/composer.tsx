@@ -130,9 +130,11 @@ export const Composer = memo(function Composer({ thread }: { thread: Thread }) {
         <MessageField
           key={thread.id}
           thread={thread}
-          // Just after the start, somebody may be in the palette already, and in a list or a dialog when a new thread comes.
+          // Just after the start, somebody may be in the palette already or write to a thread that is still to come, and in a
+          // list or a dialog when a new thread comes.
           autoFocus={
             !workspace.navigation.place.get().palette &&
+            !(workspace.earlyWords.typed.get() && workspace.navigation.whereabouts.turns === 0) &&
             !document.querySelector(':is(.composer, header) [data-popup-open], .dialog[data-open]')
           }
           disabled={locked}

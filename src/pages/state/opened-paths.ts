@@ -19,13 +19,18 @@ export function followOpenedPaths(workspace: Workspace): void {
 
 async function openPaths(workspace: Workspace, paths: readonly OpenedPath[], from: Whereabouts): Promise<void> {
   if (!paths.length) return;
+  const folders = paths.filter(({ kind }) => kind === 'directory').map(({ path }) => path);
+  // Whoever types before it is there doesn't mean what they had open last.
+  if (folders.length > 0) workspace.earlyWords.expect();
   await once(workspace.loading, ({ state }) => state === 'ready');
-  const folders = paths.filter(({ kind }) => kind === 'directory');
-  for (const { path } of folders) {
-    const project = await workspace.projects.open(path);
-    if (project && path === folders.at(-1)?.path) await workspace.newThread(project.id, undefined, from);
-  }
+  await openFolders(workspace, folders, from);
   for (const { path, kind } of paths) if (kind === 'file') await openFile(workspace, path);
+}
+
+/** Makes them all projects, and begins a thread in the last one. */
+export async function openFolders(workspace: Workspace, folders: readonly string[], from?: Whereabouts): Promise<void> {
+  for (const folder of folders)
+    await (folder === folders.at(-1) ? workspace.beginIn(folder, undefined, from) : workspace.projects.open(folder));
 }
 
 async function openFile(workspace: Workspace, path: string): Promise<void> {

@@ -26,7 +26,7 @@ import { EarlyWords } from './early-words.ts';
 import { placeOfThread, reach } from './file-place.ts';
 import { Harnesses } from '../harnesses/harnesses.ts';
 import { KeptTexts } from './kept-texts.ts';
-import { Navigation } from './navigation.ts';
+import { Navigation, type Whereabouts } from './navigation.ts';
 import { NotedThreads } from '../notes/noted-threads.ts';
 import { FailureWithStep, Notices, sentenceOf } from './notices.ts';
 import { OpenThread } from './open-thread.ts';
@@ -313,10 +313,10 @@ export class Workspace {
   }
 
   /** Begins a thread in a folder, which first becomes a project if it is none. What is typed meanwhile is for that thread. */
-  async beginIn(path: string, machine?: MachineOfProject): Promise<void> {
+  async beginIn(path: string, machine?: MachineOfProject, from?: Whereabouts): Promise<void> {
     this.earlyWords.expect();
     const project = await this.projects.open(path, machine);
-    if (project) await this.newThread(project.id);
+    if (project) await this.newThread(project.id, undefined, from);
     else this.earlyWords.leaveWith(this.currentThread());
   }
 

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
+import { openFolders } from '../state/opened-paths.ts';
 import type { Workspace } from '../state/workspace.ts';
 
 /** A folder dropped anywhere in the window becomes a project; files are handed to the composer, if there is one. */
@@ -16,7 +17,7 @@ export function useFolderDrop(workspace: Workspace): void {
           return file ? [workspace.api.getPathForFile(file)] : [];
         })
         .filter(Boolean);
-      if (folders.length) void openAll(workspace, folders);
+      if (folders.length) void openFolders(workspace, folders);
       else if (event.dataTransfer?.files.length)
         document.querySelector('main .composer')?.dispatchEvent(new DragEvent('drop', event));
     };
@@ -27,9 +28,4 @@ export function useFolderDrop(workspace: Workspace): void {
       removeEventListener('drop', drop);
     };
   }, [workspace]);
-}
-
-async function openAll(workspace: Workspace, folders: readonly string[]): Promise<void> {
-  for (const folder of folders)
-    await (folder === folders.at(-1) ? workspace.beginIn(folder) : workspace.projects.open(folder));
 }
