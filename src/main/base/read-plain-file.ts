@@ -7,3 +7,7 @@ export async function readPlainFile(path: string): Promise<Buffer> {
   if (!(await file.stat()).isFile()) throw new Error(`This is no ordinary file: ${path}`);
   return await file.readFile();
 }
+
+export async function readPlainText(path: string): Promise<string> {
+  return String(await readPlainFile(path));
+}

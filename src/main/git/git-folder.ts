@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
-import { readPlainFile } from '../base/read-plain-file.ts';
+import { readPlainText } from '../base/read-plain-file.ts';
 
 /** What `HEAD` names where only git can read the refs. No branch can have this name. */
 export const UNREADABLE_BRANCH = '.invalid';
@@ -11,19 +11,19 @@ export async function gitFolderOf(checkout: string): Promise<string | undefined>
   const entry = join(checkout, '.git');
   const found = await stat(entry).catch(() => undefined);
   if (!found || found.isDirectory()) return found && entry;
-  const folder = /^gitdir:\s*(.+)$/m.exec(await readText(entry).catch(() => ''))?.[1]?.trim();
+  const folder = /^gitdir:\s*(.+)$/m.exec(await readPlainText(entry).catch(() => ''))?.[1]?.trim();
   return folder === undefined ? undefined : resolve(checkout, folder);
 }
 
 /** The branch of the checkout that holds the folder, "HEAD" for a detached one. Costs no git process. */
 export async function readBranch(folder: string): Promise<string | undefined> {
-  const head = await inCheckoutOf(folder, (own) => readText(join(own, 'HEAD')));
+  const head = await inCheckoutOf(folder, (own) => readPlainText(join(own, 'HEAD')));
   return head && (/^ref:\s*refs\/heads\/(.+)/.exec(head)?.[1]?.trim() ?? 'HEAD');
 }
 
 /** What git keeps of the checkout that holds the folder; undefined where git would find none either. Costs no git process. */
 export function gitFolderAround(folder: string): Promise<string | undefined> {
-  return inCheckoutOf(folder, async (own) => (await readText(join(own, 'HEAD'))) && own);
+  return inCheckoutOf(folder, async (own) => (await readPlainText(join(own, 'HEAD'))) && own);
 }
 
 /** Whether git could find any repository there; one without files of its own is known by its `HEAD`. Costs no git process. */
@@ -41,13 +41,13 @@ export async function ownConfigurationOf(folder: string): Promise<string | undef
   // A linked worktree has one file of its own.
   const shared = await sharedFolderOf(own);
   const files = [join(shared, 'config'), join(own, 'config.worktree')];
-  const texts = await Promise.all(files.map((path) => readText(path).catch(() => '')));
+  const texts = await Promise.all(files.map((path) => readPlainText(path).catch(() => '')));
   return JSON.stringify([own, ...texts]);
 }
 
 /** What a checkout has in common with others of its repository. */
 export async function sharedFolderOf(own: string): Promise<string> {
-  return resolve(own, (await readText(join(own, 'commondir')).catch(() => '')).trim());
+  return resolve(own, (await readPlainText(join(own, 'commondir')).catch(() => '')).trim());
 }
 
 /** Changes with the files that git tracks in the checkout that holds the folder; undefined where it tracks none. Costs no git process. */
@@ -57,11 +57,6 @@ export function stampOfIndex(folder: string): Promise<string | undefined> {
     const { ino, size, mtimeMs } = await stat(join(own, 'index'));
     return `${own} ${ino} ${size} ${mtimeMs}`;
   });
-}
-
-/** An archive can bring a pipe in place of any file. */
-async function readText(path: string): Promise<string> {
-  return String(await readPlainFile(path));
 }
 
 async function inCheckoutOf(path: string, read: (own: string) => Promise<string>): Promise<string | undefined> {

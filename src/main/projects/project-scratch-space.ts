@@ -2,7 +2,7 @@ import { appendFile, mkdir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onErrorCode } from '../../lib/error-code.ts';
 import { canonicalPath, isInside } from '../base/contained-path.ts';
-import { readPlainFile } from '../base/read-plain-file.ts';
+import { readPlainText } from '../base/read-plain-file.ts';
 
 const SCRATCH_FOLDER = '.tdl';
 const IGNORE_LINES = new Set(['.tdl', '.tdl/', '/.tdl', '/.tdl/']);
@@ -30,7 +30,7 @@ async function ensureIgnored(projectPath: string, name: string): Promise<void> {
   // A link may lead to any file of the user's, also to one that is not there yet.
   const file = await canonicalPath(join(projectPath, name)).catch(() => undefined);
   if (file === undefined || !isInside(await canonicalPath(projectPath), file)) return;
-  const text = String(await readPlainFile(file).catch(onErrorCode('ENOENT', '')));
+  const text = await readPlainText(file).catch(onErrorCode('ENOENT', ''));
   if (text.split(/\r?\n/).some((line) => IGNORE_LINES.has(line.trim()))) return;
   const lineEnd = text.includes('\r\n') ? '\r\n' : '\n';
   const separator = text === '' || text.endsWith('\n') ? '' : lineEnd;

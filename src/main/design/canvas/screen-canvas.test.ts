@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -72,6 +73,9 @@ test('a canvas.json that cannot be read leaves the listing, and says why', async
   const read = await readScreenCanvas({ folderAbsolute: designOf({ 'index.html': '', 'canvas.json': '{"frames": ' }) });
   expect(read.metadataError).toMatch(/JSON/);
   expect(read.plan.frames).toHaveLength(1);
+  const unpacked = designOf({ 'index.html': '' });
+  execFileSync('mkfifo', [join(unpacked, 'canvas.json')]);
+  expect((await readScreenCanvas({ folderAbsolute: unpacked })).plan.frames, 'with a pipe').toHaveLength(1);
   const empty = await readScreenCanvas({ folderAbsolute: designOf({ 'canvas.json': '[]' }) });
   expect(buildScreenCanvasDocument({ plan: empty.plan, title: 'None' })).toContain('This design has no screens yet.');
 });

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   CANVAS_PATH,
@@ -13,6 +13,7 @@ import type {
   ScreenCanvasPlan,
   ScreenCanvasState,
 } from '../../../lib/types/design.ts';
+import { readPlainText } from '../../base/read-plain-file.ts';
 import { listDesignScreens } from '../screens.ts';
 import { readScreenCanvasMetadata, type ScreenCanvasMetadata } from './canvas-metadata.ts';
 
@@ -58,7 +59,7 @@ export async function readScreenCanvas({
 async function readMetadataFile(
   path: string,
 ): Promise<{ metadata: ScreenCanvasMetadata; metadataError: string | null; changedAt: number }> {
-  const file = await Promise.all([stat(path), readFile(path, 'utf8')]).catch(() => null);
+  const file = await Promise.all([stat(path), readPlainText(path)]).catch(() => null);
   if (!file) return { metadata: readScreenCanvasMetadata(null), metadataError: null, changedAt: 0 };
   const [{ mtimeMs }, text] = file;
   const changedAt = Math.round(mtimeMs);

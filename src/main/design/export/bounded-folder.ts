@@ -1,7 +1,8 @@
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { relative } from 'node:path';
 import { isMissing } from '../../../lib/error-code.ts';
 import { isInside } from '../../base/contained-path.ts';
+import { readPlainFile } from '../../base/read-plain-file.ts';
 
 const MAX_FILE_BYTES = 16 * 1024 * 1024;
 const MAX_BYTES = 64 * 1024 * 1024;
@@ -29,7 +30,7 @@ export class BoundedFolder {
     this.#reads += 1;
     if (size > MAX_FILE_BYTES || this.#bytes > MAX_BYTES || this.#reads > MAX_READS)
       throw new Error('Design export exceeds the resource limit of 64 MiB or 2000 reads');
-    return readFile(real);
+    return readPlainFile(real);
   }
 
   async readText(path: string): Promise<string> {

@@ -1,11 +1,11 @@
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { samePageUrl } from '../../../lib/browser/addresses.ts';
 import { browserContextKey } from '../../../lib/browser/partitions.ts';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import { authoredMotionCss, motionTargetId, validateAuthoredMotion } from '../../../lib/design/motion.ts';
 import type { UnknownRecord } from '../../../lib/validation.ts';
+import { readPlainFile } from '../../base/read-plain-file.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { BrowserService } from '../../browser/browser-service.ts';
 import { runDesignJob } from '../design-jobs.ts';
@@ -137,7 +137,7 @@ function requireRevision(source: string, revision: unknown): void {
 }
 
 async function readScreen({ path, entry }: ScreenFile): Promise<string> {
-  const source = await readFile(path);
+  const source = await readPlainFile(path);
   if (source.length > MAX_SOURCE_BYTES) throw new Error(`${entry} is larger than 512 KiB`);
   // Written back it would have lost its letters.
   if (!isUtf8(source)) throw new Error(`${entry} must be UTF-8 text`);

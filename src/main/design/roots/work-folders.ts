@@ -1,4 +1,4 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import type { Stats } from 'node:fs';
 import { join } from 'node:path';
 import {
@@ -12,6 +12,7 @@ import { errorText } from '../../../lib/error-text.ts';
 import type { WorkFolderEntry } from '../../../lib/types/design.ts';
 import type { AuthoredWorkKind } from '../../../lib/types/thread.ts';
 import { mapInBatches } from '../../../lib/async/work-queue.ts';
+import { readPlainText } from '../../base/read-plain-file.ts';
 import { listDesignScreens } from '../screens.ts';
 import { SERVED_FOLDER_ENTRY_FILE } from './served-folder.ts';
 
@@ -65,7 +66,7 @@ export async function readCompositionManifest(folder: string): Promise<Compositi
 
 /** Fails with what is wrong with it, for whoever knows the folder as `display`. */
 export async function loadCompositionManifest(folder: string, display: string): Promise<CompositionManifest> {
-  const text = await readFile(join(folder, VIDEO_PROJECT_MANIFEST), 'utf8').catch((cause: unknown) => {
+  const text = await readPlainText(join(folder, VIDEO_PROJECT_MANIFEST)).catch((cause: unknown) => {
     throw new Error(`"${display}" is no composition yet: it has no ${VIDEO_PROJECT_MANIFEST}.`, { cause });
   });
   try {

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '../../../lib/error-text.ts';
 import type { GitMergeResult, GitRebaseAction, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { Logger } from '../../base/logger.ts';
+import { readPlainText } from '../../base/read-plain-file.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import type { GitClient } from './git-client.ts';
 import { GitRefusal, rebaseFailureDetail } from './git-failures.ts';
@@ -88,7 +88,7 @@ export class GitServiceMergeRebase {
 /** Left to the rebase, the commit would lose every line of its message that begins with "#", as "#12 Fix it" does. */
 async function commitStoppedPick(git: GitClient): Promise<void> {
   const folder = join(await gitDirPath(git), 'rebase-merge');
-  const done = await readFile(join(folder, 'done'), 'utf8').catch(() => '');
+  const done = await readPlainText(join(folder, 'done')).catch(() => '');
   const picked = /^pick ([0-9a-f]+)/.exec(done.trimEnd().split('\n').at(-1) ?? '')?.[1];
   // Without that file the rebase stopped before it applied the commit.
   if (!picked || !(await pathIsAccessible(join(folder, 'message')))) return;

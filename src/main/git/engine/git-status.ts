@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   ConflictSide,
@@ -8,6 +7,7 @@ import type {
   GitStatus,
   GitTerminalWork,
 } from '../../../lib/types/source-control/git.ts';
+import { readPlainText } from '../../base/read-plain-file.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitClient, literalPath } from './git-client.ts';
 import { GitRefusal } from './git-failures.ts';
@@ -60,7 +60,7 @@ export async function readStatus(git: GitClient): Promise<GitStatus> {
 }
 
 async function readSubmodules(directory: string): Promise<Pick<GitStatus, 'submodules' | 'emptySubmodules'>> {
-  const text = await readFile(join(directory, '.gitmodules'), 'utf8').catch(() => '');
+  const text = await readPlainText(join(directory, '.gitmodules')).catch(() => '');
   const paths = [...text.matchAll(/^\s*path\s*=\s*"?(.+?)"?\s*$/gm)].map(([, path = '']) => path);
   const found = await Promise.all(paths.map((path) => pathIsAccessible(join(directory, path, '.git'))));
   return Object.groupBy(paths, (_path, index) => (found[index] ? 'submodules' : 'emptySubmodules'));
@@ -130,7 +130,7 @@ async function detectTerminalWork(
   const [picks, reverts, todo] = await Promise.all([
     has('CHERRY_PICK_HEAD'),
     has('REVERT_HEAD'),
-    readFile(join(gitDirectory, 'sequencer/todo'), 'utf8').catch(() => ''),
+    readPlainText(join(gitDirectory, 'sequencer/todo')).catch(() => ''),
   ]);
   if (reverts || todo.startsWith('revert')) return 'revert';
   return picks || todo !== '' ? 'cherry-pick' : undefined;
@@ -148,7 +148,7 @@ export async function assertNothingOpen(git: GitClient, occasion: string): Promi
 }
 
 async function readMergeMessage(gitDirectory: string): Promise<string> {
-  const text = await readFile(join(gitDirectory, 'MERGE_MSG'), 'utf8').catch(() => '');
+  const text = await readPlainText(join(gitDirectory, 'MERGE_MSG')).catch(() => '');
   // Git's notes stand below it: the signature of a tag, and the conflicts. Its writer may have begun lines with an issue's number.
   const lines = text.split('\n');
   const end = lines.findLastIndex((line) => !/^(?:#(?:\s|$)|$)/.test(line)) + 1;

@@ -1,8 +1,9 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { parseJson } from '../../../lib/formats/parse-json.ts';
 import type { PrResolveSession } from '../../../lib/types/source-control/git.ts';
 import { isRecord } from '../../../lib/validation.ts';
+import { readPlainText } from '../../base/read-plain-file.ts';
 
 /** In git's own folder: a file of the working tree could come with the pull request, and name where to push. */
 function sessionFile(gitDirectory: string, pullNumber: number): string {
@@ -16,7 +17,7 @@ export async function readPrResolveSession(
 ): Promise<PrResolveSession | null> {
   const pullNumber = Number(/^pr-([1-9]\d*)$/.exec(branch ?? '')?.[1]);
   if (branch === null || !pullNumber) return null;
-  const text = await readFile(sessionFile(gitDirectory, pullNumber), 'utf8').catch(() => '');
+  const text = await readPlainText(sessionFile(gitDirectory, pullNumber)).catch(() => '');
   return parseSession(parseJson(text), branch, pullNumber);
 }
 
