@@ -81,6 +81,8 @@ export interface TurnWatch {
   others: Set<string>;
   /** Saved by the user in the app, with the time that the file has since. */
   userTouchedPaths: Map<string, number>;
+  /** Changed first while a command ran that doesn't name them: no later tool of the turn proves who did that. */
+  unnamed: Set<string>;
   /** By tools that name their files. */
   written: Set<string>;
   /** What others had saved where a tool was about to write. */

@@ -300,7 +300,7 @@ export class CheckpointManager implements TurnCheckpoints {
     projectPath: string,
     threadId: string,
     moves: ReadonlyMap<string, string>,
-  ): Promise<void> {
+  ): Promise<string[]> {
     return this.#run('noteMoves', projectId, projectPath, threadId, moves);
   }
 

@@ -64,5 +64,6 @@ export function isOthersWork(
   if (kind === 'deleted' && own.has(path)) return false;
   const isItself = kind === 'modified' || isFromEarlier;
   const at = isItself ? timeOfFile(join(root, path)) : timeOfChange(root, path, since);
-  return at !== undefined && at >= since && !mayHaveChanged(runs.values(), path, at);
+  // What the turn had changed may have been moved since, at that time.
+  return at !== undefined && at >= since && at !== own.get(path) && !mayHaveChanged(runs.values(), path, at);
 }

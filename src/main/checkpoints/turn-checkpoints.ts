@@ -146,6 +146,6 @@ export interface TurnCheckpoints {
     projectPath: string,
     threadId: string,
     moves: ReadonlyMap<string, string>,
-  ): Promise<void>;
+  ): Promise<string[]>;
   changedPathsSince(projectId: string, projectPath: string, before: CheckpointSnapshot): Promise<string[]>;
 }

@@ -654,18 +654,28 @@ export function noteUserMove(
   });
 }
 
-/** The same of files that others have moved beside one turn: only the turn that did it may have that on its card. */
+/**
+ * The same of files that others have moved beside one turn: only the turn that did it may have that on its card. Answers the
+ * new places of those that the turn had found.
+ */
 export function noteMoves(
   store: CheckpointStore,
   projectId: string,
   projectPath: string,
   threadId: string,
   moves: ReadonlyMap<string, string>,
-): Promise<void> {
+): Promise<string[]> {
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
     const root = await canonicalPath(projectPath);
-    await store.changeOpenings(projectId, root, (before) => withMovedFiles(before.files, moves), [threadId]);
+    let found: string[] = [];
+    const change = ({ files }: CheckpointSnapshot) => {
+      const next = withMovedFiles(files, moves);
+      found = [...moves.keys()].filter((path) => next[path]);
+      return next;
+    };
+    await store.changeOpenings(projectId, root, change, [threadId]);
+    return found;
   });
 }
 

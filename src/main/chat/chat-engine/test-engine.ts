@@ -261,7 +261,9 @@ export class MemoryCheckpoints implements TurnCheckpoints {
   movesBetween(): Map<string, string> {
     return new Map();
   }
-  async noteMoves(): Promise<void> {}
+  async noteMoves(): Promise<string[]> {
+    return [];
+  }
   async changedPathsSince(): Promise<string[]> {
     return [];
   }

@@ -281,6 +281,19 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['chapter.md?'],
   ],
   [
+    'the user, who moves a file during a command and writes on, and then tools that name it',
+    async (scene) => {
+      await scene.run('make', () => {
+        scene.move('chapter.md', 'intro.md');
+        scene.save('app.log');
+      });
+      await scene.pause();
+      scene.edit('intro.md');
+      scene.edit('app.log');
+    },
+    ['app.log?', 'chapter.md?', 'intro.md?'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));
@@ -478,6 +491,8 @@ test.concurrent('what an agent changes in files that the user has moved meanwhil
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
   const scene = await Scene.begin(turns);
+  await scene.run('echo 1 > app.log', () => scene.save('app.log', '1'));
+  await scene.pause();
   scene.move('chapter.md', 'intro.md');
   await scene.pause();
   await scene.run('sed -i s/one/two/ intro.md', () => {
@@ -488,16 +503,16 @@ test.concurrent('what an agent changes in files that the user has moved meanwhil
   scene.move('data', 'raw');
   await scene.pause();
   await scene.replace('raw/a.csv', 'by the agent');
+  scene.move('app.log', 'old.log');
+  await scene.pause();
   const done = await turns.finish(scene.turn);
-  expect(listed(done)).toEqual(['intro.md', 'raw/a.csv']);
+  expect(listed(done)).toEqual(['intro.md', 'old.log', 'raw/a.csv']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, done.threadId, done.id, 'before');
   const { project } = turns;
-  expect(['intro.md', 'raw/a.csv', 'raw/b.csv'].map((path) => readFileSync(join(project, path), 'utf8'))).toEqual([
-    'one',
-    '1',
-    '2',
-  ]);
-  expect(['chapter.md', 'data'].filter((path) => existsSync(join(project, path)))).toEqual([]);
+  expect(
+    ['intro.md', 'old.log', 'raw/a.csv', 'raw/b.csv'].map((path) => readFileSync(join(project, path), 'utf8')),
+  ).toEqual(['one', '0', '1', '2']);
+  expect(['app.log', 'chapter.md', 'data'].filter((path) => existsSync(join(project, path)))).toEqual([]);
 });
 
 test.concurrent('each of two threads has what it did, and neither what both may have done', async () => {

@@ -172,7 +172,7 @@ async function attributionOf(
     foreignClaimants: foreign.claimants,
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
-    laterPaths: shared,
+    laterPaths: shared.union(watch?.unnamed ?? new Set()),
     excludedPaths: touched.difference(shared).difference(watch?.own ?? new Set()),
     ...authorship,
   };

@@ -9,6 +9,7 @@ import { readSaved } from '../../../checkpoints/saved-meanwhile.ts';
 import type { CompleteTurnOptions } from '../../../checkpoints/turn-checkpoints.ts';
 import { boundsOfCall, switchesBranch } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { addSources } from './tool-write-evidence.ts';
 
 const BATCH = 500;
 /** Runs that no call tells of. */
@@ -29,6 +30,7 @@ export function watchTurn(host: ChatEngine, record: SessionRecord): void {
     own: new Map(),
     others: new Set(),
     userTouchedPaths: new Map(),
+    unnamed: new Set(),
     written: new Set(),
     saved: new Map(),
     unsaved: new Map(),
@@ -194,36 +196,52 @@ function look(
 
 async function sortChanges(
   { checkpointManager, log }: ChatEngine,
-  { projectId, projectPath, threadId }: SessionRecord,
+  record: SessionRecord,
   watch: TurnWatch,
   looking: Promise<ProjectFingerprint | undefined>,
 ): Promise<ProjectFingerprint | undefined> {
+  const { projectId, projectPath, threadId } = record;
   const [before, now] = await Promise.all([watch.look, looking]);
   // One that several share may be older than the last.
   if (!before || !now || (before.version ?? 0) > (now.version ?? 0)) return before ?? now;
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
-    const changedByOthers = new Set(watch.others);
-    const moved = [...checkpointManager.movesBetween(before, now)].filter(
-      // What changed before the watch began is nobody's work in the turn.
-      ([, from]) => (watch.own.get(from) ?? watch.since) <= watch.since && !watch.written.has(from),
-    );
+    const shared = new Set(watch.others);
     await mapInBatches(changed, BATCH, async (path) => {
       sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since));
     });
-    const moves = new Map(moved.filter(([path]) => watch.others.has(path)));
-    if (moves.size > 0) await checkpointManager.noteMoves(projectId, projectPath, threadId, moves);
-    for (const [path, from] of moves) {
-      watch.others.delete(from);
-      if (!changedByOthers.has(from)) watch.others.delete(path);
-      const saved = watch.saved.get(from);
-      if (saved) watch.saved.set(path, saved);
-      watch.saved.delete(from);
-    }
+    const moves = new Map([...checkpointManager.movesBetween(before, now)].filter(([path]) => watch.others.has(path)));
+    const found = moves.size > 0 ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
+    for (const path of found) followMove(record, watch, moves.get(path) ?? path, path, shared);
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
   }
   return now;
+}
+
+/** What the turn did in a file that somebody else has moved since is still its work, and what others did there still theirs. */
+function followMove(
+  record: SessionRecord,
+  watch: TurnWatch,
+  from: string,
+  path: string,
+  shared: ReadonlySet<string>,
+): void {
+  const { own, others, saved, unsaved } = watch;
+  others.delete(from);
+  if (!shared.has(from)) others.delete(path);
+  for (const paths of [watch.written, watch.unnamed, record.namedPaths, record.changedPaths])
+    if (paths?.has(from)) paths.add(path);
+  const [version, loss, claimedAt] = [saved.get(from), unsaved.get(from), record.preciseChangedPaths?.get(from)];
+  if (version) saved.set(path, version);
+  saved.delete(from);
+  if (loss !== undefined) unsaved.set(path, loss);
+  if (claimedAt !== undefined) record.preciseChangedPaths?.set(path, claimedAt);
+  addSources(record, path, record.changeSources?.get(from) ?? []);
+  // What changed before the watch began is nobody's work in the turn.
+  const isOwn = (own.get(from) ?? watch.since) > watch.since || watch.written.has(from);
+  const at = isOwn ? timeOfFile(join(record.projectPath, path)) : undefined;
+  if (at !== undefined) own.set(path, at);
 }
 
 function sortChange(watch: TurnWatch, path: string, at: number | undefined): void {
@@ -238,11 +256,15 @@ function sortChange(watch: TurnWatch, path: string, at: number | undefined): voi
  * watch, as the threads that work for this one.
  */
 export async function authorsOf(
-  { sessionRegistry, state }: ChatEngine,
-  { watch, threadId, projectPath }: SessionRecord,
+  host: ChatEngine,
+  record: SessionRecord,
   family: ReadonlySet<string>,
 ): Promise<Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved'>> {
+  const { sessionRegistry, state } = host;
+  const { watch, threadId, projectPath, namedPaths = [] } = record;
   if (!watch) return {};
+  // What the turn has written and is gone may have been moved after the last look.
+  if ([...namedPaths].some((path) => timeOfFile(join(projectPath, path)) === undefined)) void lookAround(host, record);
   await watch.look;
   const { since, runs, own, others, saved, unsaved, isBlind } = watch;
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);

@@ -18,6 +18,8 @@ interface ToolWindow {
   toolIds: ReadonlySet<string>;
   /** The commands that have ended. */
   sources: readonly ToolSource[];
+  /** What the turn's tools had named by its end. */
+  changeSources: ReadonlyMap<string, readonly ToolSource[]>;
 }
 
 /** A command can write anywhere, so the project is looked at before and after. Commands that overlap share one window. */
@@ -60,7 +62,16 @@ export function closeUnboundedToolWindow(host: ChatEngine, record: SessionRecord
   if (!opening || turnId === undefined) return;
 
   const scans = (record.pendingWindowScans ??= new Set());
-  const scan = verify(host, record, { turnId, opening, openedAt, closedAt: Date.now(), toolIds, sources })
+  const changeSources = new Map(record.changeSources);
+  const scan = verify(host, record, {
+    turnId,
+    opening,
+    openedAt,
+    closedAt: Date.now(),
+    toolIds,
+    sources,
+    changeSources,
+  })
     .catch((error: unknown) => log.error('turn change window scan failed:', error))
     .then(() => scanLivePathsAfterTool(host, record))
     .catch((error: unknown) => log.dev('live scan after window failed:', error))
@@ -94,6 +105,7 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
     if (!places.has(path) && !isHidden(path)) reject(record, path, window.toolIds);
   for (const [path, at] of moved) {
     const named = sourcesAbove(record, path);
+    if (sourcesAbove(window, path).length === 0) watch.unnamed.add(path);
     // Nobody named the file, and nobody else can have written it.
     if (named.length > 0 || !isForeign(path, at)) addSources(record, path, named.length > 0 ? named : window.sources);
     const sources = record.changeSources?.get(path);
@@ -115,7 +127,10 @@ function withFolders(paths: readonly string[]): Set<string> {
 }
 
 /** Of the path itself, or of the folder that a tool removed or moved with all that it held. */
-function sourcesAbove({ changeSources }: SessionRecord, path: string): readonly ToolSource[] {
+function sourcesAbove(
+  { changeSources }: Partial<Pick<ToolWindow, 'changeSources'>>,
+  path: string,
+): readonly ToolSource[] {
   for (let place = path; place !== '.'; place = dirname(place)) {
     const sources = changeSources?.get(place);
     if (sources?.length) return sources;
