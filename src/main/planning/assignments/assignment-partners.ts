@@ -58,6 +58,8 @@ export interface AssignmentPartners {
       presentation?: UserPresentation,
       force?: boolean,
     ): Promise<boolean>;
+    /** A worker goes on with a task of an Assignment that was done: ends its audit, and withdraws its report. */
+    setAuditAside(assignment: AssignmentPlan): Promise<void>;
     /** The draft that the ended turn of a discussion led to. */
     persistPendingAssignmentTurn(
       sessionId: string,

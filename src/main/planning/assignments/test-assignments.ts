@@ -90,6 +90,7 @@ export function silentPartners(): AssignmentPartners {
     coordinator: {
       coordinatorAssignmentPrompt: async () => '',
       sendAssignmentCoordinatorPrompt: async () => false,
+      setAuditAside: async () => {},
       persistPendingAssignmentTurn: async () => undefined,
       changeCoordinatorHandoffQueue: async () => {},
     },

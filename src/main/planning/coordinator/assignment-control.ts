@@ -217,12 +217,12 @@ export class AssignmentControl {
       await assignments.tasks.markWorkerSteered(id, threadId);
       return true;
     });
-    if (isTakenUp) await this.#setAuditAside(plan);
+    if (isTakenUp) await this.setAuditAside(plan);
     return isTakenUp;
   }
 
-  /** The work that was audited, or was to be, is another by now. */
-  async #setAuditAside(plan: AssignmentPlan): Promise<void> {
+  /** The work that was audited, or was to be, is another by now. Takes the plan as it was before. */
+  async setAuditAside(plan: AssignmentPlan): Promise<void> {
     const { projectId, coordinatorThreadId, auditorThreadId, auditCycle } = plan;
     const { threadManager } = this.#host;
     const { auditState } = (await threadManager.getThread(projectId, coordinatorThreadId)) ?? {};

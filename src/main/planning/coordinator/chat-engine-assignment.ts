@@ -156,6 +156,10 @@ export class ChatEngineAssignment extends EngineUnit implements NonNullable<Assi
     return this.control.reconcileWorking(thread);
   }
 
+  setAuditAside(assignment: AssignmentPlan): Promise<void> {
+    return this.control.setAuditAside(assignment);
+  }
+
   // Drafts
 
   readonly requestAssignmentDraft: Partner['requestAssignmentDraft'] = (...request) =>

@@ -281,8 +281,15 @@ test('a worker that does not report has no key until the user hands it back', as
   expect(work.told).not.toHaveBeenCalled();
 
   await threads.markStoppedByUser(TEST_PROJECT, worker);
+  const plan = assignments.getActive(...HERE)!;
+  const tasks = plan.content.tasks.map((task) => ({ ...task, status: 'completed' }));
+  const completed = { ...plan, status: 'completed', content: { ...plan.content, tasks } };
+  host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+  await threads.setAuditState(...HERE, 'report_ready', { id: 'audit', version: 1 });
   driver.play((turn) => turn.accept());
   expect(await work.unit.workers.handBack(...HERE, worker)).toMatchObject({ status: 'running' });
+  // To accept that report would be to accept other work.
+  expect(await threads.getThread(...HERE)).not.toHaveProperty('auditState');
   expect(await threads.wasStoppedByUser(TEST_PROJECT, worker)).toBe(false);
   expect(driver.prompts.at(-1)?.text).toMatch(/switched back on[^]*Bearer[^]*When your verification is current/);
 

@@ -363,8 +363,13 @@ export class AssignmentWorkers {
       await dismissSessionError(this.#host, projectId, coordinatorThreadId);
   }
 
-  #markSteered({ assignmentId, threadId }: WorkerIds): Promise<AssignmentPlan> {
-    return this.#inOrder(assignmentId, (tasks) => tasks.markWorkerSteered(assignmentId, threadId));
+  async #markSteered({ assignmentId, threadId }: WorkerIds): Promise<AssignmentPlan> {
+    const { assignments, assignmentPartners } = this.#services;
+    const before = assignments.repo.getLatest(assignmentId);
+    const assignment = await this.#inOrder(assignmentId, (tasks) => tasks.markWorkerSteered(assignmentId, threadId));
+    if (before?.status === 'completed' && assignment.status !== 'completed')
+      await assignmentPartners.coordinator.setAuditAside(before);
+    return assignment;
   }
 
   /** Nothing inside may wait for an agent: agents wait for this. */

@@ -87,6 +87,8 @@ export async function resumePendingWorkflow(
       case 'running':
       case 'attention':
         if (!(await mayDrive())) return false;
+        // The app ended while a word to a worker set the audit aside.
+        if (thread.auditState === 'running') await host.threadManager.setAuditState(thread.projectId, thread.id, null);
         await workers?.reconcileUnavailableAssignmentWorkers(active);
         await assignment.resumeAssignmentAttentionInternal(thread.projectId, thread.id);
         return true;
