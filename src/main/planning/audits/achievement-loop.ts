@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
 import { auditRequiresRework } from '../../../lib/planning/audit-report.ts';
@@ -80,8 +81,11 @@ export class AchievementLoop {
     try {
       await this.#step(projectId, threadId);
     } catch (error) {
-      // Another process, or the next start, goes on with it.
-      if (!(error instanceof AuditCutShortError)) await this.#fail(projectId, threadId, error);
+      const assignment = this.#services.assignments.getActive(projectId, threadId);
+      // A worker was told more during the audit: the end of its task continues the loop.
+      const isOvertaken = error instanceof AuditStoppedError && assignment && isAssignmentUnderWay(assignment);
+      // Another process, or the next start, goes on with one that was cut short.
+      if (!isOvertaken && !(error instanceof AuditCutShortError)) await this.#fail(projectId, threadId, error);
     } finally {
       this.#active.delete(key);
     }

@@ -260,18 +260,33 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   expect(await resumePendingWorkflow(app.host, await thread())).toBe(true);
   expect(driver.prompts.at(-1)?.text).toMatch(/^Continue this request[^]*And the colour/);
 
-  // An audit ends when a worker is told more meanwhile.
-  app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+  // An audit ends when a worker is told more meanwhile. That is no failure, and the Achievement goes on after that task.
   const role = { assignmentRole: 'worker', assignmentId: plan.id, coordinatorThreadId: HERE[1] } as const;
   await threads.updateThread(HERE[0], 'worker', role);
-  driver.play(
-    async (turn) => {
-      turn.accept();
-      await app.host.sendPrompt(HERE[0], 'worker', SETTINGS, 'In dollars');
-    },
-    (turn) => turn.accept(),
-  );
-  await expect(unit.generateAssignmentAudit(...HERE, SETTINGS)).rejects.toThrow('stopped');
+  await threads.updateSettings(...HERE, { ...SETTINGS, loopMode: true });
+  const ways = [() => unit.generateAudit(...HERE, { settings: SETTINGS }), () => app.loop.continueLoop(...HERE)];
+  for (const begin of ways) {
+    app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+    driver.play(
+      async (turn) => {
+        turn.accept();
+        await app.host.sendPrompt(HERE[0], 'worker', SETTINGS, 'In dollars');
+      },
+      (turn) => turn.accept(),
+    );
+    const asked = driver.prompts.length;
+    expect(await begin()).toBeUndefined();
+    expect(driver.prompts).toHaveLength(asked + 2);
+    const { auditState, settings } = await thread();
+    expect([auditState, settings?.loopMode]).toEqual([undefined, true]);
+    await app.host.abort(HERE[0], 'worker');
+    // A worker is looked at every two seconds.
+    app.host.state.workingStatusReconciledAt.clear();
+  }
+
+  // The app may have ended before the audit did.
+  await threads.setAuditState(...HERE, 'running');
+  await resumePendingWorkflow(app.host, await thread());
   expect((await thread()).auditState).toBeUndefined();
 });
 

@@ -51,7 +51,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     this.#services = services;
   }
 
-  /** The audit that the thread calls for. Undefined when the user stopped it. */
+  /** The audit that the thread calls for. Undefined when the user stopped it, or had a worker go on. */
   async generateAudit(projectId: string, threadId: string, input: AuditRequestInput): Promise<AuditReport | undefined> {
     const ids = threadIds(projectId, threadId);
     const settings = validateThreadSettings(input.settings);
@@ -60,7 +60,10 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     if (!thread || !(await this.#implementationAuditEligible(thread)))
       throw new Error('Implementation audits require Engineering, Achievement, or a completed Assignment');
     const assignment = this.#services.assignments.getActive(...ids);
-    if (assignment?.status === 'completed') return (await this.generateAssignmentAudit(...ids, settings)).report;
+    if (assignment?.status === 'completed') {
+      const audit = this.generateAssignmentAudit(...ids, settings);
+      return (await audit.catch(undefinedIfStopped))?.report;
+    }
     if (thread.settings?.loopMode && !assignment) return this.generateAchievementAudit(...ids, settings);
     return this.#implementationRuns.run(`${projectId}:${threadId}`, () =>
       this.#services.runs.runImplementationAudit(...ids, settings, (candidate) =>
@@ -369,6 +372,10 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
 
 const elsewhere = (checkouts: ReadonlySet<string>): string =>
   `Files of workers are in another checkout than yours: ${[...checkouts].join(', ')}. Review them there.`;
+
+function undefinedIfStopped(error: unknown): undefined {
+  if (!(error instanceof AuditStoppedError)) throw error;
+}
 
 function coordinatorIds(projectId: unknown, threadId: unknown): [projectId: string, coordinatorThreadId: string] {
   return [validateEntityId(projectId, 'Project ID'), validateEntityId(threadId, 'Coordinator thread ID')];
