@@ -412,6 +412,30 @@ describe('workers', () => {
     expect(readPiHosts().sessions).toHaveLength(2);
   });
 
+  test('a report that comes while the turn stands at a card is read, however that ends', async () => {
+    const { driver } = agent;
+    const words = { sessionId: session, text: 'Never mind', attachments: [], settings: PI_MODEL };
+    for (const [index, end] of [
+      async (id: string) => {
+        void driver.queueWords(home.project, { ...words, userMessageId: 'words' });
+        await driver.takeBackWords(session, 'words');
+        await driver.replyPermission(home.project, id, 'once');
+      },
+      (id: string) => driver.replyPermission(home.project, id, 'reject'),
+      () => driver.abort(home.project, session),
+    ].entries()) {
+      model.script(spawn('the search', true), { run: 'touch made' }, { text: 'Heard' });
+      workerModel.script({ text: `Found ${index}` });
+      await agent.send(session, 'Delegate');
+      const { permission } = await agent.next('permission.asked');
+      await waitFor(async () => (await cards()).every(({ status }) => status === 'completed') || undefined);
+      await end(permission.id);
+      await agent.next('session.idle');
+      if (index > 0) await agent.ask(session, 'Go on');
+      expect(model.lastRequest.text.split(`Found ${index}`)).toHaveLength(2);
+    }
+  });
+
   test('one goes on in the instance that takes its thread over', async () => {
     model.script(spawn('the long one', true), { text: 'Waiting' });
     workerModel.script({ text: 'Halfway there', hang: true }, { text: 'All done' });

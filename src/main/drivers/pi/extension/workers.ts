@@ -1,5 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { AgentSession, AgentSessionEvent, ExtensionAPI, ExtensionContext } from '@earendil-works/pi-coding-agent';
+import type {
+  AgentSession,
+  AgentSessionEvent,
+  BoundaryContextPreview,
+  ExtensionAPI,
+  ExtensionContext,
+} from '@earendil-works/pi-coding-agent';
 import { errorText } from '../../../../lib/error-text.ts';
 import { choiceSchema, flagSchema, objectSchema, textSchema } from '../../../../lib/gateway/tool-definition.ts';
 import { isRecord, type UnknownRecord } from '../../../../lib/validation.ts';
@@ -65,7 +71,7 @@ export class Workers {
   /** The roster then stays as it is, for the instance that takes the workers over. */
   #isHandedOver = false;
   #isShutDown = false;
-  /** A report waits for the parent's next step. */
+  /** A report has come since the parent's last answer. */
   #hasNews = false;
 
   constructor(pi: ExtensionAPI, kit: Kit) {
@@ -81,13 +87,12 @@ export class Workers {
     const pi = this.#pi;
     this.#registerTools();
     pi.on('agent_start', (_event, ctx) => this.#reopenHandedOff(ctx));
-    pi.on('turn_start', () => {
-      this.#hasNews = false;
-    });
     // The turn stays open for them: its end takes the gateway away, and nobody would see what they change.
-    pi.on('agent_before_settle', async ({ outcome }, ctx) => {
-      while (outcome === 'completed' && this.areRunning && !this.#hasNews && !ctx.hasPendingMessages())
-        await sleep(POLL_MS);
+    pi.on('agent_before_settle', async ({ outcome, context }, ctx) => {
+      if (outcome !== 'completed') return undefined;
+      this.#hasNews = hasUnreadReport(context);
+      while (this.areRunning && !this.#hasNews && !ctx.hasPendingMessages()) await sleep(POLL_MS);
+      return { continue: this.#hasNews && !this.#isAllStopped() };
     });
     pi.on('agent_settled', () => this.#stop([...this.#running]));
     pi.on('session_shutdown', () => {
@@ -119,7 +124,7 @@ export class Workers {
           const worker = await this.#open(ctx, { ...asked, prompt: asked['instructions'] }, choice);
           onUpdate?.(marked(worker.report));
           worker.isStopped = signal?.aborted === true;
-          if (asked['background'] === true) this.#runInBackground(ctx, worker, worker.prompt);
+          if (asked['background'] === true) this.#runInBackground(worker, worker.prompt);
           else {
             signal?.addEventListener('abort', () => this.#stop([worker]), { once: true });
             await this.#run(worker, worker.prompt);
@@ -217,18 +222,17 @@ export class Workers {
     if (records.length > 0) tell(worker, { records });
   }
 
-  #runInBackground(ctx: ExtensionContext, worker: Worker, prompt: string): void {
+  #runInBackground(worker: Worker, prompt: string): void {
     void this.#run(worker, prompt).then(() => {
       if (this.#isShutDown || this.#isHandedOver) return;
       const { report } = worker;
       const content = `A sub-agent has ended. Its report:\n${JSON.stringify(report)}`;
-      // It never starts a run: one that was stopped stays stopped, and the next turn reads the report.
-      const wakes = !ctx.isIdle() && !this.#isAllStopped();
-      this.#hasNews ||= wakes;
+      // Straight into the conversation: what waits in Pi's queue goes when the user's words are taken out of it.
       this.#pi.sendMessage(
         { customType: SUBAGENT_DONE, content, display: false, details: report },
-        { triggerTurn: wakes },
+        { triggerTurn: false },
       );
+      this.#hasNews = true;
     });
   }
 
@@ -242,7 +246,7 @@ export class Workers {
       if (!sessionFile || !textOf(entry, 'agentId')) continue;
       const choice = { sessionFile, modelId: textOf(entry, 'modelId'), thinkingLevel: textOf(entry, 'thinkingLevel') };
       const worker = await this.#open(ctx, entry, choice);
-      this.#runInBackground(ctx, worker, worker.session.messages.length > 0 ? RESUME_PROMPT : worker.prompt);
+      this.#runInBackground(worker, worker.session.messages.length > 0 ? RESUME_PROMPT : worker.prompt);
     }
   }
 
@@ -297,6 +301,12 @@ function unheardWords({ message, heard }: Speech): UnknownRecord[] {
     const assistantMessageEvent = { type: `${block.type}_delta`, contentIndex, delta };
     return delta ? [{ type: 'message_update', assistantMessageEvent }] : [];
   });
+}
+
+function hasUnreadReport({ contextMessages, pendingMessages }: BoundaryContextPreview): boolean {
+  const messages = [...contextMessages, ...pendingMessages];
+  const answer = messages.findLastIndex(({ role }) => role === 'assistant');
+  return messages.slice(answer).some((message) => message.role === 'custom' && message.customType === SUBAGENT_DONE);
 }
 
 function marked(report: WorkerReport) {
