@@ -14,8 +14,11 @@ export function handleSessionIdleSignal(host: ChatEngine, sessionId: string): vo
   host.units.turns.releaseTurnStart(sessionId);
   host.units.turns.announceTurnActivityChange();
   const { sessionIdleFinalizations: running } = host.state;
-  const finalization = finalize(host, sessionId).finally(() => {
+  const record = host.sessionRegistry.get(sessionId);
+  const finalization = finalize(host, sessionId).finally(async () => {
     if (running.get(sessionId) === finalization) running.delete(sessionId);
+    // The message that was to begin the next turn may have come to nothing.
+    if (record && !record.ephemeral) await reviewWork(host, record.threadId);
   });
   running.set(sessionId, finalization);
   finalization.then(
@@ -52,10 +55,7 @@ async function finalize(host: ChatEngine, sessionId: string): Promise<void> {
   }
   await host.units['turns-steer'].flushHeldSteers(sessionId, 'after-turn');
   const record = host.sessionRegistry.get(sessionId);
-  if (!record || record.ephemeral) return;
-  await returnToCards(host, record);
-  // The message that was to begin the next turn may have come to nothing.
-  await reviewWork(host, record.threadId);
+  if (record && !record.ephemeral) await returnToCards(host, record);
 }
 
 /** Also for a session that has not gone idle yet: a harness may exit a moment before anybody hears of it. */

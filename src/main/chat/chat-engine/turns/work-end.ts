@@ -171,6 +171,8 @@ async function review(host: ChatEngine, threadId: string): Promise<void> {
   try {
     const thread = host.threadManager.findThread(threadId);
     if (!thread || !isBetweenTurns(thread) || thread.status === 'created') return;
+    // Its last turn has yet to be written down, and looks at this again.
+    if (host.state.sessionIdleFinalizations.has(thread.sessionId ?? '')) return;
     const left = await workLeft(host, { ...thread, status: endOfWork(thread) }, isWorkDone(thread));
     const failure = left === undefined && (await hasLostHelper(host, thread)) ? LOST_HELPER_MESSAGE : undefined;
     const read = left === undefined && (await isHeardElsewhere(host, threadId));
