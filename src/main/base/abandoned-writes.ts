@@ -5,6 +5,9 @@ import { processExists } from './process-exists.ts';
 /** As `temporaryBeside` names a file, with the process that writes it. */
 const TEMPORARY = /\.(\d+)\.[\da-f-]{36}\.tmp$/;
 
+/** Whether somebody still writes it, or was killed at that. */
+export const isTemporary = (name: string): boolean => name.startsWith('.') && TEMPORARY.test(name);
+
 /** Removes what writes left in these folders when their process was killed. A folder may be a pattern. */
 export async function removeAbandonedWrites(root: string, folders: readonly string[]): Promise<void> {
   const patterns = folders.map((folder) => `${folder}/.*.tmp`);

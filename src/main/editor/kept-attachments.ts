@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { copyFile, link, readdir, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
+import { isTemporary } from '../base/abandoned-writes.ts';
 import { writeWhole } from '../base/stored-files.ts';
 import { makeScratchFolder } from '../base/scratch-folder.ts';
 
@@ -19,30 +20,28 @@ export function keepAttachments(folder: string): Promise<void> {
   return passes.runAnew(folder, async () => {
     const [files, kept] = await Promise.all([filesIn(folder), filesIn(join(folder, KEPT))]);
     for (const path of kept.difference(files)) {
-      const own = join(folder, path);
-      await makeScratchFolder(dirname(own));
-      await copyWhole(join(folder, KEPT, path), own);
+      await duplicate(join(folder, KEPT, path), join(folder, path));
       files.add(path);
     }
     for (const path of files) {
       const [own, second] = [join(folder, path), join(folder, KEPT, path)];
-      const { mtime, size } = await stat(own);
+      const { mtime } = await stat(own);
       // A text may have been written anew before it was sent.
       if (kept.has(path) && (await stat(second)).mtime.getTime() === mtime.getTime()) continue;
-      await makeScratchFolder(dirname(second));
-      if (size <= MOST_COPIED_BYTES) await copyWhole(own, second);
-      else {
-        await rm(second, { force: true });
-        // Some disks have no second names.
-        await link(own, second).catch(() => undefined);
-      }
+      await duplicate(own, second);
     }
   });
 }
 
 /** With its time, by which the two are known to be the same. */
-async function copyWhole(from: string, to: string): Promise<void> {
-  const { atime, mtime } = await stat(from);
+async function duplicate(from: string, to: string): Promise<void> {
+  const { atime, mtime, size } = await stat(from);
+  await makeScratchFolder(dirname(to));
+  if (size > MOST_COPIED_BYTES) {
+    await rm(to, { force: true });
+    // Some disks have no second names.
+    return link(from, to).catch(() => undefined);
+  }
   await writeWhole(to, async (temporary) => {
     await copyFile(from, temporary, constants.COPYFILE_FICLONE);
     await utimes(temporary, atime, mtime);
@@ -52,7 +51,7 @@ async function copyWhole(from: string, to: string): Promise<void> {
 async function filesIn(folder: string): Promise<Set<string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
   const paths = entries
-    .filter((entry) => entry.isFile())
+    .filter((entry) => entry.isFile() && !isTemporary(entry.name))
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)));
   return new Set(paths.filter((path) => !path.startsWith(KEPT)));
 }
