@@ -30,10 +30,15 @@ test('a match is shown and reached also far along its line, in the order of the 
       expect(await find('hedge')).toEqual({ locations: expect.toSatisfy((all) => all.length === 20), truncated });
     }
     // Each file has its own, however alike their names.
-    for (const name of ['Resume.txt', 'Résumé.txt']) writeFileSync(join(folder, name), 'skills\n'.repeat(12));
-    const { locations = [], truncated } = await find('skills');
-    const paths = locations.map(({ path }) => path);
-    expect([new Set(paths.slice(0, 12)).size, paths.length, truncated]).toEqual([1, 24, false]);
+    for (const names of [
+      ['Resume.txt', 'Résumé.txt'],
+      ['page01.txt', 'page1.txt'],
+    ]) {
+      for (const name of names) writeFileSync(join(folder, name), `${names[0]}\n`.repeat(12));
+      const { locations = [], truncated } = await find(names[0] ?? '');
+      const paths = locations.map(({ path }) => path);
+      expect([new Set(paths.slice(0, 12)).size, paths.length, truncated]).toEqual([1, 24, false]);
+    }
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -1,6 +1,7 @@
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { withAnyQuotationMarks } from '../../lib/search/quotation-marks.ts';
+import { compareText } from '../../lib/secrets/project-env.ts';
 import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';
@@ -50,8 +51,8 @@ export async function grep(
     .toString()
     .split('\n')
     .flatMap((line) => hitOf(line) ?? [])
-    // The program looks into many files at once, and answers as it finds.
-    .toSorted((a, b) => compare(a.path, b.path) || a.line - b.line);
+    // The program looks into many files at once, and answers as it finds. “page1” and “page01” stand in one place of a list.
+    .toSorted((a, b) => compare(a.path, b.path) || compareText(a.path, b.path) || a.line - b.line);
   // One folder that cannot be read spoils nothing that was found elsewhere.
   if (end === 'exit' && (code ?? 0) > 1 && hits.length === 0) throw new Error('Project grep failed');
   const locations = hits.filter(({ path }, index) => hits[index - MAX_HITS_OF_FILE]?.path !== path).slice(0, MAX_HITS);
