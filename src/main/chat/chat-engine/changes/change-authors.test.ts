@@ -294,6 +294,16 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['app.log?', 'chapter.md?', 'intro.md?'],
   ],
   [
+    'the user, and then a command that moves another file there',
+    async (scene) => {
+      scene.save('chapter.md');
+      await scene.pause();
+      await scene.run('ls');
+      await scene.run('mv app.log chapter.md', () => scene.move('app.log', 'chapter.md'));
+    },
+    ['app.log', 'chapter.md?'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));

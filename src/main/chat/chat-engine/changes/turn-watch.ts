@@ -207,10 +207,11 @@ async function sortChanges(
   try {
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
     const shared = new Set(watch.others);
+    const theirs = new Set<string>();
     await mapInBatches(changed, BATCH, async (path) => {
-      sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since));
+      if (sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since)) === 'others') theirs.add(path);
     });
-    const moves = new Map([...checkpointManager.movesBetween(before, now)].filter(([path]) => watch.others.has(path)));
+    const moves = new Map([...checkpointManager.movesBetween(before, now)].filter(([path]) => theirs.has(path)));
     const found = moves.size > 0 ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
     for (const path of found) followMove(record, watch, moves.get(path) ?? path, path, shared);
   } catch (error) {
@@ -244,11 +245,15 @@ function followMove(
   if (at !== undefined) own.set(path, at);
 }
 
-function sortChange(watch: TurnWatch, path: string, at: number | undefined): void {
-  if (at !== undefined && at === watch.userTouchedPaths.get(path)) return;
-  if (watch.isBlind || at === undefined || mayHaveChanged(watch.runs.values(), path, at))
+/** Answers who made this change, whoever has written there before. */
+function sortChange(watch: TurnWatch, path: string, at: number | undefined): 'own' | 'others' {
+  if (at !== undefined && at === watch.userTouchedPaths.get(path)) return 'others';
+  if (watch.isBlind || at === undefined || mayHaveChanged(watch.runs.values(), path, at)) {
     watch.own.set(path, at ?? watch.since);
-  else watch.others.add(path);
+    return 'own';
+  }
+  watch.others.add(path);
+  return 'others';
 }
 
 /**
