@@ -641,8 +641,11 @@ test.concurrent('a thread answers for those that work for it', async () => {
   const scene = await Scene.begin(turns);
   const helper = await turns.begin('helper', 'thread');
   await scene.run('make', () => scene.save('made.js'), helper);
-  expect(listed(await turns.finish(helper))).toEqual(['made.js?']);
-  expect(listed(await turns.finish(scene.turn))).toEqual(['made.js?']);
+  await scene.run('mv app.log old.log', () => scene.move('app.log', 'old.log'), helper);
+  await scene.pause();
+  await scene.run('ls');
+  expect(listed(await turns.finish(helper))).toEqual(['app.log', 'made.js?', 'old.log']);
+  expect(listed(await turns.finish(scene.turn))).toEqual(['app.log?', 'made.js?', 'old.log?']);
 });
 
 test.concurrent('threads in separate work trees contest nothing', async () => {

@@ -9,6 +9,7 @@ import { readSaved } from '../../../checkpoints/saved-meanwhile.ts';
 import type { CompleteTurnOptions } from '../../../checkpoints/turn-checkpoints.ts';
 import { boundsOfCall, switchesBranch } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
+import { selfFamilyThreadIds } from './turn-claims.ts';
 import { addSources } from './tool-write-evidence.ts';
 
 const BATCH = 500;
@@ -195,11 +196,12 @@ function look(
 }
 
 async function sortChanges(
-  { checkpointManager, log }: ChatEngine,
+  host: ChatEngine,
   record: SessionRecord,
   watch: TurnWatch,
   looking: Promise<ProjectFingerprint | undefined>,
 ): Promise<ProjectFingerprint | undefined> {
+  const { checkpointManager, log } = host;
   const { projectId, projectPath, threadId } = record;
   const [before, now] = await Promise.all([watch.look, looking]);
   // One that several share may be older than the last.
@@ -212,7 +214,9 @@ async function sortChanges(
       if (sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since)) === 'others') theirs.add(path);
     });
     const moves = new Map([...checkpointManager.movesBetween(before, now)].filter(([path]) => theirs.has(path)));
-    const found = moves.size > 0 ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
+    const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
+    const isOthers = family && !hadHelp(host, threadId, watch.since, family);
+    const found = isOthers ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
     for (const path of found) followMove(record, watch, moves.get(path) ?? path, path, shared);
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
@@ -256,6 +260,19 @@ function sortChange(watch: TurnWatch, path: string, at: number | undefined): 'ow
   return 'others';
 }
 
+/** Whether threads have worked for this one during its turn: what they changed or moved is its work, too. */
+function hadHelp(
+  { sessionRegistry, state }: ChatEngine,
+  threadId: string,
+  since: number,
+  family: ReadonlySet<string>,
+): boolean {
+  const ended = state.endedWatches.filter(({ endedAt }) => endedAt >= since);
+  return [...sessionRegistry.values(), ...ended].some(
+    (each) => each.watch && each.threadId !== threadId && family.has(each.threadId),
+  );
+}
+
 /**
  * What tells the changes of a turn that ends from those of others. No authors where something wrote for it that the app did not
  * watch, as the threads that work for this one.
@@ -274,14 +291,12 @@ export async function authorsOf(
   const { since, runs, own, others, saved, unsaved, isBlind } = watch;
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
-  const hadHelp = [...running, ...ended.filter(({ endedAt }) => endedAt >= since)].some(
-    (each) => each.threadId !== threadId && family.has(each.threadId),
-  );
+  const isHelped = hadHelp(host, threadId, since, family);
   const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
   state.endedWatches = [...ended, { threadId, projectPath, watch, endedAt: Date.now() }].filter(
     ({ endedAt }) => endedAt >= oldest,
   );
-  if (hadHelp) return {};
+  if (isHelped) return {};
   return {
     ...(!isBlind && { authors: { since, runs, own, others } }),
     saved,
