@@ -303,17 +303,17 @@ export class CheckpointStore {
   }
 
   /** Should the app end before the turns that run there do, they are not credited with what the user changed either. */
-  keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
-    return this.changeOpenings(projectId, projectRoot, (before) => this.userRestores.applyTo(before).files);
+  async keepUserRestores(projectId: string, projectRoot: string): Promise<void> {
+    await this.changeOpenings(projectId, projectRoot, (before) => this.userRestores.applyTo(before).files);
   }
 
-  /** What the turns found that run in a folder. */
+  /** What the turns found that run in a folder. Answers whether there was room for it. */
   async changeOpenings(
     projectId: string,
     projectRoot: string,
     change: (before: CheckpointSnapshot) => CheckpointSnapshot['files'],
     threadIds?: readonly string[],
-  ): Promise<void> {
+  ): Promise<boolean> {
     try {
       for (const threadId of threadIds ?? (await this.activeTurnThreadIds(projectId))) {
         const running = await this.getActive(projectId, threadId);
@@ -322,8 +322,10 @@ export class CheckpointStore {
         if (before.projectRoot === projectRoot && !before.filesKeptApart)
           this.openings.write(projectId, id, change(before));
       }
+      return true;
     } catch (error) {
       this.log.error('What the user changed beside a turn could not be written down:', error);
+      return false;
     }
   }
 

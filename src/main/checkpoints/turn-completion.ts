@@ -674,8 +674,7 @@ export function noteMoves(
       found = [...moves.keys()].filter((path) => next[path]);
       return next;
     };
-    await store.changeOpenings(projectId, root, change, [threadId]);
-    return found;
+    return (await store.changeOpenings(projectId, root, change, [threadId])) ? found : [];
   });
 }
 

@@ -16,6 +16,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { TestRepository } from '../../../../../test/support/git-repository.ts';
 import { leftInWords, warningsOf } from '../../../../lib/conversation/undo-words.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
+import { getProjectPath } from '../../../base/config-root.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { NO_PROCESSES } from '../test-services.ts';
 import { TEST_PROJECT } from '../test-engine.ts';
@@ -523,6 +524,22 @@ test.concurrent('what an agent changes in files that the user has moved meanwhil
     ['intro.md', 'old.log', 'raw/a.csv', 'raw/b.csv'].map((path) => readFileSync(join(project, path), 'utf8')),
   ).toEqual(['one', '0', '1', '2']);
   expect(['app.log', 'chapter.md', 'data'].filter((path) => existsSync(join(project, path)))).toEqual([]);
+});
+
+test.concurrent('an undo leaves a file that the user has moved while the disk was full', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  scene.edit('chapter.md');
+  await scene.run('ls');
+  const { activeTurnId } = turns.recordOf(scene.turn);
+  // Where the app writes first what it keeps of the turn.
+  mkdirSync(join(getProjectPath(TEST_PROJECT), 'running-turns', `${activeTurnId}.tmp`));
+  scene.move('chapter.md', 'intro.md');
+  await scene.pause();
+  const { id, threadId } = await turns.finish(scene.turn);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(readFileSync(join(turns.project, 'intro.md'), 'utf8')).toBe('by the agent');
 });
 
 test.concurrent('each of two threads has what it did, and neither what both may have done', async () => {
