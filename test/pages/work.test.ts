@@ -12,6 +12,19 @@ beforeAll(async () => {
 });
 afterAll(() => host[Symbol.asyncDispose]());
 
+/** Some lines around the class, as the clipboard gets them. */
+function copyClass(diff: Element): string {
+  const lines = [...diff.querySelectorAll('code')];
+  const at = lines.findLastIndex(({ textContent }) => textContent.startsWith('export class Sender'));
+  const isPaired = lines[at]?.closest('.pair') !== null;
+  const [first, last] = [lines[at - (isPaired ? 4 : 2)], lines[at + (isPaired ? 2 : 1)]];
+  if (!first || !last) return '';
+  getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
+  const clipboardData = new DataTransfer();
+  first.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }));
+  return clipboardData.getData('text/plain');
+}
+
 describe('changes', () => {
   test('are read turn by turn and undone, but for the files that changed since', async () => {
     const page = await host.open({ scenario: 'busy' });
@@ -39,17 +52,8 @@ describe('changes', () => {
     await page.getByRole('tabpanel').getByRole('button', { name: 'sender.ts' }).first().click();
     const shown = page.getByRole('region', { name: 'Changes of the file' });
     await shown.getByText('export class Sender').waitFor();
-    const copied = await shown.evaluate((diff) => {
-      const lines = [...diff.querySelectorAll('code')];
-      const at = lines.findIndex(({ textContent }) => textContent.startsWith('export class Sender'));
-      const [first, last] = [lines[at - 2], lines[at + 1]];
-      if (!first || !last) return '';
-      getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
-      const clipboardData = new DataTransfer();
-      first.dispatchEvent(new ClipboardEvent('copy', { bubbles: true, cancelable: true, clipboardData }));
-      return clipboardData.getData('text/plain');
-    });
-    expect(copied).toBe('import type { WebhookJob } from "./webhook-job.ts";\n\nexport class Sender {\n  }');
+    const copied = 'import type { WebhookJob } from "./webhook-job.ts";\n\nexport class Sender {\n  }';
+    expect(await shown.evaluate(copyClass)).toBe(copied);
 
     await page.keyboard.press('Control+Shift+D');
     await page
@@ -57,7 +61,8 @@ describe('changes', () => {
       .getByRole('button', { name: 'sender.ts' })
       .first()
       .click();
-    await page.getByRole('region', { name: 'Changes of the file' }).getByText('const { url }').waitFor();
+    await shown.getByText('const { url }').waitFor();
+    expect(await shown.evaluate(copyClass)).toBe(copied);
     await page.getByRole('button', { name: 'Redo this file' }).click();
     await soon(() => callsOf(page, 'checkpoint:redo')).toEqual([
       ['ledger-api', 'fastify', 'turn-b', { paths: ['src/webhooks/sender.ts'], anyway: false }],

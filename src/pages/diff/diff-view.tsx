@@ -111,7 +111,10 @@ function copyLines(event: ClipboardEvent<HTMLElement>): void {
   const selection = getSelection();
   const chosen = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
   const all = event.currentTarget.closest('.diff')?.querySelectorAll('code') ?? [];
-  const lines = [...all].filter((line) => chosen?.intersectsNode(line));
+  const isAfter = (line: Element | null) => line?.matches('.pair > :last-child') === true;
+  // Side by side, the browser chooses from both columns.
+  const column = isAfter(event.currentTarget);
+  const lines = [...all].filter((line) => chosen?.intersectsNode(line) && isAfter(line.parentElement) === column);
   if (!chosen || lines.length < 2) return;
   const texts = lines.map((line) => {
     const part = document.createRange();
