@@ -237,14 +237,15 @@ export class FileTree {
   async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {
     const waits = 'The files are not changed yet: their machine has not answered.';
     const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
+    const id = `change ${folder}`;
     try {
       if (!isFar) return await work();
-      const done = await this.#notices.whileSlow('change', waits, () => work().catch(failWithDoubt));
-      // The machine answers again, and the list shows what it has done.
-      this.#notices.dismiss('change');
+      const done = await this.#notices.whileSlow(id, waits, () => work().catch(failWithDoubt));
+      // The machine answers again, and the folder's list shows what it has done.
+      this.#notices.dismiss(id);
       return done;
     } catch (error) {
-      this.#notices.fail(error, isInDoubt(error) ? 'change' : undefined);
+      this.#notices.fail(error, isInDoubt(error) ? id : undefined);
       return undefined;
     } finally {
       await this.#read(folder);

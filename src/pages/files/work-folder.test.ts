@@ -76,6 +76,8 @@ test('a change that another machine has answered takes an older one’s doubt aw
     'b.txt exists already.',
   ]);
   disk.isThere = true;
+  await tree.create('file', 'docs', 'c.txt');
+  expect(notices.list.get()).toHaveLength(2);
   await tree.create('file', '', 'c.txt');
   expect(notices.list.get().map(({ message }) => message)).toEqual(['b.txt exists already.']);
 });
