@@ -22,7 +22,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ChangeTrackingService } from './change-tracking-service.ts';
 import type { CheckpointLimits } from './change-tracking-service.ts';
 import type { CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
-import { readStatuses } from './file-status.ts';
+import { placeOf, readStatuses } from './file-status.ts';
 
 let root: string;
 let project: string;
@@ -212,10 +212,15 @@ test('contents are kept only while the disk has room for other programs, too', a
   }
 });
 
-test('of what git ignores little is kept, and a mass of it takes the room of nothing else', async () => {
+test.each([
+  'data/',
+  // From an archive of another encoding.
+  'donn\uFFFDe9es/',
+])('of what git ignores little is kept, and a mass of it takes the room of nothing else (%s)', async (mass) => {
   execFileSync('git', ['init', '-q'], { cwd: project });
-  write('.gitignore', '/data\n/local\n');
-  for (let file = 0; file < 2_050; file += 1) write(`data/${file}`, '');
+  write('.gitignore', '/d*\n/local\n');
+  mkdirSync(placeOf(project, mass));
+  for (let file = 0; file < 2_050; file += 1) writeFileSync(placeOf(project, `${mass}${file}`), '');
   write('local/settings', 'mine');
   write('src/deep/er/file', 'x');
   const tracker = new ChangeTrackingService(new MemoryBlobs(), { limits: { maxFiles: 2_000 }, isProject: true });
@@ -225,15 +230,15 @@ test('of what git ignores little is kept, and a mass of it takes the room of not
   expect(Object.keys(before.files).toSorted()).toEqual([
     '.git/',
     '.gitignore',
-    'data/',
+    mass,
     'local/settings',
     'src/deep/er/file',
   ]);
-  write('data/new', '');
+  writeFileSync(placeOf(project, `${mass}new`), '');
   rmSync(join(project, 'local'), { recursive: true });
   const after = await look(before);
   expect(tracker.calculateChanges(before, after)).toMatchObject([
-    { kind: 'modified', path: 'data/', before: { unkept: 'ignored' } },
+    { kind: 'modified', path: mass, before: { unkept: 'ignored' } },
     { kind: 'deleted', path: 'local/settings' },
   ]);
 });

@@ -195,10 +195,9 @@ export class ProjectRepositories {
     const repositoryRoot = await this.#rootOf(projectRoot);
     if (repositoryRoot === undefined) return undefined;
     const prefix = prefixOf(repositoryRoot, projectRoot);
-    const status = await runGit(
+    const status = await listGit(
       projectRoot,
       ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'],
-      STATUS_BYTES,
       signal,
     ).catch(() => undefined);
     if (status === undefined) return { state: { repositoryRoot, head: null, porcelainStatus: '' }, ignored: [] };
@@ -227,9 +226,7 @@ export async function filesAt(
   const prefix = prefixOf(repositoryRoot, projectRoot);
   // The commit may be gone, and the repository too.
   const committed =
-    head === null
-      ? ''
-      : await runGit(projectRoot, ['ls-tree', '-r', '-z', '--name-only', head], STATUS_BYTES).catch(() => '');
+    head === null ? '' : await listGit(projectRoot, ['ls-tree', '-r', '-z', '--name-only', head]).catch(() => '');
   const files = new Set(committed.split('\0'));
   for (const line of porcelainStatus.split('\n')) {
     const path = line.slice(3);
@@ -250,17 +247,17 @@ export async function submodulesAmong(
   const paths = folders.map((folder) => folder.slice(0, -1));
   const list = commit === undefined ? ['ls-files', '--stage', '-z'] : ['ls-tree', '-z', commit];
   const command = ['--literal-pathspecs', ...list, '--', ...paths];
-  const entries = await runGit(projectRoot, command, STATUS_BYTES).catch(() => '');
+  const entries = await listGit(projectRoot, command).catch(() => '');
   return new Set(submodulesIn(entries).map((path) => `${path}/`));
 }
 
-/** Where the project lies in its repository: empty, or ending in `/`. */
+/** Where the project lies in its repository, as lists of files name it: empty, or ending in `/`. */
 function prefixOf(repositoryRoot: string, projectRoot: string): string {
   const place = relative(repositoryRoot, projectRoot).split(sep).join('/');
   if (place === '..' || place.startsWith('../') || place.startsWith('/') || /^[A-Za-z]:/.test(place)) {
     throw new CheckpointSafetyError('Git repository root does not contain the project root');
   }
-  return place === '' ? '' : `${place}/`;
+  return place === '' ? '' : `${nameInText(Buffer.from(place))}/`;
 }
 
 /** An entry of the second version of the status as a line of the first, which is what records hold. */
@@ -294,13 +291,15 @@ export function excludedTest(names: Iterable<string>): (path: string) => boolean
 }
 
 /** Git's standard output. Fails with what git says. */
-async function runGit(
-  folder: string,
-  args: readonly string[],
-  maxBytes?: number,
-  signal?: AbortSignal,
-): Promise<string> {
-  return (await readGit(folder, args, maxBytes, signal)).toString('utf8');
+async function runGit(folder: string, args: readonly string[]): Promise<string> {
+  return (await readGit(folder, args)).toString('utf8');
+}
+
+/** The same of a list of files, with names that lead back to them. */
+async function listGit(folder: string, args: readonly string[], signal?: AbortSignal): Promise<string> {
+  const list = await readGit(folder, args, STATUS_BYTES, signal);
+  const text = list.toString('utf8');
+  return hasOddName(text) ? nameInText(list) : text;
 }
 
 function readGit(
