@@ -9,3 +9,12 @@ test.each([
   const left = paths.map((path) => ({ path, reason: CHANGED_SINCE }));
   expect(leftInWords(left, 'this turn')).toBe(`${named} changed after this turn and stay as they are.`);
 });
+
+test('each of those that stay has its own reason', () => {
+  const left = (path: string, reason: string) => ({ path, reason });
+  const all = [left('a', 'it is large'), left('b', 'it is closed'), left('c', 'it is large')];
+  expect(leftInWords(all, 'this turn')).toBe('a and c stay as they are: it is large. b stays as it is: it is closed.');
+  expect(leftInWords([...all, left('d', 'it is gone'), left('e', 'it is odd')], 'this turn')).toMatch(
+    /it is closed\. d and e stay as they are, too\.$/,
+  );
+});

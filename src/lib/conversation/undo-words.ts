@@ -19,13 +19,19 @@ export const whyNotKept = (reason: NotKept['reason']): string => WHY[reason];
 /** What stays as it is: `since` names what it changed after. */
 export function leftInWords(left: readonly LeftFile[], since: string): string {
   const stay = (files: readonly LeftFile[]): string => (files.length === 1 ? 'stays as it is' : 'stay as they are');
-  const [changed, refused] = [true, false].map((isChanged) =>
-    left.filter(({ reason }) => reason.startsWith(CHANGED_SINCE) === isChanged),
-  ) as [LeftFile[], LeftFile[]];
+  const changed = left.filter(({ reason }) => reason.startsWith(CHANGED_SINCE));
+  const refused = [
+    ...Map.groupBy(
+      left.filter((file) => !changed.includes(file)),
+      ({ reason }) => reason,
+    ),
+  ];
+  // Two reasons tell enough of where to look.
+  const others = refused.slice(MOST_NAMED).flatMap(([, files]) => files);
   return [
     changed.length > 0 && `${named(changed.map(pathOf))} changed after ${since} and ${stay(changed)}.`,
-    // One reason tells enough of where to look.
-    refused.length > 0 && `${named(refused.map(pathOf))} ${stay(refused)}: ${refused[0]?.reason}.`,
+    ...refused.slice(0, MOST_NAMED).map(([reason, files]) => `${named(files.map(pathOf))} ${stay(files)}: ${reason}.`),
+    others.length > 0 && `${named(others.map(pathOf))} ${stay(others)}, too.`,
   ]
     .filter(Boolean)
     .join(' ');

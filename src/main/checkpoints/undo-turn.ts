@@ -19,6 +19,7 @@ import {
   type Side,
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
+import { ABSENT, kindAt, readStatuses } from '../git/file-status.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { mayHoldLost, movedInFrom } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
@@ -29,6 +30,7 @@ type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Si
 
 const NOT_KEPT = 'what is there now could not be kept';
 const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
+const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 
 /** What an undo or a redo would do now. */
 export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<UndoPlan> {
@@ -140,8 +142,12 @@ async function lookAt(
     }
   }
   if (side === 'before' && !wanted)
-    for (const path of records.flatMap(({ contestedPaths = [] }) => contestedPaths))
-      if (!ready.has(path) && !left.has(path)) left.set(path, { path, reason: PERHAPS_ANOTHERS });
+    for (const { before, contestedPaths = [] } of records) {
+      const now = readStatuses(before.projectRoot, contestedPaths);
+      for (const [index, path] of contestedPaths.entries())
+        if (!ready.has(path) && !left.has(path))
+          left.set(path, { path, reason: kindAt(now, index) === ABSENT ? PERHAPS_DELETED : PERHAPS_ANOTHERS });
+    }
   return { parts, ready, left };
 }
 
