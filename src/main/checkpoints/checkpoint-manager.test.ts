@@ -570,7 +570,7 @@ describe('others work in the folder at the same time', () => {
 
 test('the agent of a copied thread hears what was undone of the turns that came along', async () => {
   database.run('PRAGMA foreign_keys = OFF');
-  for (const id of ['t', 'copy'])
+  for (const id of ['t', 'copy', 'next'])
     database.run(
       "INSERT INTO threads (id, project_id, created_at, updated_at, last_activity) VALUES (?, 'p', 0, 0, 0)",
       id,
@@ -583,6 +583,11 @@ test('the agent of a copied thread hears what was undone of the turns that came 
   await manager.tellUndoneAgain('p', 't', { threadId: 'copy', messages: new Map([['first', 'its copy']]) });
   expect(await manager.undoNews('copy')).toMatchObject({ undone: ['first.txt'], redone: [] });
   expect(await manager.undoNews('t')).toMatchObject({ undone: ['first.txt', 'later.txt'] });
+
+  await turn(() => write({ 'first.txt': 'written again' }));
+  const messages = new Map(['first', 'later'].map((id) => [id, `copy of ${id}`]));
+  await manager.tellUndoneAgain('p', 't', { threadId: 'next', messages });
+  expect(await manager.undoNews('next')).toMatchObject({ undone: ['later.txt'] });
 });
 
 test('after a crash, a turn keeps its own changes and none that were made later', async () => {
