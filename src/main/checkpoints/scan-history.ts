@@ -93,12 +93,16 @@ export class ScanHistory {
 
   /** The files that went from one place to another: by the new place, the old one. */
   moves(before: ProjectFingerprint, after: ProjectFingerprint): Map<string, string> {
-    const changed = [...this.#between(before, after)];
-    const gone = new Map(changed.flatMap(([path, [earlier, later]]) => (later ? [] : [[fileOf(earlier), path]])));
+    const changed = this.#between(before, after);
+    const places = new Map(Array.from(changed, ([path, [earlier]]) => [fileOf(earlier), path]));
+    places.delete('');
+    const cameFrom = (path: string) => places.get(fileOf(changed.get(path)?.[1]));
+    // Another may have been moved to its place, as where chapters are numbered anew. An editor's backup leaves a new file there.
+    const isFree = (path: string) => !changed.get(path)?.[1] || (cameFrom(path) ?? path) !== path;
     return new Map(
-      changed.flatMap(([path, [, later]]) => {
-        const from = later && fileOf(later) && gone.get(fileOf(later));
-        return from ? [[path, from]] : [];
+      [...changed.keys()].flatMap((path) => {
+        const from = cameFrom(path);
+        return from !== undefined && from !== path && isFree(from) ? [[path, from]] : [];
       }),
     );
   }

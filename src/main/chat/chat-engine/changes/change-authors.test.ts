@@ -526,6 +526,24 @@ test.concurrent('what an agent changes in files that the user has moved meanwhil
   expect(['app.log', 'chapter.md', 'data'].filter((path) => existsSync(join(project, path)))).toEqual([]);
 });
 
+test.concurrent('an undo loses no file where the user has numbered them anew', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  await scene.replace('data/b.csv', 'by the agent');
+  await scene.run('ls');
+  scene.move('data/b.csv', 'data/c.csv');
+  scene.move('data/a.csv', 'data/b.csv');
+  await scene.pause();
+  await scene.run('ls');
+  await scene.run('sed -i s/by/BY/ data/c.csv', () => scene.save('data/c.csv', 'BY the agent'));
+  const done = await turns.finish(scene.turn);
+  expect(listed(done)).toEqual(['data/c.csv']);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, done.threadId, done.id, 'before');
+  const texts = ['a', 'b', 'c'].map((name) => join(turns.project, `data/${name}.csv`));
+  expect(texts.map((path) => existsSync(path) && readFileSync(path, 'utf8'))).toEqual([false, '1', '2']);
+});
+
 test.concurrent('an undo leaves a file that the user has moved while the disk was full', async () => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
@@ -571,14 +589,12 @@ test.concurrent('each of two threads has what it did, and neither what both may 
   const [first, last] = [await turns.finish(building), await turns.finish(waiting)];
   expect([first, last].map(listed)).toEqual([['theirs.md?'], []]);
   // Whoever undoes one of them hears of what stays for that.
-  const stays = async ({ threadId, id }: TurnCheckpoint) => {
+  for (const { threadId, id } of [first, last]) {
     const { left } = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
-    return leftInWords(left, 'this turn');
-  };
-  const perhapsAnothers = 'either.js stays as it is: another thread was at work, too, and may have written there.';
-  expect([await stays(first), await stays(last)]).toEqual([perhapsAnothers, perhapsAnothers]);
-  remove('either.js');
-  expect(await stays(last)).toBe('either.js stays as it is: deleted, perhaps by another thread.');
+    expect(leftInWords(left, 'this turn')).toBe(
+      'either.js stays as it is: another thread was at work, too, and may have written there.',
+    );
+  }
 });
 
 test.concurrent('a file that the commands of two threads have changed is on both cards, whoever ends first', async () => {

@@ -217,36 +217,46 @@ async function sortChanges(
     const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
     const isOthers = family && !hadHelp(host, threadId, watch.since, family);
     const found = isOthers ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
-    for (const path of found) followMove(record, watch, moves.get(path) ?? path, path, shared);
+    followMoves(record, watch, new Map(found.map((path) => [path, moves.get(path) ?? path])), shared);
   } catch (error) {
     log.dev('What changed between two looks at a project is not known:', error);
   }
   return now;
 }
 
-/** What the turn did in a file that somebody else has moved since is still its work, and what others did there still theirs. */
-function followMove(
+/** What the turn did in files that somebody else has moved since is still its work, and what others did there still theirs. */
+function followMoves(
   record: SessionRecord,
   watch: TurnWatch,
-  from: string,
-  path: string,
+  moves: ReadonlyMap<string, string>,
   shared: ReadonlySet<string>,
 ): void {
-  const { own, others, saved, unsaved } = watch;
-  others.delete(from);
-  if (!shared.has(from)) others.delete(path);
-  for (const paths of [watch.written, watch.unnamed, record.namedPaths, record.changedPaths])
-    if (paths?.has(from)) paths.add(path);
-  const [version, loss, claimedAt] = [saved.get(from), unsaved.get(from), record.preciseChangedPaths?.get(from)];
-  if (version) saved.set(path, version);
-  saved.delete(from);
-  if (loss !== undefined) unsaved.set(path, loss);
-  if (claimedAt !== undefined) record.preciseChangedPaths?.set(path, claimedAt);
-  addSources(record, path, record.changeSources?.get(from) ?? []);
-  // What changed before the watch began is nobody's work in the turn.
-  const isOwn = (own.get(from) ?? watch.since) > watch.since || watch.written.has(from);
-  const at = isOwn ? timeOfFile(join(record.projectPath, path)) : undefined;
-  if (at !== undefined) own.set(path, at);
+  const { own, others, saved, unsaved, written } = watch;
+  const { projectPath, namedPaths, changedPaths, preciseChangedPaths, changeSources } = record;
+  // One may lie now where another has been: all is read before any of it changes.
+  const known = Array.from(moves, ([path, from]) => ({
+    path,
+    lists: [written, watch.unnamed, namedPaths, changedPaths].filter((paths) => paths?.has(from)),
+    version: saved.get(from),
+    loss: unsaved.get(from),
+    claimedAt: preciseChangedPaths?.get(from),
+    sources: changeSources?.get(from) ?? [],
+    isShared: shared.has(from),
+    // What changed before the watch began is nobody's work in the turn.
+    isOwn: (own.get(from) ?? watch.since) > watch.since || written.has(from),
+  }));
+  for (const place of [...moves].flat()) others.delete(place);
+  for (const from of moves.values()) saved.delete(from);
+  for (const { path, lists, version, loss, claimedAt, sources, isShared, isOwn } of known) {
+    if (isShared) others.add(path);
+    for (const paths of lists) paths?.add(path);
+    if (version) saved.set(path, version);
+    if (loss !== undefined) unsaved.set(path, loss);
+    if (claimedAt !== undefined) preciseChangedPaths?.set(path, claimedAt);
+    addSources(record, path, sources);
+    const at = isOwn ? timeOfFile(join(projectPath, path)) : undefined;
+    if (at !== undefined) own.set(path, at);
+  }
 }
 
 /** Answers who made this change, whoever has written there before. */
