@@ -589,12 +589,14 @@ test.concurrent('each of two threads has what it did, and neither what both may 
   const [first, last] = [await turns.finish(building), await turns.finish(waiting)];
   expect([first, last].map(listed)).toEqual([['theirs.md?'], []]);
   // Whoever undoes one of them hears of what stays for that.
-  for (const { threadId, id } of [first, last]) {
+  const stays = async ({ threadId, id }: TurnCheckpoint) => {
     const { left } = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
-    expect(leftInWords(left, 'this turn')).toBe(
-      'either.js stays as it is: another thread was at work, too, and may have written there.',
-    );
-  }
+    return leftInWords(left, 'this turn');
+  };
+  const perhapsAnothers = 'either.js stays as it is: another thread was at work, too, and may have written there.';
+  expect([await stays(first), await stays(last)]).toEqual([perhapsAnothers, perhapsAnothers]);
+  remove('either.js');
+  expect(await stays(last)).toBe('either.js stays as it is: deleted, perhaps by another thread.');
 });
 
 test.concurrent('a file that the commands of two threads have changed is on both cards, whoever ends first', async () => {
