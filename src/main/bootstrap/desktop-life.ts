@@ -94,7 +94,9 @@ export function createDesktopLife({
       settleUnverified: () => reconcileUnverifiedWork(services.chatEngine),
     },
   });
-  pipeline.add('before', 'updates', () => updates.finishInstall());
+  pipeline.add('before', 'updates', () => updates.stop());
+  // It may still have to be copied, which holds up nothing that is saved before.
+  pipeline.add('storage', 'new version', () => updates.finishInstall());
   const quit = new QuitController({
     state,
     pipeline,

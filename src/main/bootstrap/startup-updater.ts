@@ -81,10 +81,15 @@ export class StartupUpdater {
     declined: (): void => this.#updater?.service.installs.declined(),
   };
 
-  /** The quit is certain: puts a new version in its place. */
-  async finishInstall(): Promise<void> {
+  /** The quit is certain: nothing new is looked for or begun. */
+  async stop(): Promise<void> {
     await this.#updater?.service.stop();
+  }
+
+  /** Puts a new version in its place, and notes that for the next start. */
+  async finishInstall(): Promise<void> {
     await this.#updater?.finishInstall();
+    await this.stop();
   }
 
   /** For the questions that a failed start asks. */

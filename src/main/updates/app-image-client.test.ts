@@ -108,8 +108,9 @@ test('an install that is still being prepared as the app ends is done', async ()
   const { client } = start();
   await client.check();
   client.quitAndInstall({ silent: true, relaunch: false });
+  expect(client.installsOnQuit).toBe(false);
   await client.finishInstall();
-  expect(readFileSync(program, 'utf8')).toBe('new');
+  expect([client.installsOnQuit, readFileSync(program, 'utf8')]).toEqual([true, 'new']);
 });
 
 test('a program file that was moved or deleted meanwhile does not come back, and an install says so', async () => {

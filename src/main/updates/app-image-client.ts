@@ -95,7 +95,7 @@ export class AppImageClient implements UpdateClient {
   }
 
   get installsOnQuit(): boolean {
-    return this.#install !== undefined;
+    return this.#install?.path !== undefined;
   }
 
   quitAndInstall({ silent, relaunch }: { silent: boolean; relaunch: boolean }): void {
