@@ -263,6 +263,7 @@ test('the audit of an Assignment keeps its attempts and evidence, and its report
   // An audit ends when a worker is told more meanwhile. That is no failure, and the Achievement goes on after that task.
   const role = { assignmentRole: 'worker', assignmentId: plan.id, coordinatorThreadId: HERE[1] } as const;
   await threads.updateThread(HERE[0], 'worker', role);
+  await soon(async () => expect(await app.status()).toBe('completed'));
   await threads.updateSettings(...HERE, { ...SETTINGS, loopMode: true });
   const ways = [() => unit.generateAudit(...HERE, { settings: SETTINGS }), () => app.loop.continueLoop(...HERE)];
   for (const begin of ways) {
