@@ -81,11 +81,8 @@ export class AchievementLoop {
     try {
       await this.#step(projectId, threadId);
     } catch (error) {
-      const assignment = this.#services.assignments.getActive(projectId, threadId);
-      // A worker was told more during the audit: the end of its task continues the loop.
-      const isOvertaken = error instanceof AuditStoppedError && assignment && isAssignmentUnderWay(assignment);
-      // Another process, or the next start, goes on with one that was cut short.
-      if (!isOvertaken && !(error instanceof AuditCutShortError)) await this.#fail(projectId, threadId, error);
+      // Another process, or the next start, goes on with it.
+      if (!(error instanceof AuditCutShortError)) await this.#fail(projectId, threadId, error);
     } finally {
       this.#active.delete(key);
     }
@@ -216,7 +213,9 @@ export class AchievementLoop {
     log.error('Achievement loop failed', { projectId, threadId, error: message });
     try {
       const thread = await threadManager.getThread(projectId, threadId);
-      if (!thread) return;
+      const assignment = this.#services.assignments.getActive(projectId, threadId);
+      // A worker was told more meanwhile: the end of its task continues the loop.
+      if (!thread || (assignment && isAssignmentUnderWay(assignment))) return;
       await this.#markFailure(thread, message, error instanceof AuditStoppedError);
       if (thread.settings?.loopMode) await this.#switchOff(thread);
       if (thread.auditState && thread.auditState !== 'report_ready')
