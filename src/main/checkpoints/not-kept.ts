@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, dirname, extname, isAbsolute, join, matchesGlob, relative } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
 import { isFolderPath, sourcesOfPath } from '../database/checkpoint-summary.ts';
@@ -71,22 +71,48 @@ export function mayHoldLost({ path, kind, after }: CheckpointChange, lost: NotKe
 }
 
 /**
- * Where a file of the user's lay before a command moved it into the project, if it is not there any more: no undo brings it back
- * to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
+ * Where each file of the user's lay before the turn moved it to its place, if no undo brings it back there: it came from outside
+ * of the project, or another has that place now. What the turn had made itself is younger, or comes from a folder for temporary
+ * files.
  */
-export function movedInFrom(turn: TurnCheckpoint, { path, kind }: CheckpointChange): string | undefined {
+export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => string | undefined {
   const { projectRoot, createdAt } = turn.before;
-  const { mtimeMs = Infinity } = lstatSync(join(projectRoot, path), { throwIfNoEntry: false }) ?? {};
-  if (kind !== 'created' || mtimeMs > createdAt - CLOCK_STEP_MS) return undefined;
-  return (sourcesOfPath(turn, path) ?? [])
-    .flatMap(({ command = '' }) => (/\bmv\b/.test(command) ? command.replace(/(?<=\s)~(?=\/)/g, homedir()) : []))
-    .flatMap((command) => shellWrites(command, projectRoot))
-    .find(
-      (place) =>
-        extname(place) === extname(path) &&
-        ![projectRoot, tmpdir()].some((folder) => isInside(folder, place)) &&
-        !existsSync(place),
-    );
+  const comesBack = new Set(
+    turn.changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? before.hash : [])),
+  );
+  const changed = new Set(turn.changes.map(({ path }) => path));
+  const read = new Map<string, string[]>();
+  const movedBy = (command: string): string[] => {
+    const known = read.get(command);
+    if (known) return known;
+    // A pattern is kept as it stands.
+    const plain = command.replace(/(?<=\s)~(?=\/)/g, homedir()).replace(/[*?]/g, String.raw`\$&`);
+    const places = /\bmv\b/.test(command) ? shellWrites(plain, projectRoot) : [];
+    read.set(command, places);
+    return places;
+  };
+  return ({ path, kind, after }) => {
+    const { mtimeMs = Infinity, ctimeMs = Infinity } =
+      lstatSync(join(projectRoot, path), { throwIfNoEntry: false }) ?? {};
+    const isOlder = (at: number) => at <= createdAt - CLOCK_STEP_MS;
+    if (kind !== 'created' || !isOlder(mtimeMs) || (after && comesBack.has(after.hash))) return undefined;
+    // Its own move would have changed that time.
+    if (isOlder(ctimeMs)) return 'a folder that was moved there';
+    const name = basename(path);
+    return (sourcesOfPath(turn, path) ?? [])
+      .flatMap(({ command = '' }) => movedBy(command))
+      .flatMap((place) => {
+        const isPattern = /[*?]/.test(basename(place));
+        if (isPattern ? !matchesGlob(name, basename(place)) : extname(place) !== extname(path)) return [];
+        return isPattern ? join(dirname(place), name) : place;
+      })
+      .map((place) => (isInside(projectRoot, place) ? relative(projectRoot, place) : place))
+      .find((place) =>
+        isAbsolute(place)
+          ? !isInside(tmpdir(), place) && !existsSync(place)
+          : !changed.has(place) && existsSync(join(projectRoot, place)),
+      );
+  };
 }
 
 /** A name up to its first dot. */

@@ -318,27 +318,41 @@ test('an undo leaves what may be all that is left of data that it can’t bring 
   expect(read('2025.csv')).toBeUndefined();
 });
 
-test('an undo leaves a file of the user’s that the turn has moved into the project', async () => {
+test('an undo leaves files of the user’s that the turn has moved into the project', async () => {
   vi.stubEnv('TMPDIR', join(root, 'tmp'));
   vi.stubEnv('HOME', root);
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
-  for (const folder of ['Pictures', 'tmp']) mkdirSync(join(root, folder));
-  for (const path of ['Pictures/ada.jpg', 'tmp/old.jpg']) writeFileSync(join(root, path), path);
+  for (const folder of ['Pictures', 'Pictures/album', 'tmp']) mkdirSync(join(root, folder));
+  for (const path of ['Pictures/ada.jpg', 'Pictures/bob.jpg', 'Pictures/album/eve.jpg', 'tmp/old.jpg'])
+    writeFileSync(join(root, path), path);
   await new Promise((resolve) => setTimeout(resolve, 50));
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
   writeFileSync(join(root, 'Pictures/made.jpg'), 'made');
-  const moves = { 'team.jpg': 'Pictures/ada.jpg', 'old.jpg': 'tmp/old.jpg', 'made.jpg': 'Pictures/made.jpg' };
+  const moves = {
+    'team.jpg': 'Pictures/ada.jpg',
+    'bob.jpg': 'Pictures/bob.jpg',
+    album: 'Pictures/album',
+    'old.jpg': 'tmp/old.jpg',
+    'made.jpg': 'Pictures/made.jpg',
+  };
   const changeSources = new Map<string, ToolSource[]>();
   for (const [path, from] of Object.entries(moves)) {
     renameSync(join(root, from), at(path));
     const part = { id: path, messageID: 'm', callID: path, tool: 'bash' };
-    const state = { status: 'completed', input: { command: `mv ~/${from} ${path}` } } as const;
+    const state = { status: 'completed', input: { command: `mv ~/${from.replace('bob', 'b*')} ${path}` } } as const;
     changeSources.set(path, [fileChangeSource({ ...part, state })!]);
   }
   await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { changeSources } });
-  const reason = `it may be all that is left of ${join(root, 'Pictures/ada.jpg')}`;
+  const leftOf = (what: string) => `it may be all that is left of ${what}`;
   const { paths, left } = await manager.undoTurn('p', 't', id, 'before');
-  expect([paths, left]).toEqual([['made.jpg', 'old.jpg'], [{ path: 'team.jpg', reason }]]);
+  expect([paths, left]).toEqual([
+    ['made.jpg', 'old.jpg'],
+    [
+      { path: 'album/eve.jpg', reason: leftOf('a folder that was moved there') },
+      { path: 'bob.jpg', reason: leftOf(join(root, 'Pictures/bob.jpg')) },
+      { path: 'team.jpg', reason: leftOf(join(root, 'Pictures/ada.jpg')) },
+    ],
+  ]);
 });
 
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {

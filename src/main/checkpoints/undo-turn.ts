@@ -21,7 +21,7 @@ import {
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses } from '../git/file-status.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
-import { mayHoldLost, movedInFrom } from './not-kept.ts';
+import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
 // All that a message led to is one turn to people. It is recorded in parts, one for each time that the agent was at work.
@@ -108,6 +108,7 @@ async function lookAt(
     const changes = openChanges(part, side, wanted);
     if (changes.length === 0) continue;
     const unnamed = new Set(wanted ? [] : part.unnamedPaths);
+    const movedFrom = findMoved(part);
     const root = await requireFolder(part);
     const found = await tracker.describe(
       root,
@@ -123,7 +124,7 @@ async function lookAt(
       const refusal = refusalOf(change, now, ways);
       const last =
         side === 'before' && !wanted && typeof now === 'object'
-          ? (lost.find((each) => mayHoldLost(change, each))?.path ?? movedInFrom(part, change))
+          ? (lost.find((each) => mayHoldLost(change, each))?.path ?? movedFrom(change))
           : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
       const reason =
