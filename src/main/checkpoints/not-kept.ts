@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { basename, dirname, extname, isAbsolute, join, matchesGlob, relative } from 'node:path';
+import { basename, dirname, extname, join, matchesGlob } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
 import { isFolderPath, sourcesOfPath } from '../database/checkpoint-summary.ts';
@@ -71,16 +71,14 @@ export function mayHoldLost({ path, kind, after }: CheckpointChange, lost: NotKe
 }
 
 /**
- * Where each file of the user's lay before the turn moved it to its place, if no undo brings it back there: it came from outside
- * of the project, or another has that place now. What the turn had made itself is younger, or comes from a folder for temporary
- * files.
+ * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it
+ * back to that place. What the turn had made itself is younger, or comes from a folder for temporary files.
  */
 export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => string | undefined {
   const { projectRoot, createdAt } = turn.before;
   const comesBack = new Set(
     turn.changes.flatMap(({ kind, before }) => (kind === 'deleted' && before ? before.hash : [])),
   );
-  const changed = new Set(turn.changes.map(({ path }) => path));
   const read = new Map<string, string[]>();
   const movedBy = (command: string): string[] => {
     const known = read.get(command);
@@ -106,12 +104,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
         if (isPattern ? !matchesGlob(name, basename(place)) : extname(place) !== extname(path)) return [];
         return isPattern ? join(dirname(place), name) : place;
       })
-      .map((place) => (isInside(projectRoot, place) ? relative(projectRoot, place) : place))
-      .find((place) =>
-        isAbsolute(place)
-          ? !isInside(tmpdir(), place) && !existsSync(place)
-          : !changed.has(place) && existsSync(join(projectRoot, place)),
-      );
+      .find((place) => ![projectRoot, tmpdir()].some((folder) => isInside(folder, place)) && !existsSync(place));
   };
 }
 

@@ -544,21 +544,6 @@ test.concurrent('an undo loses no file where the user has numbered them anew', a
   expect(texts.map((path) => existsSync(path) && readFileSync(path, 'utf8'))).toEqual([false, '1', '2']);
 });
 
-test.concurrent('an undo leaves a file that the agent has moved where the user has put another in its old place', async () => {
-  await using turns = await startTurns();
-  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
-  const scene = await Scene.begin(turns);
-  await scene.run('mv chapter.md old.md', () => scene.move('chapter.md', 'old.md'));
-  await scene.pause();
-  scene.move('data/a.csv', 'chapter.md');
-  await scene.pause();
-  await scene.run('ls');
-  const { id, threadId } = await turns.finish(scene.turn);
-  const { left } = await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
-  expect(left).toEqual([{ path: 'old.md', reason: 'it may be all that is left of chapter.md' }]);
-  expect(['chapter.md', 'old.md'].map((path) => readFileSync(join(turns.project, path), 'utf8'))).toEqual(['1', 'one']);
-});
-
 test.concurrent('an undo leaves a file that the user has moved while the disk was full', async () => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
