@@ -717,3 +717,19 @@ test('a project whose folder is a link is one like any other', async () => {
   const { changes, unnamedPaths } = await turns.finish(turn);
   expect([changes.map(({ path }) => path), unnamedPaths]).toEqual([['a.txt', 'b.txt'], undefined]);
 });
+
+test.concurrent('a file that the turn has moved comes back although the user has put another in its old place', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  await scene.run('mv chapter.md old.md', () => scene.move('chapter.md', 'old.md'));
+  await scene.pause();
+  scene.move('app.log', 'chapter.md');
+  await scene.pause();
+  await scene.run('ls');
+  const { id, threadId } = await turns.finish(scene.turn);
+  const plan = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
+  expect(plan.unnamed).toEqual(['chapter.md']);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(readFileSync(join(turns.project, 'chapter.md'), 'utf8')).toBe('one');
+});

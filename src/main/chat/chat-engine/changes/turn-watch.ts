@@ -215,7 +215,10 @@ async function sortChanges(
     });
     const moves = new Map([...checkpointManager.movesBetween(before, now)].filter(([path]) => theirs.has(path)));
     const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
-    const isOthers = family && !hadHelp(host, threadId, watch.since, family);
+    const left = new Set(moves.values());
+    // What the turn had found there, and has moved away itself, would be known no more.
+    const hidesOwn = [...moves.keys()].some((path) => watch.own.has(path) && !left.has(path));
+    const isOthers = family && !hidesOwn && !hadHelp(host, threadId, watch.since, family);
     const found = isOthers ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
     followMoves(record, watch, new Map(found.map((path) => [path, moves.get(path) ?? path])), shared);
   } catch (error) {
