@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { InactiveQuestionTurnError, SteerDeliveryFailedError } from '../../../../lib/driver-errors.ts';
+import type { ChatEngine } from '../chat-engine.ts';
 import { ScriptedDriver } from '../scripted-driver.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { type SubagentActivity, UNREAD_MARKS } from '../../../../lib/types/agent-message.ts';
@@ -11,18 +12,23 @@ import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 type RunCommand = [HarnessCommand, args: string, ThreadSettings, CommandTurnOptions];
 
-/** A thread whose agent works until the test lets it go. */
-async function working(driver = new ScriptedDriver({ holdsTurns: true }), ...others: ScriptedDriver[]) {
-  const started = await testEngine([driver, ...others]);
-  const { engine } = started;
-  await started.createThread('t');
+/** The agent works on it until the test lets it go. */
+async function begin(engine: ChatEngine, driver: ScriptedDriver, text: string): Promise<ScriptedTurn> {
   const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
   driver.play((turn) => {
     turn.accept();
     resolve(turn);
   });
-  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Build it.');
-  const turn = await promise;
+  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, text);
+  return promise;
+}
+
+/** A thread whose agent works. */
+async function working(driver = new ScriptedDriver({ holdsTurns: true }), ...others: ScriptedDriver[]) {
+  const started = await testEngine([driver, ...others]);
+  const { engine } = started;
+  await started.createThread('t');
+  const turn = await begin(engine, driver, 'Build it.');
   return {
     ...started,
     driver,
@@ -471,13 +477,7 @@ test('words that a stop left unread reach the turn that works by now', async () 
   thread.turn.tool('bash');
   await thread.steer('Use port 8080.', 'm1');
   await engine.abort(TEST_PROJECT, 't');
-  const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
-  driver.play((turn) => {
-    turn.accept();
-    resolve(turn);
-  });
-  await engine.sendPrompt(TEST_PROJECT, 't', { harnessId: 'pi' }, 'Go on.');
-  const turn = await promise;
+  const turn = await begin(engine, driver, 'Go on.');
   const end = turn.tool('bash');
   await engine.units['turns-steer'].sendUnread(TEST_PROJECT, 't', 'm1');
   expect(thread.unread()).toEqual(['m1 step']);
