@@ -1,3 +1,4 @@
+import { compareText } from '../compare-text.ts';
 import type { EnvFilePlace, EnvLaunchPreview } from '../types/project-env.ts';
 
 /** The text of env files, and the order in which a project's files apply. */
@@ -145,9 +146,4 @@ function groupDepth(group: string): number {
 
 function compareEnvFileNames(left: string, right: string): number {
   return Number(right === DEFAULT_ENV_FILE_NAME) - Number(left === DEFAULT_ENV_FILE_NAME) || compareText(left, right);
-}
-
-/** By character codes, so that the order is the same on every machine. */
-export function compareText(left: string, right: string): number {
-  return left < right ? -1 : Number(left > right);
 }

@@ -1,3 +1,4 @@
+import { compareText } from '../../lib/compare-text.ts';
 import { CHANGE_KINDS } from '../../lib/types/checkpoint.ts';
 import type {
   ChangeArea,
@@ -6,7 +7,6 @@ import type {
   CheckpointChange,
   FileLineStats,
 } from '../../lib/types/checkpoint.ts';
-import { comparePaths } from '../database/checkpoint-summary.ts';
 
 /** Beyond these a turn has no breakdown. */
 const MAX_FILES = 65_536;
@@ -128,7 +128,7 @@ function add(sum: Totals, other: Totals): void {
 function collectAreas(folder: Folder): ChangeArea[] {
   const { path, name, all, own, children } = folder;
   const parts = [...children.values()].toSorted(
-    (left, right) => right.all.files - left.all.files || comparePaths(left.name, right.name),
+    (left, right) => right.all.files - left.all.files || compareText(left.name, right.name),
   );
   const [only] = parts;
   if (own.files === 0 && only && parts.length === 1) return collectAreas(only);

@@ -1,3 +1,4 @@
+import { compareText } from '../../lib/compare-text.ts';
 import { dirname, resolve } from 'node:path';
 import type {
   CheckpointChange,
@@ -18,7 +19,7 @@ import { isInside } from '../base/contained-path.ts';
 import { mayStillRun } from '../base/process-exists.ts';
 import { isFolder } from '../base/stored-files.ts';
 import type { CheckpointStore, RestoreUnderWay } from './checkpoint-store.ts';
-import { assertId, comparePaths, fileAt, isSameFile } from '../database/checkpoint-summary.ts';
+import { assertId, fileAt, isSameFile } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
@@ -118,7 +119,7 @@ function afterRestore(record: TurnCheckpoint, side: Side, restored: ReadonlySet<
   const isWhole = changes.every(({ path }) => undone.has(path));
   return {
     ...record,
-    rolledBackPaths: [...undone].toSorted(comparePaths),
+    rolledBackPaths: [...undone].toSorted(compareText),
     rolledBackAt: Date.now(),
     // A turn that was opened again goes on.
     ...(isWhole && status !== 'active' && { status: 'rolled_back' }),

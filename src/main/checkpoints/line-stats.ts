@@ -1,5 +1,5 @@
+import { compareText } from '../../lib/compare-text.ts';
 import type { CheckpointChange, CheckpointFile, FileLineStats } from '../../lib/types/checkpoint.ts';
-import { comparePaths } from '../database/checkpoint-summary.ts';
 
 /** Beyond these a file's counts are left out, so that no change holds up the end of a turn. */
 const MAX_LINE_DIFF_BYTES = 8 * 1024 * 1024;
@@ -96,7 +96,7 @@ export function boundedEditDistance(older: readonly string[], newer: readonly st
 
 /** Names the files whose recorded content can't be read. */
 export function captureWarning(paths: Iterable<string>): string | undefined {
-  const names = [...new Set(paths)].toSorted(comparePaths);
+  const names = [...new Set(paths)].toSorted(compareText);
   if (names.length === 0) return undefined;
   const rest = names.length - MAX_NAMED_PATHS;
   return (

@@ -1,8 +1,9 @@
+import { compareText } from '../../lib/compare-text.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
 import { CheckpointSafetyError, stampAt } from '../git/change-tracking-service.ts';
 import type { FileScan } from '../git/change-tracking-service.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { assertId, comparePaths } from '../database/checkpoint-summary.ts';
+import { assertId } from '../database/checkpoint-summary.ts';
 
 type Stamps = [before: string | undefined, after: string | undefined];
 type StampChange = [path: string, ...Stamps];
@@ -88,7 +89,7 @@ export class ScanHistory {
   }
 
   diff(before: ProjectFingerprint, after: ProjectFingerprint): string[] {
-    return [...this.#between(before, after).keys()].toSorted(comparePaths);
+    return [...this.#between(before, after).keys()].toSorted(compareText);
   }
 
   /** The files that went from one place to another: by the new place, the old one. */

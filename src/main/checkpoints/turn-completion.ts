@@ -1,3 +1,4 @@
+import { compareText } from '../../lib/compare-text.ts';
 import { lstatSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { normalizedToolName } from '../../lib/conversation/tool-names.ts';
@@ -22,7 +23,6 @@ import type { CheckpointStore } from './checkpoint-store.ts';
 import {
   assertId,
   boundCheckpointFailure,
-  comparePaths,
   fileAt,
   isFolderPath,
   isSameFile,
@@ -154,7 +154,7 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const lostVersions = unnamed.filter((path) => lost.has(path));
   const undone = stillUndone(running, difference);
   const { kept: changes, notKept } = partKept(
-    [...kept, ...undone].toSorted((left, right) => comparePaths(left.path, right.path)),
+    [...kept, ...undone].toSorted((left, right) => compareText(left.path, right.path)),
     before.unavailableFiles,
     (hash) => isHeld(blobs, hash),
   );

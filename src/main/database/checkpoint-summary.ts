@@ -1,3 +1,4 @@
+import { compareText } from '../../lib/compare-text.ts';
 import type { Row } from '../../lib/types/database.ts';
 import type {
   CheckpointChange,
@@ -47,7 +48,7 @@ export function diffCheckpointFiles(before: CheckpointSnapshot, after: Checkpoin
     if (!file || existed(path) || (isFolderPath(path) && !isNewFolder(file, folders))) continue;
     changes.push({ path, kind: skipped.before.has(path) ? 'modified' : 'created', after: file });
   }
-  return changes.toSorted((left, right) => comparePaths(left.path, right.path));
+  return changes.toSorted((left, right) => compareText(left.path, right.path));
 }
 
 /** It may only have become empty, or too large for anybody to look into it. What builds make is nobody's work. */
@@ -109,10 +110,6 @@ export function fileAt(
   path: string,
 ): CheckpointFile | undefined {
   return snapshot && Object.hasOwn(snapshot.files, path) ? snapshot.files[path] : undefined;
-}
-
-export function comparePaths(left: string, right: string): number {
-  return left < right ? -1 : left > right ? 1 : 0;
 }
 
 /** Heals a stored record for reading. */

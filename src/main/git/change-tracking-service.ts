@@ -1,3 +1,4 @@
+import { compareText } from '../../lib/compare-text.ts';
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
 import { SingleFlight } from '../../lib/async/single-flight.ts';
@@ -14,7 +15,7 @@ import type {
   NotKeptReason,
 } from '../../lib/types/checkpoint.ts';
 import type { ProjectFingerprint } from '../../lib/types/session.ts';
-import { comparePaths, diffCheckpointFiles, fileAt, isFolderPath, isSameFile } from '../database/checkpoint-summary.ts';
+import { diffCheckpointFiles, fileAt, isFolderPath, isSameFile } from '../database/checkpoint-summary.ts';
 import { isInside } from '../base/contained-path.ts';
 import { CheckpointLimitError, CheckpointSafetyError } from './checkpoint-errors.ts';
 import { describeContent, readEntry, signOf } from './file-capture.ts';
@@ -230,9 +231,9 @@ export class ChangeTrackingService {
       projectRoot,
       createdAt: Date.now(),
       files: captured.files,
-      ...(skipped.length > 0 && { skippedFiles: skipped.toSorted(comparePaths) }),
+      ...(skipped.length > 0 && { skippedFiles: skipped.toSorted(compareText) }),
       ...(this.#isProject && unkept.length > 0 && { unkept }),
-      ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable.toSorted(comparePaths) }),
+      ...(captured.unavailable.length > 0 && { unavailableFiles: captured.unavailable.toSorted(compareText) }),
       ...(git && { git: git.state }),
     };
   }
@@ -290,7 +291,7 @@ export class ChangeTrackingService {
     const changed: string[] = [];
     for (const [path, stamp] of before.files) if (after.files.get(path) !== stamp) changed.push(path);
     for (const path of after.files.keys()) if (!before.files.has(path)) changed.push(path);
-    return changed.toSorted(comparePaths);
+    return changed.toSorted(compareText);
   }
 
   /** One file as it is now; nothing when it is gone, or no file. */

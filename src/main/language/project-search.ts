@@ -1,7 +1,7 @@
+import { compareText } from '../../lib/compare-text.ts';
 import { parseJson } from '../../lib/formats/parse-json.ts';
 import { toPosixPath } from '../../lib/path-text.ts';
 import { withAnyQuotationMarks } from '../../lib/search/quotation-marks.ts';
-import { compareText } from '../../lib/secrets/project-env.ts';
 import { cutText, lastText } from '../../lib/text-bounds.ts';
 import type { IdeAnswer, IdeLocation, IdeRequest } from '../../lib/types/ide.ts';
 import { isRecord } from '../../lib/validation.ts';

@@ -1,8 +1,8 @@
+import { compareText } from '../../lib/compare-text.ts';
 import { relative, sep } from 'node:path';
 import { errorText } from '../../lib/error-text.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import {
-  compareText,
   envFilePath,
   filesFor,
   isEnvReference,
