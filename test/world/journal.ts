@@ -48,8 +48,8 @@ export class Journal {
   /** Work that an agent gives to another thread, whether the app has said that it took it, and whether its own thread was told how it ended. */
   promised: { threadId: string; task: string; isGiven?: boolean; isKept?: boolean }[] = [];
   written: { word: string; path: string; folder: string; before: string | undefined; text: string }[] = [];
-  /** Messages that are on their way to take the place of others, and what had been sent before each. */
-  replacing: { since: number; before: SentWord[] }[] = [];
+  /** Messages that are on their way to take the place of others, the app that sends each, and what had been sent before it. */
+  replacing: { since: number; by: number; before: SentWord[] }[] = [];
   /** By an undo that has not ended, or was cut off. */
   changing: { path: string; before?: string | undefined; after?: string | undefined }[] = [];
   /** By session, the turns that were paid for since a person wrote to it or one ended well, and the most that there ever were. */
@@ -184,9 +184,11 @@ export class Journal {
     this.sent = this.sent.filter(({ threadId }) => !ids.has(threadId));
   }
 
-  /** A message that no agent took has left all as it was. */
-  settleReplacing(): void {
-    for (const { before } of this.replacing.splice(0).toReversed()) {
+  /** A message that no agent took before its app ended has left all as it was. */
+  settleReplacing(hasEnded: (app: number) => boolean): void {
+    const cutOff = this.replacing.filter(({ by }) => hasEnded(by));
+    this.replacing = this.replacing.filter((each) => !cutOff.includes(each));
+    for (const { before } of cutOff.toReversed()) {
       const added = this.sent.filter(({ word, at }) => !before.some((each) => each.word === word && each.at === at));
       if (added.some((each) => this.isRead(each))) return;
       // What the person sent again after a stop may go on: the app can have taken it before it ended.

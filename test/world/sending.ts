@@ -62,7 +62,7 @@ export async function replace(
   const gone = place < 0 ? [] : wordsIn(JSON.stringify(shown.slice(place)));
   const before = computer.journal.sent;
   const since = Date.now();
-  computer.journal.replacing.push({ since, before });
+  computer.journal.replacing.push({ since, by: computer.pid, before });
   computer.journal.noteGone(gone);
   const isTaken = await send();
   const { journal } = computer;

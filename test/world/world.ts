@@ -8,6 +8,7 @@ import type { Thread } from '../../src/lib/types/thread.ts';
 import type { CloseRequest } from '../../src/lib/types/work.ts';
 import { isPawnThread } from '../../src/lib/workspace/thread-roles.ts';
 import { isThreadBusyStatus } from '../../src/lib/workspace/thread-status.ts';
+import { processExists } from '../../src/main/base/process-exists.ts';
 import { bootDataGate } from '../../src/main/bootstrap/boot-gate.ts';
 import { createBootstrapState } from '../../src/main/bootstrap/boot-state.ts';
 import { CleanShutdownStore } from '../../src/main/bootstrap/clean-shutdown-store.ts';
@@ -115,7 +116,7 @@ export class World {
   }
 
   async start(): Promise<void> {
-    computer.journal.settleReplacing();
+    computer.journal.settleReplacing((app) => !processExists(app));
     await this.during(this.services.openDataStores());
     bootDataGate.publish(true);
     await this.#state.cleanShutdownStore?.load();
