@@ -360,6 +360,26 @@ test('a stopped worker goes on with its task, and one that failed makes room for
   expect(await call(key, 'report-task', body)).toBe(401);
 });
 
+test('a lead hears what its worker was answered in place of a user who was away', async () => {
+  const driver = new ScriptedDriver();
+  await using work = await atWork(driver, testTask('a'));
+  const { host } = work;
+  host.state.lastUserActivityAt = 0;
+  const config = await host.storage.getConfig();
+  vi.spyOn(host.storage, 'getConfig').mockResolvedValue({ ...config, questionTimeoutMs: 30 });
+  driver.play((turn) => {
+    turn.accept();
+    turn.ask('Delete the old prices?');
+  });
+  await work.assign('a');
+  const words = () => wordsToWorkers(host, work.assignments.getActive(...HERE)!, [work.task('a')!]);
+  await soon(async () =>
+    expect(await words()).toMatch(
+      /^Workers asked[^\n]* nobody answered[^]*On “Task a”: [^]*Delete the old prices\?\n +- Nobody answered/,
+    ),
+  );
+});
+
 test('a task whose worker ends with the app again and again rests until its user has a say', async () => {
   const driver = new ScriptedDriver();
   await using work = await atWork(driver, testTask('a'));

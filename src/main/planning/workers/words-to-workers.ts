@@ -1,6 +1,7 @@
 import { withoutApiAccess } from '../../../lib/assignment/api-access.ts';
 import { summarizeUserMessage } from '../../../lib/conversation/user-message-summary.ts';
 import { cutText, lastText } from '../../../lib/text-bounds.ts';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 
@@ -9,8 +10,8 @@ const MAX_WORDS = 2_000;
 const MAX_TOLD = 40_000;
 
 /**
- * What the user has told the workers of these tasks themselves, for whoever reviews a task or takes it over: its plan knows
- * nothing of it. Empty when they have said nothing.
+ * What the workers of these tasks were told beyond their plan, for whoever reviews a task or takes it over: by the user
+ * themselves, and by the app where nobody answered. Empty when there was nothing.
  */
 export async function wordsToWorkers(
   { database, threadManager }: ChatEngine,
@@ -18,6 +19,7 @@ export async function wordsToWorkers(
   tasks: readonly AssignmentTask[],
 ): Promise<string> {
   const told: string[] = [];
+  const unanswered: string[] = [];
   for (const { id, title, threadId = '' } of tasks.filter(({ owner }) => owner === 'worker')) {
     // Also those that were replaced since.
     const workers = database.all<{ id: string }>(
@@ -30,16 +32,32 @@ export async function wordsToWorkers(
       createdAt,
     );
     const threads = await Promise.all(workers.map((each) => threadManager.loadMessageRecords(projectId, each.id)));
-    const messages = threads.flat();
-    const said = messages
-      .filter(({ role, unread, transportOrigin }) => role === 'user' && !unread && transportOrigin === 'user')
-      .map(({ parts }) => cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…'))
-      .map((words) => `- On “${title}”: ${words}`);
-    if (said.length > 0) told.push(lastText(said.join('\n'), Math.floor(MAX_TOLD / tasks.length)));
+    const messages = threads.flat().filter(({ role, unread }) => role === 'user' && !unread);
+    const add = (to: string[], some: readonly AgentMessage[]) => {
+      const said = some
+        .map(({ parts }) => cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…'))
+        .map((words) => `- On “${title}”: ${words}`);
+      if (said.length > 0) to.push(lastText(said.join('\n'), Math.floor(MAX_TOLD / tasks.length)));
+    };
+    add(
+      told,
+      messages.filter(({ transportOrigin }) => transportOrigin === 'user'),
+    );
+    add(unanswered, messages.filter(isUnattended));
   }
-  if (told.length === 0) return '';
   return [
-    'The user has told workers this themselves. Where it differs from the task or its checklist, it holds instead of them:',
-    ...told,
+    ...headed(
+      'The user has told workers this themselves. Where it differs from the task or its checklist, it holds instead of them:',
+      told,
+    ),
+    ...headed(
+      'Workers asked for this and nobody answered in time, so they went on as follows. The user has decided none of it:',
+      unanswered,
+    ),
   ].join('\n');
 }
+
+const isUnattended = ({ parts }: AgentMessage): boolean =>
+  parts.some((part) => part.type === 'user-presentation' && part.presentation.isUnattended);
+
+const headed = (heading: string, lines: readonly string[]): string[] => (lines.length > 0 ? [heading, ...lines] : []);
