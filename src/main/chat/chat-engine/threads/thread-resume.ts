@@ -16,6 +16,7 @@ import { lostRequests } from '../prompts/continuation-request.ts';
 import { askAgain, sendContinuation } from '../turns/continuation-turn.ts';
 import { dueTurnId, releaseHeldTurn } from '../turns/foreign-turns.ts';
 import { TurnUnderWayError } from '../turns/turn-preparation.ts';
+import { restOptions } from '../turns/work-end.ts';
 import type { RetryRecord } from '../../../system/retry-scheduler.ts';
 import { surfaceThreadFailure } from '../waits/provider-waits.ts';
 import { takeTryOrFail } from '../waits/tries.ts';
@@ -224,20 +225,19 @@ export async function continueScheduledThread(
   const { units, state, threadManager } = host;
   await state.sessionIdleFinalizations.get(sessionId)?.catch(() => undefined);
   const thread = await threadManager.getThread(projectId, threadId);
-  if (
-    !thread ||
-    thread.archived ||
-    thread.status !== 'working-paused' ||
-    !state.retryScheduler?.getPendingRetry(sessionId)
-  )
+  const { retryScheduler } = state;
+  if (!thread || thread.archived || thread.status !== 'working-paused' || !retryScheduler?.getPendingRetry(sessionId))
     return;
+  const isCurrent = thread.sessionId === sessionId;
+  // Another instance has gone on in a new session, which waits in its turn.
+  if (!isCurrent && thread.sessionId && (await retryScheduler.findRetry(thread.sessionId))) return;
   const refuse = (message: string) => refuseScheduledResume(host, projectId, threadId, sessionId, harnessId, message);
   if ((thread.settings?.harnessId ?? harnessId) !== harnessId) {
     return refuse(
       'The thread uses another agent now, so the paused turn cannot go on by itself. Send a message to continue.',
     );
   }
-  if (thread.sessionId !== sessionId)
+  if (!isCurrent)
     return refuse('The session of the paused turn is gone, so it cannot go on by itself. Send a message to continue.');
   if (units.turns.driverHoldsTurn(sessionId, harnessId))
     throw new Error('The agent has not let go of the paused turn yet.');
@@ -284,7 +284,9 @@ export async function refuseScheduledResume(
     retryable: false,
   });
   const thread = await host.threadManager.getThread(projectId, threadId);
-  if (thread) await failWithoutTurn(host, thread, messageId(), { error: message });
+  if (!thread) return;
+  const { waitsFor } = await restOptions(host, thread, 'failed');
+  await failWithoutTurn(host, thread, messageId(), { error: message, waitsFor });
 }
 
 /** The run was stopped to hand it over, and then its harness would not let go of the session. */

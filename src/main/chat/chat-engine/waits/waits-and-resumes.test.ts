@@ -12,6 +12,7 @@ import { advanceClock } from '../test-clock.ts';
 import { attachRetryScheduler } from './retry-scheduling.ts';
 import { resumeRecoveredThreads } from '../threads/thread-resume.ts';
 import { repairPendingRetryThreadStatuses } from '../threads/thread-status-repair.ts';
+import { reviewWork } from '../turns/work-end.ts';
 
 const MINUTE = 60_000;
 const SILENT = { dev: () => {}, info: () => {}, error: () => {} };
@@ -323,12 +324,34 @@ test('a wait whose thread was stopped, or moved on, is not followed by a turn', 
 
   await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go again');
   await pass(500);
+  const helper = { id: 'helper', projectId: TEST_PROJECT, providerId: 'test', title: 'Helper', settings: SETTINGS };
+  await engine.threadManager.createThread({ ...helper, coordinatorThreadId: 'thread', userInputLocked: true });
+  await engine.threadManager.setStatus(TEST_PROJECT, 'helper', 'executing');
   await engine.threadManager.updateSettings(TEST_PROJECT, 'thread', { harnessId: 'codex' });
   await pass(MINUTE);
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 'thread');
   expect([thread?.status, retries.listPending(), driver.prompts.length]).toEqual(['failed', [], 2]);
   expect(thread?.lastError).toContain('uses another agent now');
+  expect(done, 'its helper is still at work').toEqual(['interrupted']);
+  await engine.threadManager.setStatus(TEST_PROJECT, 'helper', 'completed');
+  await reviewWork(engine, 'thread');
   expect(done).toEqual(['interrupted', 'failed']);
+});
+
+test('a wait is over once another instance has gone on in a new session, which waits in its turn', async () => {
+  const driver = new ScriptedDriver();
+  driver.play(fail('socket hang up'));
+  await using running = await start(driver);
+  const { engine, retries } = running;
+  await engine.sendPrompt(TEST_PROJECT, 'thread', SETTINGS, 'Go');
+  await pass(500);
+  const elsewhere = new RetrySchedulerService(engine.storage, { instances: ALONE, pid: 1, log: SILENT });
+  const [wait] = retries.listPending();
+  await elsewhere.track({ ...wait!, sessionId: 'later', retryAt: Date.now() + 60 * MINUTE });
+  elsewhere.dispose();
+  await engine.threadManager.setSessionId(TEST_PROJECT, 'thread', 'later', 'pi');
+  await pass(MINUTE);
+  expect([await statusOf(running), retries.listPending(), driver.prompts.length]).toEqual(['working-paused', [], 1]);
 });
 
 const refuse =
