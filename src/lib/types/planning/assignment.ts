@@ -55,6 +55,8 @@ export interface AssignmentTaskReport {
   evidence: string[];
   commitHash?: string;
   reportedAt: number;
+  /** The same by the times of its worker's thread, which go on where the clock was set back. */
+  reportedAtInThread?: number;
 }
 
 export interface AssignmentTaskReview {

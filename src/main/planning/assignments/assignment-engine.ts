@@ -14,6 +14,7 @@ import { DEFAULT_SCOPE_BUCKET_ID } from '../../../lib/types/scope.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import { withoutAbsent } from '../../../lib/without-absent.ts';
 import type { Database } from '../../database/database.ts';
+import { timeInThread } from '../../database/thread-time.ts';
 import { AssignmentRepo } from '../../database/repositories/assignment-repo.ts';
 import { ensureFeatureSlug, requireLocalProject } from '../../threads/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
@@ -119,7 +120,13 @@ export class AssignmentEngine {
       announceThread,
       now,
     };
-    this.tasks = new AssignmentTasks({ ...shared, keys: this.keys, workerScopes, partners });
+    this.tasks = new AssignmentTasks({
+      ...shared,
+      keys: this.keys,
+      workerScopes,
+      partners,
+      timeInThread: (threadId) => timeInThread(database, threadId, 0),
+    });
     this.rework = new AssignmentRework({ ...shared, auditCycle: this.auditCycle });
   }
 

@@ -57,6 +57,8 @@ export interface TaskServices {
   announceThread: (thread: Thread) => void;
   partners: Pick<AssignmentPartners, 'workers'>;
   now: () => number;
+  /** Later than all that stands there, and no later than what follows. */
+  timeInThread: (threadId: string) => number;
 }
 
 /** What moves single tasks: handing them out, reports, evidence and reviews. To prompt threads is the callers' work. */
@@ -146,7 +148,7 @@ export class AssignmentTasks {
         assignmentId,
         withoutAbsent<AssignmentTask>({
           ...task,
-          report: { ...report, evidence },
+          report: { ...report, evidence, reportedAtInThread: this.#services.timeInThread(threadId) },
           status: isReady ? 'reported' : 'attention',
           failedRuns: failedRunsOf(task, !isReady),
         }),

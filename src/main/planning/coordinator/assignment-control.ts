@@ -213,7 +213,7 @@ export class AssignmentControl {
       const current = assignments.repo.getLatest(id)?.content.tasks.find((each) => each.id === task.id);
       const restedAt = current?.threadId === threadId ? taskRestedAt(current) : undefined;
       // The last words of a worker that has just reported are no new work.
-      if (restedAt === undefined || restedAt >= beganAt) return false;
+      if (restedAt === undefined || restedAt > beganAt) return false;
       await assignments.tasks.markWorkerSteered(id, threadId);
       return true;
     });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AssignmentTask, AssignmentTaskReport } from '../../../lib/types/planning/assignment.ts';
 import { needOf } from '../../../lib/workspace/thread-needs.ts';
 import { attachRetryScheduler } from '../../chat/chat-engine/waits/retry-scheduling.ts';
@@ -474,6 +474,11 @@ test('a worker that is told more after its report works on its task again, and i
   await soon(async () => expect(await started.status(worker)).toBe('completed'));
   expect((await threads.getThread(...HERE))?.auditState).toBe('report_ready');
 
+  // The clock may have been set back since the review.
+  const review = { decision: 'fail' as const, checklistResults: [], notes: '', reviewedAt: Date.now() + 60_000 };
+  await assignments.tasks.reviewTask(id, 'a', COORDINATOR, review, '3');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
   driver.play((turn) => turn.accept());
   await host.sendPrompt(TEST_PROJECT, worker, SETTINGS, 'Here is the key');
   await reconcile();
@@ -482,4 +487,7 @@ test('a worker that is told more after its report works on its task again, and i
   const coordinator = await threads.getThread(...HERE);
   expect(coordinator).toMatchObject({ status: 'completed', waitsFor: expect.any(String) });
   expect([coordinator?.auditState, coordinator && needOf(coordinator)]).toEqual([undefined, undefined]);
+  const again: AssignmentTaskReport = { status: 'blocked', summary: 'Old key', evidence: [], reportedAt: Date.now() };
+  await assignments.tasks.reportTask(id, 'a', worker, again, '4');
+  expect([await reconcile(), taskNow()]).toEqual([false, 'attention']);
 });

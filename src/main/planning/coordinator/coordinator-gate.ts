@@ -32,8 +32,8 @@ export async function assignmentNeedsCoordinatorTurn(
   return workers.some((worker) => !worker || !(worker.status === 'created' || isUnderWay(worker.status)));
 }
 
-/** When the task came to rest; undefined while it runs. Zero for a worker that was stopped. */
-export function taskRestedAt({ status, report, review, completedAt }: AssignmentTask): number | undefined {
+/** When the task came to rest, in its worker's thread; undefined while it runs. Zero for a worker that was stopped. */
+export function taskRestedAt({ status, report, review }: AssignmentTask): number | undefined {
   if (status === 'running' && !report && !review) return undefined;
-  return Math.max(report?.reportedAt ?? 0, review?.reviewedAt ?? 0, completedAt ?? 0);
+  return report?.reportedAtInThread ?? report?.reportedAt ?? 0;
 }

@@ -31,12 +31,12 @@ export function reconcileWorkingThreadStatus(host: ChatEngine, sessionId: string
   const current = running.get(sessionId);
   if (current) return current;
   const stamp = stamps.get(sessionId);
-  if (stamp !== undefined && Date.now() - stamp < REPAIR_INTERVAL_MS) return Promise.resolve();
+  if (stamp !== undefined && performance.now() - stamp < REPAIR_INTERVAL_MS) return Promise.resolve();
   if (stamp === undefined && stamps.size >= MAX_REPAIR_STAMPS) {
     const [first] = stamps.keys();
     if (first !== undefined) stamps.delete(first);
   }
-  stamps.set(sessionId, Date.now());
+  stamps.set(sessionId, performance.now());
   const repair = repairWorkingThread(host, sessionId).finally(() => running.delete(sessionId));
   running.set(sessionId, repair);
   return repair;
