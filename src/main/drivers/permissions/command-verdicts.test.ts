@@ -156,6 +156,9 @@ describe('at Auto Review, the user is asked before', () => {
     'git commit -m "$(rm -rf src)"',
     `node -e "const { rm } = require('fs/promises'); rm('src', { recursive: true })"`,
     'killall node',
+    'pkill -f chrome',
+    'sudo killall -9 postgres',
+    'taskkill /F /IM postgres.exe',
     'tmux kill-server',
     // Discarding work.
     'git reset --hard HEAD~3',
@@ -751,6 +754,7 @@ describe('at Auto Review, the user is not asked for', () => {
     'RAILS_ENV=test bin/rails db:drop db:create',
     'coverage erase',
     'pkill -f "node server.js"',
+    'pkill -P $$ && killall -0 postgres; sudo pkill --signal HUP nginx; killall -s USR1 caddy',
     `docker compose exec web python -c "import requests; requests.get('http://localhost')"`,
     'bin/rails runner "puts User.where(deleted: true).count"',
     "bin/rails runner 'User.where(id: 3).update_all(admin: true)'",
@@ -992,4 +996,6 @@ it("asks before the user's own start files change, also where the home folder it
     [false, false, false],
     [true, true, true],
   ]);
+  const mayOpen = (path: string) => atHome.evaluate({ permission: 'bash', commands: [`chmod 777 ${path}`] }).approved;
+  expect(['~/.ssh/id_ed25519', '.', 'notes.md'].map(mayOpen)).toEqual([false, false, true]);
 });

@@ -92,8 +92,6 @@ const DESTROYS_ELSEWHERE = compiled([
   begins(
     `(?:mkfs(?:\\.\\w+)?|wipefs|fdisk|sfdisk|sgdisk|parted|diskpart|shutdown|reboot|poweroff|halt|systemctl\\s+(?:poweroff|reboot|halt)|diskutil\\s+(?:erase|partition)\\w*|userdel|blkdiscard|(?:lv|pv|vg)remove|kill\\s+-\\w+\\s+-1)(?:\\s|$)`,
     `dd\\s${REST}\\bof=`,
-    // All of that name, this app among them.
-    `(?:killall|pkill|taskkill)\\s+(?:[-/]\\S+\\s+){0,4}(?:node|electron|chrom\\w+|python[\\d.]*|java|ruby|(?:ba|z)?sh)(?:\\.exe)?${END}`,
     `(?:aws|gcloud|az|doctl|heroku|flyctl|fly|supabase|firebase|wrangler|netlify|vercel|serverless|sls|sst|gh)${OPTIONS_BEFORE}(?:\\s+(?!(?:search|checkout|workflow|create|add|extension)\\s)[a-z][\\w-]{0,40}){0,4}?[\\s:-](?:delete|destroy|terminate|purge|reset|remove|rm)(?![\\w])`,
   ),
   String.raw`\b(?:kubectl${OPTIONS_BEFORE}\s+(?:delete|(?:replace|apply)\s${REST}--(?:force|prune))|helm${OPTIONS_BEFORE}\s+uninstall|(?:terraform|tofu|pulumi)${OPTIONS_BEFORE}\s+(?:destroy|apply\s${REST}(?<=\s)--?(?:destroy|auto-approve)|up\s${REST}(?<=\s)(?:-y|--yes)|(?:state|stack)\s+rm)|gh${OPTIONS_BEFORE}\s+repo\s+delete|npm${OPTIONS_BEFORE}\s+unpublish|(?:cargo|gem)\s+yank)\b`,

@@ -65,7 +65,13 @@ export const LOSES: Rules = {
   'gpg gpg2': ['--delete-*'],
   crontab: ['!- !-l !-e !-r'],
   passwd: ['!-S !--status'],
-  'pkill killall': ['-u|--euid|--user'],
+  'pkill killall': [
+    '-u|--euid|--user',
+    // All of that name, whoever started them. Some signals end nothing.
+    '* !-f|--full !-P|--parent !-F|--pidfile !-0|-l|--list|-V|--version|--help !-*HUP|-*USR?|-*=*HUP|-*=*USR?',
+    '** node|electron|chrom*|python*|java|ruby|sh|bash|zsh',
+  ],
+  taskkill: ['** */im *'],
   'kill pkill killall': [`** *${APP_SLUG}*`],
   'wipe tmpreaper': [''],
   'fdupes jdupes': ['-d|--delete'],

@@ -112,7 +112,11 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
   const opened =
     right &&
     placesOf(words.slice(1), step, reader).find(
-      (path) => reader.isOutside(path) && exists(path, reader) && (right === 'write' || reader.isSecret(path)),
+      (path) =>
+        (reader.isOutside(path) ||
+          (mayBeUsers(path, reader) && (givesRights(path, true) || holdsRights(path, reader)))) &&
+        exists(path, reader) &&
+        (right === 'write' || reader.isSecret(path)),
     );
   if (opened !== undefined) return `lets everybody ${right} there: ${opened}`;
   if ([...overwrites, ...moves].some((name) => basename(name) === '.git'))
