@@ -296,6 +296,7 @@ export class ChatEngineTurnsSteer extends EngineUnit {
       this.#sending.delete(message.id);
     }
     this.#announce('steer.discarded', sessionId, message);
+    await reviewWork(this.host, threadId);
     return true;
   }
 

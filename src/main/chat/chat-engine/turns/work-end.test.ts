@@ -84,10 +84,23 @@ test('work is done once nobody works for the thread any more, also when the app 
   const asking = threadManager.findThread('lead')?.sessionId ?? '';
   driver.emit({ type: 'question.asked', sessionId: asking, requestId: 'aside', questions: [{ prompt: 'By name?' }] });
   await expect.poll(lead).toMatchObject({ status: 'awaiting_approval', waitsFor: 'agents' });
+  const steers = engine.units['turns-steer'];
+  const leaveNext = async () => {
+    await steers.sendNext(TEST_PROJECT, 'lead', 'Then ship it', { userMessageId: 'next' });
+    await reviewWork(engine, 'lead');
+  };
+  // Words wait for the answer, and the user takes them back.
+  await leaveNext();
   sorts();
+  await expect.poll(() => done.slice(2)).toEqual(['helper']);
+  await expect.poll(lead).toMatchObject({ waitsFor: 'words' });
+  await steers.discardSteer(TEST_PROJECT, 'lead', 'next');
   await expect.poll(() => done.slice(2)).toEqual(['helper', 'lead']);
   expect(lead()).toMatchObject({ status: 'awaiting_approval', waitsFor: 'user' });
   expect(ends.get('lead')).toBe('completed');
+  // Once it is done, only a turn has it begin anew.
+  await leaveNext();
+  await steers.discardSteer(TEST_PROJECT, 'lead', 'next');
   await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 'lead', 'aside');
   await expect.poll(lead).toMatchObject({ status: 'completed', waitsFor: undefined });
   expect(done.splice(2)).toHaveLength(2);

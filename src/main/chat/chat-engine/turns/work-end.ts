@@ -23,7 +23,8 @@ async function workLeft(host: ChatEngine, thread: Thread, wasDone = false): Prom
   const { projectId, id, status, settings, auditState } = thread;
   // Who worked for it is stopped, too, and words for its next turn wait until the user lets them go.
   if (settings?.stoppedByUserAt !== undefined) return undefined;
-  if (host.units['turns-send-prompt'].goesOn(id, hasEndedWell(status))) return 'words';
+  // Words that wait for the answer to a card are no part of work that was done: their turn has it begin anew.
+  if (host.units['turns-send-prompt'].goesOn(id, !wasDone && hasEndedWell(status))) return 'words';
   if (hasHelperAtWork(host, thread, wasDone) || auditState === 'running' || (await hasHandedOnWork(host, id)))
     return 'agents';
   if (status !== 'completed') return undefined;
