@@ -353,6 +353,16 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
       { path: 'team.jpg', reason: leftOf(join(root, 'Pictures/ada.jpg')) },
     ],
   ]);
+  expect((await manager.undoTurn('p', 't', id, 'before', { paths: ['team.jpg'] })).paths).toEqual([]);
+});
+
+test('a moved file is in one of its places, whichever of them goes back or comes again alone', async () => {
+  write({ 'a.txt': 'text' });
+  const turn = await work('message', { 'a.txt': undefined, 'b.txt': 'text' });
+  await manager.undoTurn('p', 't', turn, 'before', { paths: ['b.txt'] });
+  expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', undefined]);
+  await manager.undoTurn('p', 't', turn, 'after', { paths: ['a.txt'] });
+  expect(['a.txt', 'b.txt'].map(read)).toEqual([undefined, 'text']);
 });
 
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {

@@ -94,12 +94,12 @@ async function lookAt(
   side: Side,
   { paths, anyway }: UndoRequest = {},
 ): Promise<Look> {
-  const wanted = paths && new Set(paths);
   const parts: TurnCheckpoint[] = [];
   const ready: Look['ready'] = new Map();
   const left: Look['left'] = new Map();
   const tracker = store.tracker(projectId);
   const records = await partsOf(store, projectId, threadId, turnId, side);
+  const wanted = paths && withOtherPlaces(records, new Set(paths), side);
   const lost = records.flatMap(({ notKept = [] }) => notKept);
   for (const stored of records) {
     const part = side === 'before' ? await withoutOlderFiles(store, stored, openChanges(stored, side, wanted)) : stored;
@@ -123,8 +123,8 @@ async function lookAt(
       const ways = withRightsNow(waysOf(part, change, side), now);
       const refusal = refusalOf(change, now, ways);
       const last =
-        side === 'before' && !wanted && typeof now === 'object'
-          ? (lost.find((each) => mayHoldLost(change, each))?.path ?? movedFrom(change))
+        side === 'before' && typeof now === 'object'
+          ? ((wanted ? undefined : lost.find((each) => mayHoldLost(change, each))?.path) ?? movedFrom(change))
           : undefined;
       const isBackAlready = side === 'before' && !earlier && !refusal && !isAt(now, ways[0]);
       const reason =
@@ -195,6 +195,23 @@ function openChanges(
 ): CheckpointChange[] {
   const undone = new Set(rolledBackPaths);
   return changes.filter(({ path }) => undone.has(path) === (side === 'after') && (!wanted || wanted.has(path)));
+}
+
+/** Who takes away a file that was moved wants it back where it lay. */
+function withOtherPlaces(
+  records: readonly TurnCheckpoint[],
+  paths: ReadonlySet<string>,
+  side: Side,
+): ReadonlySet<string> {
+  const [gone, back] = side === 'before' ? (['after', 'before'] as const) : (['before', 'after'] as const);
+  const changes = records.flatMap((record) => record.changes);
+  const going = new Set(
+    changes
+      .filter((change) => paths.has(change.path) && !change[back] && change[gone]?.size)
+      .map((change) => change[gone]?.hash),
+  );
+  const places = changes.filter((change) => !change[gone] && going.has(change[back]?.hash));
+  return new Set([...paths, ...places.map(({ path }) => path)]);
 }
 
 /** Keeps what stands where somebody changed a file since, and has the way back lead there, before it goes from its place. */
