@@ -674,7 +674,9 @@ export function noteMoves(
       found = [...moves.keys()].filter((path) => next[path]);
       return next;
     };
-    return (await store.changeOpenings(projectId, root, change, [threadId])) ? found : [];
+    const isNoted = await store.changeOpenings(projectId, root, change, [threadId]);
+    if (isNoted) store.userRestores.moveFiles(root, moves);
+    return isNoted ? found : [];
   });
 }
 

@@ -30,6 +30,17 @@ export class UserRestores {
     }
   }
 
+  /** The same of single files, by their new places. Each turn that runs there may tell of a move. */
+  moveFiles(projectRoot: string, moves: ReadonlyMap<string, string>): void {
+    const paths = this.#restores.get(projectRoot);
+    const moved = [...moves].flatMap(([path, from]) => {
+      const restore = paths?.get(from);
+      return restore ? [[path, from, restore] as const] : [];
+    });
+    for (const [, from] of moved) paths?.delete(from);
+    for (const [path, , { at, file }] of moved) paths?.set(path, { at, file: file && { ...file, path } });
+  }
+
   /** The baseline of a turn, with what was restored while it ran. */
   applyTo(before: CheckpointSnapshot): CheckpointSnapshot {
     const later = [...(this.#restores.get(before.projectRoot) ?? [])].filter(([, { at }]) => at >= before.createdAt);

@@ -733,3 +733,20 @@ test.concurrent('a file that the turn has moved comes back although the user has
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(join(turns.project, 'chapter.md'), 'utf8')).toBe('one');
 });
+
+test.concurrent('an undo brings no old name back of a file that the user has discarded and then renamed', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  await turns.checkpoints.noteUserChanges(TEST_PROJECT, turns.project, ['chapter.md']);
+  await scene.run('ls');
+  scene.move('chapter.md', 'intro.md');
+  await scene.pause();
+  await scene.run('ls');
+  await scene.replace('intro.md', 'by the agent');
+  await scene.run('make', () => scene.save('notes.md'));
+  const { id, threadId } = await turns.finish(scene.turn);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(readFileSync(join(turns.project, 'intro.md'), 'utf8')).toBe('one');
+  expect(existsSync(join(turns.project, 'chapter.md'))).toBe(false);
+});
