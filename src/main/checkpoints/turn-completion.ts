@@ -127,16 +127,17 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const others = await othersPaths(running, after, difference, options);
   const { claimed, window, borrowed, contested: leftToNobody } = attribution.foreign;
   const isTheirs = (path: string) => claimed.has(path) || borrowed.has(path);
-  const kept: CheckpointChange[] = [];
+  const credited: CheckpointChange[] = [];
   const contested: string[] = [];
   for (const change of difference) {
     const { path } = change;
     const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path);
     if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
-    if (keepChange(change, evidence, attribution)) kept.push(change);
+    if (keepChange(change, evidence, attribution)) credited.push(change);
     else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
       contested.push(path);
   }
+  const kept = withMovedByOthers(difference, credited, after, (change) => evidence.names(change));
   const unattributed = difference.length - kept.length;
   if (attribution.contested) kept.push(...(await provenChanges(store, before, difference, evidence, request)));
   const shared = kept.map(({ path }) => path).filter((path) => claimed.has(path) || window.has(path));
@@ -220,6 +221,29 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
 /** Nobody loses anything with one. */
 const isEmptyFolder = ({ path, before, after }: CheckpointChange): boolean =>
   isFolderPath(path) && !(before ?? after)?.unkept;
+
+/**
+ * The user may have moved an older file to a place of the turn's, whose undo would leave nothing of it. So it goes back to where it
+ * lay, too; where something else lies by now, it stays, unless a tool has named it.
+ */
+function withMovedByOthers(
+  difference: readonly CheckpointChange[],
+  kept: readonly CheckpointChange[],
+  after: CheckpointSnapshot,
+  isNamed: (change: CheckpointChange) => boolean,
+): CheckpointChange[] {
+  const paths = new Set(kept.map(({ path }) => path));
+  const older = new Set(difference.flatMap(({ before }) => (before?.size ? before.hash : [])));
+  const goes = new Set(kept.flatMap((change) => change.after?.hash ?? [])).intersection(older);
+  for (const { before } of kept) if (before) goes.delete(before.hash);
+  if (goes.size === 0) return [...kept];
+  for (const [path, { hash }] of Object.entries(after.files)) if (!paths.has(path)) goes.delete(hash);
+  const back = difference.filter(
+    ({ path, kind, before }) => kind === 'deleted' && !paths.has(path) && before && goes.has(before.hash),
+  );
+  for (const { before } of back) if (before) goes.delete(before.hash);
+  return [...kept.filter((change) => !goes.has(change.after?.hash ?? '') || isNamed(change)), ...back];
+}
 
 /** What somebody else has changed meanwhile, whether or not the turn did so, too. */
 async function othersPaths(

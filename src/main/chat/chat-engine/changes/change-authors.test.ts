@@ -729,7 +729,7 @@ test.concurrent('a file that the turn has moved comes back although the user has
   await scene.run('ls');
   const { id, threadId } = await turns.finish(scene.turn);
   const plan = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
-  expect(plan.unnamed).toEqual(['chapter.md']);
+  expect(plan.unnamed.toSorted()).toEqual(['app.log', 'chapter.md']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(join(turns.project, 'chapter.md'), 'utf8')).toBe('one');
 });
