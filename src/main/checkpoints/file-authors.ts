@@ -65,5 +65,5 @@ export function isOthersWork(
   const isItself = kind === 'modified' || isFromEarlier;
   const at = isItself ? timeOfFile(join(root, path)) : timeOfChange(root, path, since);
   // What the turn had changed may have been moved since, at that time.
-  return at !== undefined && at >= since && at !== own.get(path) && !mayHaveChanged(runs.values(), path, at);
+  return at !== undefined && at >= since && at > (own.get(path) ?? 0) && !mayHaveChanged(runs.values(), path, at);
 }

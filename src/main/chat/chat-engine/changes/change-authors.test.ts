@@ -734,6 +734,21 @@ test.concurrent('a file that the turn has moved comes back although the user has
   expect(readFileSync(join(turns.project, 'chapter.md'), 'utf8')).toBe('one');
 });
 
+test.concurrent('a folder that the agent has moved after it had written there goes back whole', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  await scene.replace('data/a.csv', 'by the agent');
+  await scene.run('mv data raw', () => scene.move('data', 'raw'));
+  const { id, threadId } = await turns.finish(scene.turn);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  const texts = ['data/a.csv', 'data/b.csv'].map((path) => readFileSync(join(turns.project, path), 'utf8'));
+  expect([texts, ['a', 'b'].filter((name) => existsSync(join(turns.project, `raw/${name}.csv`)))]).toEqual([
+    ['1', '2'],
+    [],
+  ]);
+});
+
 test.concurrent('an undo brings no old name back of a file that the user has discarded and then renamed', async () => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };

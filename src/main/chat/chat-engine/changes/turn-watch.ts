@@ -210,10 +210,14 @@ async function sortChanges(
     const changed = checkpointManager.diffFingerprints(projectId, before, now);
     const shared = new Set(watch.others);
     const theirs = new Set<string>();
+    const moved = checkpointManager.movesBetween(before, now);
     await mapInBatches(changed, BATCH, async (path) => {
-      if (sortChange(watch, path, timeOfChange(now.projectRoot, path, watch.since)) === 'others') theirs.add(path);
+      // What was moved with its folder has kept the time of its last change.
+      const since = moved.has(path) ? Math.max(watch.since, before.capturedAt - HEARD_LATE_MS) : watch.since;
+      const at = timeOfChange(now.projectRoot, path, since);
+      if (sortChange(watch, path, at) === 'others') theirs.add(path);
     });
-    const moves = new Map([...checkpointManager.movesBetween(before, now)].filter(([path]) => theirs.has(path)));
+    const moves = new Map([...moved].filter(([path]) => theirs.has(path)));
     const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
     const left = new Set(moves.values());
     // What the turn had found there, and has moved away itself, would be known no more.
