@@ -7,7 +7,7 @@ import type { ToolRun, TurnWatch } from '../../lib/types/session.ts';
 /** The app hears a little late that a tool has begun. */
 export const HEARD_LATE_MS = 100;
 /** What a command has started may write a little longer, and a busy app hears of it even later. */
-const COMMAND_LEEWAY_MS = 500;
+export const COMMAND_LEEWAY_MS = 500;
 
 /** What tells the authors of changes, as far as it may leave its thread. */
 export type Authors = Pick<TurnWatch, 'since' | 'runs' | 'own' | 'others'>;

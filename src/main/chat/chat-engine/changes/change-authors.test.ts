@@ -279,7 +279,7 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
       await scene.pause();
       scene.edit('chapter.md');
     },
-    ['chapter.md?'],
+    ['chapter.md'],
   ],
   [
     'the user, who moves a file during a command and writes on, and then tools that name it',
@@ -302,7 +302,7 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
       await scene.run('ls');
       await scene.run('mv app.log chapter.md', () => scene.move('app.log', 'chapter.md'));
     },
-    ['app.log', 'chapter.md?'],
+    ['app.log', 'chapter.md'],
   ],
   [
     'a command of the agent, and then the user',
@@ -377,8 +377,8 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
       await scene.pause();
       scene.edit('chapter.md');
     },
-    'one',
-    `${MAY_BE_OTHERS} ${IS_LOST}`,
+    'an hour',
+    '',
   ],
   [
     'in the app, before a tool writes it that asks nobody',
@@ -480,8 +480,8 @@ test.concurrent.each<[when: string, work: (scene: Scene) => unknown, text: strin
       await scene.pause();
       await scene.run('sed -i s/hour/day/ chapter.md', () => scene.save('chapter.md', 'a day'));
     },
-    '0',
-    MAY_BE_OTHERS,
+    'an hour',
+    '',
   ],
 ])('an undo after somebody saved a file %s', async (_when, work, text, question) => {
   await using turns = await startTurns();
@@ -731,7 +731,10 @@ test.concurrent('a file that the turn has moved comes back although the user has
   const plan = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
   expect(plan.unnamed.toSorted()).toEqual(['app.log', 'chapter.md']);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
-  expect(readFileSync(join(turns.project, 'chapter.md'), 'utf8')).toBe('one');
+  expect(['chapter.md', 'app.log'].map((path) => readFileSync(join(turns.project, path), 'utf8'))).toEqual([
+    'one',
+    '0',
+  ]);
 });
 
 test.concurrent('a folder that the agent has moved after it had written there goes back whole', async () => {

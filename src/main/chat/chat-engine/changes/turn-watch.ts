@@ -4,7 +4,13 @@ import { bareToolName, isQuestionToolName } from '../../../../lib/conversation/t
 import type { SubagentPart, ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { ProjectFingerprint, SessionRecord, TurnWatch } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
-import { HEARD_LATE_MS, mayHaveChanged, timeOfChange, timeOfFile } from '../../../checkpoints/file-authors.ts';
+import {
+  COMMAND_LEEWAY_MS,
+  HEARD_LATE_MS,
+  mayHaveChanged,
+  timeOfChange,
+  timeOfFile,
+} from '../../../checkpoints/file-authors.ts';
 import { readSaved } from '../../../checkpoints/saved-meanwhile.ts';
 import type { CompleteTurnOptions } from '../../../checkpoints/turn-checkpoints.ts';
 import { boundsOfCall, switchesBranch } from '../../../checkpoints/write-targets.ts';
@@ -103,9 +109,15 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
     const isOlder = at < watch.since;
     const cameAt = isOlder ? timeOfChange(projectPath, path, watch.since) : at;
     if (cameAt === undefined || mayHaveChanged(watch.runs.values(), path, cameAt)) continue;
-    if (!isOlder) keepSaved(watch, projectPath, path, waits);
+    if (!isOlder) keepSaved(watch, projectPath, path, waits || isSettled(projectPath, path));
     else if (waits) keepArrived(watch, projectPath, path);
   }
+}
+
+/** Whether a file stands as it is for longer than a tool may have written before the app hears of it. */
+function isSettled(projectPath: string, path: string): boolean {
+  const at = timeOfFile(join(projectPath, path));
+  return at !== undefined && at < Date.now() - COMMAND_LEEWAY_MS;
 }
 
 /** The user is about to save a file in the app, where these turns run. Answers what tells a turn once it is saved. */
@@ -217,6 +229,9 @@ async function sortChanges(
       const at = timeOfChange(now.projectRoot, path, since);
       if (sortChange(watch, path, at) === 'others') theirs.add(path);
     });
+    // A command may change it next. Who switches to another branch has those files in git.
+    for (const path of theirs.size > BATCH ? [] : theirs)
+      if (!moved.has(path) && isSettled(projectPath, path)) keepSaved(watch, projectPath, path, true);
     const moves = new Map([...moved].filter(([path]) => theirs.has(path)));
     const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
     const left = new Set(moves.values());
@@ -300,10 +315,11 @@ export async function authorsOf(
   family: ReadonlySet<string>,
 ): Promise<Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved'>> {
   const { sessionRegistry, state } = host;
-  const { watch, threadId, projectPath, namedPaths = [] } = record;
+  const { watch, threadId, projectPath, namedPaths } = record;
   if (!watch) return {};
   // What the turn has written and is gone may have been moved after the last look.
-  if ([...namedPaths].some((path) => timeOfFile(join(projectPath, path)) === undefined)) void lookAround(host, record);
+  if ([...(namedPaths ?? []), ...watch.own.keys()].some((path) => timeOfFile(join(projectPath, path)) === undefined))
+    void lookAround(host, record);
   await watch.look;
   const { since, runs, own, others, saved, unsaved, isBlind } = watch;
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
