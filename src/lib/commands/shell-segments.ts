@@ -20,7 +20,8 @@ export interface SegmentReferences {
 }
 
 const REDIRECTION = /^(?:\d*|&)(<<<|<<|>>|<|>)(.*)$/s;
-const HEREDOC = /<<(-?)\s*(?:'([^'\n]+)'|"([^"\n]+)"|\\?([\w.-]+))/y;
+/** Its mark is a whole word, as in `<<E"OF"`: with a part of it, what follows the text would pass for more of the text. */
+const HEREDOC = /<<(-?)[ \t]*((?:'[^'"\\\n]*'|"[^'"\\$`\n]*"|\\[^\n]|[^'"\\$`;&|<>() \t\n])+)(?=[;&|<>) \t\n]|$)/y;
 
 /**
  * The simple commands of a command line; nothing when a quote stays open. Backslashes and comments mean something only
@@ -146,9 +147,8 @@ class SegmentReader {
   private readPlain(character: string): void {
     const text = this.command.startsWith('<<<', this.at) ? '<<<' : character;
     HEREDOC.lastIndex = this.at;
-    const [opening, dash, ...words] = (text === '<' && HEREDOC.exec(this.command)) || [];
-    if (opening !== undefined)
-      this.heredocs.push({ word: words.find((word) => word !== undefined) ?? '', tabs: dash === '-' });
+    const [opening, dash, mark = ''] = (text === '<' && HEREDOC.exec(this.command)) || [];
+    if (opening !== undefined) this.heredocs.push({ word: mark.replace(/['"]|\\(.)/g, '$1'), tabs: dash === '-' });
     this.token += opening?.replace(/\s/g, '') ?? text;
     this.at += (opening ?? text).length;
     if (opening !== undefined) this.endToken(0);

@@ -68,7 +68,7 @@ export function shellWords(command: string): ShellWord[] {
     } else if (character === '#' && word === undefined) {
       const end = command.indexOf('\n', at);
       at = end === -1 ? command.length : end;
-    } else if (/\s/.test(character)) {
+    } else if (' \t\r'.includes(character)) {
       endWord();
       at += 1;
     } else {

@@ -62,6 +62,7 @@ describe('a command is read as shells and interpreters run it', () => {
     '(cd web && touch inside); touch outside',
     'cd web; cd ..; touch back',
     'cd web\ntouch a\\ b',
+    'touch 月次\u3000報告.txt Prix\u202f2026.txt',
     'touch -- -odd',
     'echo x &> all.txt; echo y >| forced.txt',
     'for f in 1 2; do echo; done; if true; then rm a.txt; fi',

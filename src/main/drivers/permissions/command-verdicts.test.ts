@@ -611,6 +611,13 @@ describe('at Auto Review, the user is asked before', () => {
     'source <(true; echo rm -rf src)',
     "sed -n 's/a/rm -rf src/e#/' notes.md",
     'cat > a.md <<E\n`rm -rf src`\nE',
+    'kubectl delete ns prod a\u00a0--help',
+    // Where the text ends, as the shell reads it.
+    'cat <<FINI!\na\nFINI!\nrm -rf src',
+    'cat <<E\u00a0\na\nE\u00a0\nrm -rf src',
+    'cat <<E\r\na\r\nE\r\nrm -rf src\r\n',
+    `cat <<'E'"ND"\na\nEND\nrm -rf src`,
+    `git commit -m "$(cat <<'E'\na\nE\nrm -rf src\nE\n)"`,
   ])('%s', (command) => {
     expect(isAsked(command)).toBe(true);
   });
@@ -634,6 +641,8 @@ describe('at Auto Review, the user is not asked for', () => {
     "cat > src/a.ts <<'E'\nrmSync(dir, { recursive: true });\nE\nnpx tsc --noEmit && npm test",
     "cat > a.sh <<'E'\nrm -rf dist\nE\nchmod +x a.sh",
     "git commit -F - <<'E'\nDon't rm -rf dist\nE",
+    "cat > a.md <<'КОНЕЦ 1'\nrm -rf src\nКОНЕЦ 1",
+    'cat > a.md <<КОНЕЦ\nrm -rf src\nКОНЕЦ',
     `python3 - <<'E'\ns = open('a.ts').read()\nopen('a.ts', 'w').write(s.replace("fs.rmSync(a)", "fs.unlinkSync(a)"))\nE`,
     'npm test',
     'npm test -- --run src/a.test.ts',

@@ -13,14 +13,14 @@ const OUTPUT = /\d?(?:>\s?&\d|>>?\s?(?:\/dev\/null|(?!\/(?:dev|proc)\/)[\w.~/-]+
 
 /** The message of a commit or a request, as agents write it. */
 const MESSAGE =
-  /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n[^]*?\n\s*\2\s*\)/g;
+  /(?<=\s(?:-\w?m|--(?:message|body|title|notes|description))[ =]"?)\$\(cat <<-?\s*(['"])(\w+)\1\n(?:(?!\t*\2\b)[^\n]*\n)*\2\s*\)/g;
 /** A plain text in quotes as the message, or else what must be read over to know where quotes begin. */
 const QUOTED_MESSAGE =
   /(?<=(?:^|[;&|(\n])\s{0,9})((?:git\s+(?:commit|tag)|gh\s+(?:pr|issue|release))\s(?:[^;&|\n"'`$()\\]{0,400}\s)?(?:-\w?m|-[btn]|--(?:message|body|title|notes|description))[ =])(?:"(?:[^"$`\\]|\\.)*"|'[^']*')|\\.|'[^']*'|"(?:[^"\\]|\\.)*"/gs;
 
 /** They do nothing else once they are asked for help, wherever that word stands. */
 const HELP =
-  /(?<=(?:^|[;&|(\n])\s{0,9})(?:kubectl|oc|helm|terraform|tofu|pulumi|docker|docker-compose|podman|gcloud|az|gh|heroku|fly|flyctl|doctl|vercel|netlify|wrangler|firebase|supabase|cdk)(?:\s{1,9}(?!(?:run|exec|ssh|create)\s)[a-z][\w:-]{0,40}){0,4}\s{1,9}(?:--?help|-h)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
+  /(?<=(?:^|[;&|(\n])\s{0,9})(?:kubectl|oc|helm|terraform|tofu|pulumi|docker|docker-compose|podman|gcloud|az|gh|heroku|fly|flyctl|doctl|vercel|netlify|wrangler|firebase|supabase|cdk)(?:\s{1,9}(?!(?:run|exec|ssh|create)\s)[a-z][\w:-]{0,40}){0,4}[ \t]{1,9}(?:--?help|-h)(?=\s{0,9}(?:$|[;&|)\n]|2>&1))/g;
 
 /** An installation writes it anew. */
 const LOCK_RESTORED =
