@@ -125,6 +125,8 @@ test(
     await work.answered('Hello.');
     expect(existsSync(mark)).toBe(false);
 
+    // Other files are another question.
+    appendFileSync(join(work.folder, '.claude/skills/greet/SKILL.md'), '\n');
     await work.ask('Check the settings', { run: 'cat .env.production' }, { text: 'Looked.' });
     await card.getByText(`touch ${mark}`).waitFor();
     await card.getByRole('button', { name: /^Allow once/ }).click();
@@ -170,6 +172,7 @@ test('Codex follows the settings of a clone only when allowed, also where it is 
   expect(work.heard).toContain('Amounts are kept in cents.');
   expect(existsSync(mark)).toBe(false);
 
+  appendFileSync(join(work.folder, '.codex/config.toml'), '\n');
   await work.ask('Hello', { text: 'Good morning.' });
   await card.getByRole('button', { name: /^Allow once/ }).click();
   await work.answered('Good morning.');

@@ -184,6 +184,7 @@ describe.each([1, 2] as const)('OpenCode %i', (generation) => {
         .waitFor();
     expect(readdirSync(marks)).toEqual([]);
 
+    writeFileSync(plugin, `${readFileSync(plugin, 'utf8')}\n`);
     await at.ask('Once more', { text: 'With them.' });
     await press(/^Allow once/);
     await at.answered('With them.');

@@ -56,10 +56,9 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
 
   expect(await turn(press(/^Reject/))).toEqual([]);
   expect(model.requests.findLast(({ tools }) => tools.length > 0)?.text).toContain('Amounts are kept in cents.');
-  // What the project forbids holds without its hooks, too.
+  // What the project forbids holds without its hooks, too. What was rejected is not asked about again.
   model.script({ tool: 'Read', input: { file_path: join(project, 'plans.txt') } }, { text: 'They are not for me.' });
   await say(page, 'Read the plans');
-  await press(/^Reject/)();
   await conversationIn(page).getByText('They are not for me.').waitFor();
   expect(model.requests.some(({ text }) => text.includes('To the moon'))).toBe(false);
   const byKeys = async () => {
@@ -71,9 +70,10 @@ test("a project's own hooks and servers run only when allowed, and its secrets a
     await expect.poll(() => card.isVisible()).toBe(true);
     await page.keyboard.press('Control+Enter');
   };
-  expect(await turn(byKeys)).toContain('hook');
-  expect(await turn(press(/^Allow always/))).toContain('hook');
-  expect(await turn()).toContain('hook');
+  writeHook('another');
+  expect(await turn(byKeys)).toContain('another');
+  expect(await turn(press(/^Allow always/))).toContain('another');
+  expect(await turn()).toContain('another');
 
   model.script({ tool: 'Read', input: { file_path: join(project, '.env') } });
   await say(page, 'Show the key');
@@ -107,6 +107,7 @@ test.for(AGENTS)("%s starts what a folder's .git names only when allowed", { tim
   };
   await look(/^Reject/);
   expect(existsSync(mark)).toBe(false);
+  repository.git('config', 'core.fsmonitor', `touch ${mark}; exit 1`);
   await look(/^Allow always/);
   expect(existsSync(mark)).toBe(true);
 });

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -151,6 +151,8 @@ test('Claude Code works on another machine, through a lost connection and the en
       ['Reject', false],
       ['Allow once', true],
     ] as const) {
+      // Other files are another question.
+      appendFileSync(join(checkout, '.claude/settings.json'), '\n');
       model.script({ text: `${answer} was said` });
       await say(page, 'Look at the gutter');
       await programs.getByRole('button', { name: answer }).click();

@@ -172,6 +172,8 @@ const threadNotes = () =>
     chatAttachmentAllowlists: new Map<string, string[]>(),
     /** As far as somebody asked. They are stored, too. */
     permissionPasts: new Map<string, PermissionPast>(),
+    /** What the project's own files name and the user has rejected: it is asked about again once it is something else. */
+    rejectedPrograms: new Map<string, string>(),
     /** The model that the user chose to describe images. */
     imageDescriptorSelections: new Map<string, ThreadModelSelection>(),
     /** Their place among the running turns, kept and asked in `cards/moved-cards.ts` alone. */

@@ -45,6 +45,8 @@ test('what a project on a Vantle would start is asked about, until these very fi
   expect(await mayLoad({ permissionLevel: 'full_access' })).toBe(true);
   expect(await ask('once')).toBe(true);
   expect(await ask('reject')).toBe(false);
+  expect(await mayLoad()).toBe(false);
+  found.fingerprint = 'one more';
   const refused = ask('reject', { harnessId: 'opencode' }).catch((error: unknown) => [String(error), status()]);
   expect(await refused).toEqual([expect.stringContaining('OpenCode was not started'), 'executing']);
   expect(await ask('always')).toBe(true);

@@ -81,10 +81,13 @@ export class ProgramCards {
     const request = programsRequest(thread.sessionId ?? '', {
       programs: [...(mayLoad ? [] : found.programs), ...withdrawn],
     });
+    const asked = JSON.stringify([harnessId, there, mayLoad || found.fingerprint, withdrawn]);
+    if (state.rejectedPrograms.get(thread.id) === asked) return use(mayLoad);
     const reason = mayLoad ? withdrawnReason(name) : programsReason(name, worksWithoutThem);
     const policy = policySummary(request, { risk: 'high', reason, scope: { projectRoot: root, paths: [] } });
-    const reply = await this.#ask(thread, { ...request, policy }, signal);
+    const { reply, isUsers } = await this.#ask(thread, { ...request, policy }, signal);
     signal.throwIfAborted();
+    if (reply === 'reject' && isUsers && (mayLoad || worksWithoutThem)) state.rejectedPrograms.set(thread.id, asked);
     if (reply !== 'reject') await allowed.letGo(harnessId, there, withdrawn, reply === 'always');
     if (mayLoad) return use(true);
     if (reply === 'always') await allowed.allowAlways(harnessId, there, found.fingerprint);
@@ -102,22 +105,26 @@ export class ProgramCards {
   }
 
   /** A card that nobody answers in time is rejected. */
-  async #ask(thread: Thread, request: PermissionRequest, signal: AbortSignal): Promise<PermissionReply> {
+  async #ask(
+    thread: Thread,
+    request: PermissionRequest,
+    signal: AbortSignal,
+  ): Promise<{ reply: PermissionReply; isUsers: boolean }> {
     const { id: requestId, sessionId } = request;
-    const { promise, resolve } = Promise.withResolvers<PermissionReply>();
-    signal.addEventListener('abort', () => resolve('reject'), { once: true });
-    if (signal.aborted) return 'reject';
+    const { promise, resolve } = Promise.withResolvers<{ reply: PermissionReply; isUsers: boolean }>();
+    const refuse = (): void => resolve({ reply: 'reject', isUsers: false });
+    signal.addEventListener('abort', refuse, { once: true });
+    if (signal.aborted) return { reply: 'reject', isUsers: false };
     const harnessId = thread.settings?.harnessId ?? DEFAULT_AGENT_ID;
-    this.#open.set(requestId, { thread, request, answer: resolve });
+    this.#open.set(requestId, { thread, request, answer: (reply) => resolve({ reply, isUsers: true }) });
     this.#engine.units.turns.handleDriverEvent(harnessId, { type: 'permission.asked', sessionId, permission: request });
-    const refuse = (): void => resolve('reject');
     const place = { projectId: thread.projectId, threadId: thread.id };
     startRequestCountdown(this.#engine, place, request, () => this.#open.has(requestId), refuse).catch(refuse);
-    const reply = await promise;
+    const answer = await promise;
     this.#open.delete(requestId);
-    this.#engine.broadcast({ type: 'permission.replied', sessionId, requestId, reply });
+    this.#engine.broadcast({ type: 'permission.replied', sessionId, requestId, reply: answer.reply });
     // Only a thread at work is shown as failed when its turn can't start, and one that was stopped is not at work again.
     if (!signal.aborted) await this.#engine.threadManager.setStatus(thread.projectId, thread.id, 'executing');
-    return reply;
+    return answer;
   }
 }

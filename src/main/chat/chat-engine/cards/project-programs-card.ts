@@ -24,8 +24,8 @@ export async function askForProjectPrograms(
   sessionId: string,
   { settings }: Pick<TurnSendOptions, 'settings'>,
 ): Promise<Pick<TurnSendOptions, 'allowedPrograms'>> {
-  const projectPath = host.sessionRegistry.get(sessionId)?.projectPath;
-  if (!projectPath) return {};
+  const { projectPath, threadId } = host.sessionRegistry.get(sessionId) ?? {};
+  if (!projectPath || !threadId) return {};
   const projectPrograms = new ProjectPrograms(host.storage);
   const isUnrestricted = isUnrestrictedLevel(settings.permissionLevel ?? 'auto_review');
   const harnessId = driver.runs ?? driver.id;
@@ -45,15 +45,22 @@ export async function askForProjectPrograms(
   // What was rejected stays forbidden, and is asked about once.
   const isKnown =
     earlier?.fingerprint === fingerprint && withdrawn.every(({ forbade = '' }) => earlier.forbidden.includes(forbade));
-  if (!isKnown) await projectPrograms.letGitRun(projectPath, ofGit, false);
-  const reply = isKnown ? earlier.reply : await ask(host, driver, { sessionId, projectPath }, found, ofGit, withdrawn);
+  const asked = JSON.stringify([harnessId, fingerprint, withdrawn]);
+  const { programReplies, rejectedPrograms } = host.state;
+  const known = isKnown ? earlier.reply : rejectedPrograms.get(threadId) === asked ? 'reject' : undefined;
+  if (!known) await projectPrograms.letGitRun(projectPath, ofGit, false);
+  const { reply, isLasting } = known
+    ? { reply: known }
+    : await ask(host, driver, { sessionId, projectPath }, found, ofGit, withdrawn);
   // Whoever stops the turn has said nothing to it, and nothing ends the request of a side chat.
-  if (!isStopped(host, sessionId) && !sideChatOf(host, sessionId))
-    host.state.programReplies.set(sessionId, {
+  if (!isStopped(host, sessionId) && !sideChatOf(host, sessionId)) {
+    programReplies.set(sessionId, {
       fingerprint,
       reply,
       forbidden: reply === 'reject' ? withdrawn.flatMap(({ forbade }) => forbade ?? []) : [],
     });
+    if (isLasting) rejectedPrograms.set(threadId, asked);
+  }
   if (reply !== 'reject') await projectPrograms.letGo(harnessId, projectPath, withdrawn, reply === 'always');
   if (reply === 'always' && found) await projectPrograms.allowAlways(harnessId, projectPath, found.fingerprint);
   if (reply === 'always' && ofGit.length > 0) await projectPrograms.allowAlways('project', projectPath, 'all');
@@ -61,6 +68,7 @@ export async function askForProjectPrograms(
   return reply === 'reject' || !found ? {} : { allowedPrograms: found.fingerprint };
 }
 
+/** A rejection lasts when the user gave it, and the agent works without what was rejected. */
 async function ask(
   host: ChatEngine,
   driver: AgentDriver,
@@ -68,11 +76,11 @@ async function ask(
   found: FoundPrograms | undefined,
   ofGit: readonly ProjectProgram[],
   withdrawn: readonly ProjectProgram[],
-): Promise<PermissionReply> {
+): Promise<{ reply: PermissionReply; isLasting?: boolean }> {
   const worksWithoutThem =
     !found ||
     (findAgent(driver.id)?.projectPrograms === 'when allowed' && !driver.refusalWithout?.(projectPath, found.programs));
-  const answer = Promise.withResolvers<PermissionReply>();
+  const answer = Promise.withResolvers<{ reply: PermissionReply; isLasting?: boolean }>();
   const request = programsRequest(sessionId, { programs: [...(found?.programs ?? []), ...ofGit, ...withdrawn] });
   const permission =
     found || ofGit.length === 0 ? request : { ...request, metadata: { ...request.metadata, areOfGit: true } };
@@ -80,7 +88,13 @@ async function ask(
     driver.id,
     { type: 'permission.asked', sessionId, permission },
     driver,
-    (approved, _alternative, always) => answer.resolve(approved ? (always ? 'always' : 'once') : 'reject'),
+    (approved, alternative, always) =>
+      answer.resolve(
+        approved
+          ? { reply: always ? 'always' : 'once' }
+          : // Only the user's own answer says whether it is to hold always.
+            { reply: 'reject', isLasting: worksWithoutThem && always !== undefined && alternative === undefined },
+      ),
     {
       approved: false,
       risk: 'high',
@@ -104,7 +118,7 @@ export function programsRequest(sessionId: string, { programs }: Pick<FoundProgr
 }
 
 export function programsReason(harnessName: string, worksWithoutThem: boolean): string {
-  const afterRefusal = worksWithoutThem ? 'it works without them' : 'it is not started';
+  const afterRefusal = worksWithoutThem ? 'it works without them in this conversation' : 'it is not started';
   return `This project's own files tell ${harnessName} to do these things. If you reject them, ${afterRefusal}.`;
 }
 

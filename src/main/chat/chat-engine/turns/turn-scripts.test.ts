@@ -342,28 +342,37 @@ test('a turn that begins after the clock was set back stands below the one befor
   expect(wordsOf(await engine.threadManager.loadMessages(TEST_PROJECT, 'thread'))).toBe(said[2]);
 });
 
-test("the project's own programs are asked about once for each thing the user says", async () => {
+test("the project's own programs are asked about once for each thing the user says, and not again after a no", async () => {
   const driver = new ScriptedDriver();
-  using _ = vi.spyOn(ProjectPrograms.prototype, 'unallowed').mockResolvedValue({ fingerprint: 'f', programs: [] });
+  const found = { fingerprint: 'f', programs: [] };
+  using _ = vi.spyOn(ProjectPrograms.prototype, 'unallowed').mockImplementation(async () => ({ ...found }));
   await using running = await testEngine([driver]);
   const { engine } = running;
   await running.createThread('thread');
   const cards = vi.spyOn(engine.units.permissions, 'handlePermissionAsked');
-  const refuse = async () => {
+  const reply = async (word: 'once' | 'reject') => {
     while (engine.state.pendingPermissions.size === 0) await pass(50);
-    for (const id of engine.state.pendingPermissions.keys()) await engine.replyPermission(TEST_PROJECT, id, 'reject');
+    for (const id of engine.state.pendingPermissions.keys()) await engine.replyPermission(TEST_PROJECT, id, word);
   };
   driver.play(async (turn) => {
     turn.accept();
     turn.fail('The model is at capacity.');
     turn.idle();
   }, answer('Here it is.'));
-  await Promise.all([say(engine, 'thread', 'Do it'), refuse()]);
+  await Promise.all([say(engine, 'thread', 'Do it'), reply('once')]);
   await rest(running, 'thread', 'completed');
   expect([driver.prompts.length, cards.mock.calls.length]).toEqual([2, 1]);
-  driver.play(answer('Again.'));
-  await Promise.all([say(engine, 'thread', 'And again'), refuse()]);
-  expect(cards).toHaveBeenCalledTimes(2);
+  for (const [word, fingerprint, asked] of [
+    ['reject', 'f', 2],
+    [undefined, 'f', 2],
+    ['reject', 'changed', 3],
+  ] as const) {
+    found.fingerprint = fingerprint;
+    driver.play(answer('Again.'));
+    await Promise.all([say(engine, 'thread', 'And again'), word && reply(word)]);
+    await rest(running, 'thread', 'completed');
+    expect(cards).toHaveBeenCalledTimes(asked);
+  }
 });
 
 test('an agent that never began is the one that is said to have failed', async () => {
