@@ -18,6 +18,10 @@ const ANSWER = `المجموع مقرّب مرتين في \`src/totals.ts\`، و
 npm test -- totals
 \`\`\`
 
+| البند | السعر بالجنيه |
+|---|---|
+| ورق | 12 |
+
 Round once, in the sum.`;
 
 /** At which side of its place the first line of a text begins. */
@@ -98,6 +102,8 @@ test('Arabic is read from the right in messages, answers, titles and cards, and 
     question: 'right',
     option: 'right',
   });
+  const table = conversation.locator('.read table');
+  expect(await leftOf(table, '12')).toBeGreaterThan(await leftOf(table, 'السعر'));
 
   model.script({ run: "rm -r tmp; mv قديم 'نسخة جديدة'" });
   await card.locator('.option').first().click();
