@@ -4,7 +4,11 @@ import { findAgent } from '../../../../lib/agents.ts';
 import { PermissionRequestGoneError } from '../../../../lib/driver-errors.ts';
 import { messageId } from '../../../../lib/ids.ts';
 import { isUnrestrictedLevel } from '../../../../lib/permission-level.ts';
-import type { PermissionAskedEvent, PermissionRequest } from '../../../../lib/types/agent-event.ts';
+import type {
+  PermissionAskedEvent,
+  PermissionRepliedEvent,
+  PermissionRequest,
+} from '../../../../lib/types/agent-event.ts';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { BrowserActionReview } from '../../../../lib/types/browser/browser-agent.ts';
 import type { AgentDriver } from '../../../../lib/types/driver.ts';
@@ -53,6 +57,9 @@ const TIMED_OUT = 'policy:timeout';
 
 /** Guarded actions of agents: judged by the policy, else put before the user. */
 export class ChatEnginePermissions extends EngineUnit {
+  /** Requests that nobody has judged yet. Their harness may take them back meanwhile. */
+  readonly #unjudged = new Set<PermissionRequest>();
+
   /**
    * Tells the pages itself. A harness that cannot be served is refused, so that it never waits for ever; only a browser action
    * fails back to its caller.
@@ -65,6 +72,7 @@ export class ChatEnginePermissions extends EngineUnit {
     review?: BrowserActionReview,
   ): Promise<void> {
     const session = rootRecordOf(this.host, request.sessionId);
+    this.#unjudged.add(request);
     try {
       if (!session) throw new Error(`No conversation runs this session: ${request.sessionId}`);
       await this.#takeIn(session, request, { driverId, driver, settleBrowserAction, review });
@@ -74,7 +82,15 @@ export class ChatEnginePermissions extends EngineUnit {
       const card = this.cardOf(request, driver);
       if (card) this.dropPendingPermission(card);
       await this.#refuse(session, request, driver ?? driverForRuntime(this.host, driverId, session?.accountId));
+    } finally {
+      this.#unjudged.delete(request);
     }
+  }
+
+  /** It never gets a card. */
+  forgetUnjudged({ requestId, sessionId }: PermissionRepliedEvent): void {
+    for (const request of this.#unjudged)
+      if (request.id === requestId && request.sessionId === sessionId) this.#unjudged.delete(request);
   }
 
   /** Without a card. */
@@ -114,6 +130,7 @@ export class ChatEnginePermissions extends EngineUnit {
       confinement ?? (policy.approved || settleBrowserAction ? undefined : await this.#refusalOf(session, request));
     const isAllowedForGood = await this.#isAllowedForGood({ session, request, policy });
     const thread = await threadManager.getThread(session.projectId, session.threadId);
+    if (!this.#unjudged.has(request)) return;
     if (isCutShort(this.host, session.sessionId)) {
       if (settleBrowserAction) return settleBrowserAction(false);
       return this.#refuse(session, request, driver ?? driverForRuntime(this.host, driverId, session.accountId));

@@ -415,8 +415,11 @@ test('leave that comes too late is none, a refusal still is one, and neither lea
 test('a card that its harness dropped closes, one that could not be answered waits on', async () => {
   await using fixture = await app();
   const { claude, engine, reply, listed } = fixture;
+  // What it takes back before anybody has judged it gets none.
+  claude.ask({ sessionId: 'one', id: 'early' });
+  claude.driver.emit({ type: 'permission.replied', sessionId: 'one', requestId: 'early', reply: 'reject' });
   claude.ask({ sessionId: 'one', id: 'a' });
-  await fixture.cards('t-one', 1);
+  expect(await fixture.cards('t-one', 1)).toMatchObject([{ id: 'a' }]);
   claude.replyPermission.mockRejectedValueOnce(new Error('The pipe is full'));
   await expect(reply('a', 'once')).rejects.toThrow('The pipe is full');
   await fixture.cards('t-one', 1);

@@ -25,6 +25,7 @@ export function handlePermissionAsked(
 /** The harness settled its own request. */
 export function handlePermissionReplied({ host, sessionId, driver }: EventSource, event: PermissionRepliedEvent): void {
   if (!driver) return showRemoteCard(host, sessionId, 'executing', event);
+  host.units.permissions.forgetUnjudged(event);
   const card = host.units.permissions.cardOf({ id: event.requestId, sessionId }, driver);
   // An answer that is on its way closes the card itself.
   if (!card || card.settling) return;
