@@ -94,6 +94,12 @@ test('a clone asks for its password, and a shell outlives the page but not the a
   // Whoever hears the window hears what a program printed.
   await page.keyboard.type('seq 7 | tail -1\n');
   await page.locator('.screen .spoken', { hasText: /^7/ }).waitFor({ state: 'attached' });
+  await page.keyboard.type('sleep 1; echo late\n');
+  await page.locator('.screen .spoken', { hasText: /^late/ }).waitFor({ state: 'attached' });
+  // And what the shell wrote for them.
+  await page.keyboard.press('ArrowUp');
+  await page.locator('.screen .spoken', { hasText: /^sleep 1; echo late$/ }).waitFor({ state: 'attached' });
+  await page.keyboard.press('Control+c');
   // Also when it was more than the terminal keeps.
   await page.keyboard.type('seq 20000\n');
   await page.locator('.screen .spoken', { hasText: /^199\d\d\s/ }).waitFor({ state: 'attached' });

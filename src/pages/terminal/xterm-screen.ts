@@ -16,6 +16,8 @@ const ADDRESS = /https?:\/\/[^\s"'<>]+[^\s"'<>.,;:!?)\]]/g;
 /** A program that printed nothing for so long rests. */
 const REST_MS = 400;
 const MOST_HEARD_LINES = 20;
+/** A shell puts words there that nobody typed: Tab, and the arrows up and down. */
+const BRINGS_WORDS: readonly string[] = ['\t', '\x1b[A', '\x1b[B', '\x1bOA', '\x1bOB'];
 
 /** A terminal of the main process on the page. */
 export class XtermScreen implements TerminalScreen {
@@ -31,8 +33,9 @@ export class XtermScreen implements TerminalScreen {
   readonly #stops: (() => void)[];
   readonly #heard = document.createElement('div');
   #resting: ReturnType<typeof setTimeout> | undefined;
-  /** The line up to which was heard what programs printed. */
-  #heardTo: IMarker | undefined;
+  /** Up to where was heard what programs printed. */
+  #heardTo: { line: IMarker; column: number } | undefined;
+  #lastTyped = '';
 
   constructor(
     api: PageApi,
@@ -83,6 +86,7 @@ export class XtermScreen implements TerminalScreen {
       });
     };
     terminal.onData((data) => {
+      this.#lastTyped = data;
       if (!hasFailed) api.send('pty:write', id, data);
       else if (data === '\r') begin();
     });
@@ -105,24 +109,30 @@ export class XtermScreen implements TerminalScreen {
   #tell(): void {
     const terminal = this.#terminal;
     const buffer = terminal.buffer.active;
-    const { type, baseY, cursorY } = buffer;
-    // After much text that line is gone, and what is left is all new.
-    let from = this.#heardTo ? Math.max(0, this.#heardTo.line) : -1;
-    this.#heardTo?.dispose();
-    this.#heardTo = type === 'normal' ? terminal.registerMarker() : undefined;
+    const { type, baseY, cursorX, cursorY } = buffer;
     const end = baseY + cursorY;
-    // A long command was typed, not printed.
-    while (from >= 0 && buffer.getLine(from + 1)?.isWrapped) from += 1;
-    if (from < 0 || from >= end || !this.element.contains(document.activeElement)) return;
-    const lines = Array.from({ length: end - from }, (_, index) => buffer.getLine(from + 1 + index));
+    const heard = this.#heardTo;
+    // After much text that line is gone, and what is left is all new.
+    const from = Math.max(0, heard?.line.line ?? 0);
+    let typedTo = from;
+    while (buffer.getLine(typedTo + 1)?.isWrapped) typedTo += 1;
+    // What stands behind a prompt was typed, not printed, unless the shell brought it.
+    const isTyped = heard && from <= end && end <= typedTo && (heard.column > 0 || cursorX === 0);
+    const isBrought = isTyped && BRINGS_WORDS.includes(this.#lastTyped);
+    if (!isTyped) {
+      heard?.line.dispose();
+      const line = type === 'normal' ? terminal.registerMarker() : undefined;
+      this.#heardTo = line && { line, column: cursorX };
+    }
+    if (!heard || (isTyped && !isBrought) || !this.element.contains(document.activeElement)) return;
+    const first = heard.column && !isBrought ? typedTo + 1 : from;
+    const rows = Array.from({ length: Math.max(0, end + 1 - first) }, (_, index) =>
+      buffer.getLine(first + index)?.translateToString(true, isBrought && !index ? heard.column : 0),
+    );
     // The same text is heard again only as a new line.
     const told = document.createElement('p');
-    told.textContent = lines
-      .slice(-MOST_HEARD_LINES)
-      .map((line) => line?.translateToString(true))
-      .join('\n')
-      .trim();
-    this.#heard.replaceChildren(told);
+    told.textContent = rows.slice(-MOST_HEARD_LINES).join('\n').trim();
+    if (told.textContent) this.#heard.replaceChildren(told);
   }
 
   dispose(): void {
