@@ -142,6 +142,21 @@ test('the threads are reached while none is open, and the focus stays among them
   // Before the notice goes, it can't be reached by Tab.
   await command(page, 'bring it back');
   await soon(first).toBe(archived);
+
+  // A command that takes away what had the keyboard leaves it to what comes there.
+  await open(page, 'Upgrade Fastify');
+  await hasFocus(message(page));
+  await command(page, 'this thread: archive');
+  await page.getByRole('status').filter({ hasText: '↓ chooses one of them' }).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await hasFocus(page.getByRole('main').getByRole('button', { name: 'New thread' }));
+  for (const name of ['Notifications', 'Archive', 'Notifications']) {
+    await command(page, name);
+    await page.getByRole('heading', { name, level: 1 }).waitFor();
+    await soon(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
+    await page.keyboard.press('Tab');
+  }
 });
 
 test('of many projects those near the view are drawn, and keyboard and search reach the rest', async () => {
@@ -255,6 +270,10 @@ test('whoever answers by keys hears each question, and never finds what stops th
   await card.getByRole('radio', { name: 'This' }).press('Space');
   await card.getByRole('button', { name: 'Next question' }).press('Enter');
   await hears(/^Which currency\? 2 of 2/);
+  await card.getByRole('button', { name: 'Back' }).press('Enter');
+  await card.getByRole('textbox', { name: 'Your own answer' }).fill('By date');
+  await keyboard.press('Enter');
+  await page.locator('body > .spoken', { hasText: 'Which currency?' }).waitFor({ state: 'attached' });
   await card.getByRole('radio', { name: 'This' }).press('ArrowDown');
   await hasFocus(card.getByRole('radio', { name: 'That' }));
   await keyboard.press('Space');

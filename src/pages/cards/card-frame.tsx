@@ -63,14 +63,15 @@ export function CardFrame({
       if (hasKeyboard(card, usesKeys.current)) focusComposer(workspace);
     };
   }, [workspace]);
-  // The next question takes the place of the last. Whoever answers by keyboard hears it, and has its keys.
+  // The next question takes the place of the last. Whoever answers by keyboard hears it, and has its keys or its field.
   const shown = useRef(title);
   useEffect(() => {
     if (shown.current === title) return;
     shown.current = title;
-    const isTyping = document.activeElement?.matches(TEXT_FIELDS);
-    if (usesKeys.current && !isTyping && hasKeyboard(section.current, true)) enter(section.current);
-  }, [title]);
+    if (!usesKeys.current || !hasKeyboard(section.current, true)) return;
+    if (document.activeElement?.matches(TEXT_FIELDS)) workspace.notices.say(title, 'next question');
+    else enter(section.current);
+  }, [title, workspace]);
   const onKeyDown = (event: KeyboardEvent) => {
     usesKeys.current = true;
     const typing = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement;

@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom';
 import { useWorkspace } from '../state/workspace.ts';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { dropSecondClick, isSecondClick } from '../ui/second-click.ts';
+import { followKeyboard } from '../window/focus-after-work.ts';
 import { highlight } from './matching.tsx';
 
 /** More than any window shows. Every project has a dozen commands. */
@@ -83,6 +84,7 @@ export function Chooser({
     if (!hit) return;
     // What opens next gives the keyboard back to where it was before this list.
     flushSync(onClose);
+    followKeyboard();
     hit.run();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -149,7 +151,7 @@ export function Chooser({
           </p>
         )}
         {hits.length > 0 && (
-          <footer>
+          <footer role="status">
             <span>{chosen < 0 ? '↓ chooses one of them' : `Enter ${does}`}</span>
           </footer>
         )}

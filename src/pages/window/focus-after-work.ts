@@ -8,6 +8,10 @@ const REGIONS = '[role=dialog], main, aside, nav, header.bar, .notices';
 const QUESTION = '[role=alertdialog]';
 
 let last: EventTarget | null = null;
+let follow: (target: EventTarget | null) => void = () => undefined;
+
+/** Before a command that may take away what has the keyboard, as if it had been pressed there. */
+export const followKeyboard = (): void => follow(document.activeElement);
 
 /** What has the keyboard, or had it until it was disabled for its work. */
 export const keyboardPlace = (): EventTarget | null =>
@@ -38,8 +42,9 @@ export function returnFocusAfterWork(): void {
           (each) => isThere(each) && !each.closest(CARD),
         ) ??
         document.querySelector<HTMLElement>('.composer textarea:enabled') ??
-        // Another page has taken the place of the one on which it was pressed.
-        [...document.querySelectorAll<HTMLElement>('main *')].find(isThere);
+        // Another page has taken the place of the one on which it was pressed, or is about to.
+        [...document.querySelectorAll<HTMLElement>('main *')].find(isThere) ??
+        document.querySelector<HTMLElement>('nav [aria-current=page]');
       next?.focus({ preventScroll: true });
     });
   });
@@ -53,7 +58,7 @@ export function returnFocusAfterWork(): void {
   };
   addEventListener('focusin', remember);
   addEventListener('pointerdown', remember);
-  const follow = ({ target }: Event): void => {
+  follow = (target) => {
     if (!(target instanceof Element) || target !== document.activeElement) return;
     pressed = target;
     card = target.closest<HTMLElement>(CARD);
@@ -66,12 +71,12 @@ export function returnFocusAfterWork(): void {
     removals.observe(document, { childList: true, subtree: true });
   };
   // Keys make clicks without a count.
-  addEventListener('click', (event) => event.detail === 0 && follow(event), true);
+  addEventListener('click', (event) => event.detail === 0 && follow(event.target), true);
   addEventListener(
     'keydown',
     (event) => {
       const closes = event.key === 'Escape' || event.key === 'Enter';
-      if (closes && event.target instanceof Element && event.target.matches(CARD_FIELDS)) follow(event);
+      if (closes && event.target instanceof Element && event.target.matches(CARD_FIELDS)) follow(event.target);
     },
     true,
   );
