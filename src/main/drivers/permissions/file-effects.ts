@@ -75,7 +75,7 @@ const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|document))?)(?:=(.+))?$/i;
 /** What a query or a small program in another language is told to write, as in `COPY a TO 'a.csv'`. */
 const WRITTEN_IN_TEXT =
-  /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b)\s{0,9}["']?([\w~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
+  /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b)\s{0,9}["']?([\w\x80-\uffff~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
 
 export const replacesLink = (words: readonly string[]): boolean =>
   words[0] === 'ln' && words.some((word) => REPLACES_LINK.test(word));

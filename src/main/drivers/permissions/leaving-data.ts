@@ -59,7 +59,7 @@ const READS_RECORDS = /(?:\.|::)(?:all|where|find_each|find_by|pluck|objects)\b/
 const PRINTS_CODE = /^git (?:-C \S+ )?(?:bundle|archive|log|diff|show|format-patch)(?: |$)/;
 const SECRET_VALUE =
   /^[^\n:=]{0,60}(?:password|passwd|secret|token|api[_-]?key)["']?[ \t]{0,9}[:=][ \t]{0,9}["']?[^\s"'$<{([,]{6,}["']?,?[ \t]*$/im;
-const LITERAL_PATH = /["'`]([\w~.][\w~./*{}, -]{0,300})["'`]/g;
+const LITERAL_PATH = /["'`]([\w\x80-\uffff~.][\w\x80-\uffff~./*{}, -]{0,300})["'`]/g;
 const NETWORK_CALL =
   /\b(?:smtplib|ftplib|boto3|paramiko|pysftp|nodemailer|ssh2)\b(?=["'.(;])|\b(?:LWP|HTTP::Tiny|IO::Socket|TCPSocket|Net::(?:FTP|SMTP|SSH|SCP))\b|\b(?:curl_init|mail)\(|\bnet["']\)\.connect\(|\/inet\/tcp\/|\bdns["']\)\.\w+\(|\bURI\.open\b|\b(?:HTTP|HTTParty|Faraday|RestClient|Typhoeus|Excon|Http)(?:\.|::)(?:get|post|put|patch)\b|\bGuzzleHttp\b|["']s?ftp:\/\/|\b(?:require\(|import\s(?:[^;\n]{1,80}\sfrom\s)?)["']?(?:requests|httpx|aiohttp|axios|got|node-fetch|undici|superagent)\b|\b(?:fetch|urlopen|urlretrieve|Request|HTTPS?Connection|file_get_contents(?=\(["']https?:)|XMLHttpRequest|WebSocket|(?:requests|httpx|axios|https?|aiohttp|got|Net::HTTP|socket)\b\W{0,3}\w*)\s*\(/;
 

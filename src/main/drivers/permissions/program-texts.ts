@@ -15,11 +15,11 @@ const WRITING_CALL =
   /\b(?:(write|output|append)(?:Text)?File(?:Sync)?|(?:File|IO|Bun)\.(?:bin)?write|file_put_contents|createWriteStream|truncate(?:Sync)?)\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Any file of the folder, as in `open('a/' + name, 'w')`. */
 const WRITING_SOMEWHERE =
-  /\b(?:open(?=[^\n]{0,200}["'][wax][bt+]{0,2}["'])|writeFile(?:Sync)?|(?:File|IO)\.write)\(\s{0,9}["'`]([\w~./-]{1,200}\/)(?:["'`]\s{0,9}\+|[$#]?\{)/g;
+  /\b(?:open(?=[^\n]{0,200}["'][wax][bt+]{0,2}["'])|writeFile(?:Sync)?|(?:File|IO)\.write)\(\s{0,9}["'`]([\w\x80-\uffff~./-]{1,200}\/)(?:["'`]\s{0,9}\+|[$#]?\{)/g;
 const ENTERING_CALL = /\bchdir\(\s*["'`]([^"'`\n]{1,400})["'`]/g;
 /** Perl names the way first, and R the file last. */
 const OPENED_LAST =
-  /\bopen\b[^;\n]{0,60}?["']\+?>\s{0,9}(?:["']\s{0,9},\s{0,9}["'])?([^"'>\s][^"'\n]{0,400})["']|\b(?:write|save|fwrite)[\w.]{0,20}\([^;\n]{0,400},\s{0,9}(?:file\s{0,9}=\s{0,9})?["']([\w~./-]{1,400}\.\w{1,16})["']\s{0,9}(?:\)|$)/g;
+  /\bopen\b[^;\n]{0,60}?["']\+?>\s{0,9}(?:["']\s{0,9},\s{0,9}["'])?([^"'>\s][^"'\n]{0,400})["']|\b(?:write|save|fwrite)[\w.]{0,20}\([^;\n]{0,400},\s{0,9}(?:file\s{0,9}=\s{0,9})?["']([\w\x80-\uffff~./-]{1,400}\.\w{1,16})["']\s{0,9}(?:\)|$)/g;
 /** As a table, a picture or a list of numbers does with itself. */
 const SAVING_CALL =
   /\.(?:to_(?:csv|excel|feather|hdf|json|parquet|pickle|stata|xml)|save(?:fig|txt|z)?)\(\s*["'`]([^"'`\n]{1,400})["'`](?![^()\n]{0,200}\bmode\s*=\s*["']a)/g;
@@ -59,7 +59,8 @@ const JOINED_TO_NAME = new RegExp(
 /** Each is put to what stands before it, so that it may be any number of them. */
 const ADDED_PATH = /"(~[^"\n]{0,400})"(?:\s*[+/]\s*|\.r?glob\()(["'`])\/?([^"'`\n]{1,400})\2/g;
 /** As in `'.a/' + 'b.txt'`; Python needs no sign between them. */
-const ADDED_WORDS = /(["'`])([\w~./-]{1,200})\1\s{0,9}(?:\+|(\/))?\s{0,9}(["'`])([\w~./-]{1,200})\4/g;
+const ADDED_WORDS =
+  /(["'`])([\w\x80-\uffff~./-]{1,200})\1\s{0,9}(?:\+|(\/))?\s{0,9}(["'`])([\w\x80-\uffff~./-]{1,200})\4/g;
 const ADDED_TO_PATH = /(\bPath\(["'][^"'\n]{1,400})["']\)\s{0,9}\/\s{0,9}["']([^"'\n]{1,400}["'])/g;
 /** As in `(Path.home() / 'a.txt').write_text(b)`. */
 const PATH_IN_BRACKETS = /(?<![\w)\]])\(("[^"\n]{1,400}")\)(?=\.)/g;
@@ -123,7 +124,7 @@ function readCommands(text: string): string {
       ].join('\n'),
     ),
     ...Array.from(plain.matchAll(RUNNING_CALL), ([, given = '']) => literalsIn(given).join(' ')),
-    ...literalsIn(plain).flatMap((literal) => (/^~\/[\w./*-]+$/.test(literal) ? `cat ${literal}` : [])),
+    ...literalsIn(plain).flatMap((literal) => (/^~\/[\w\x80-\uffff./*-]+$/.test(literal) ? `cat ${literal}` : [])),
   ].join('\n');
 }
 

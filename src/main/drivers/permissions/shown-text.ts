@@ -9,7 +9,7 @@ const GIT_READS = /^(?:grep|log|diff|show|blame|ls-files|status)$/;
 /** Of `sed`, without the letter that runs the result. */
 const REPLACEMENT = /^s([/|#,@])(?:\\.|(?!\1)[^\\\n])*\1(?:\\.|(?!\1)[^\\\n])*\1[gIip\d]*$/;
 /** Into the void or an ordinary file. */
-const OUTPUT = /\d?(?:>\s?&\d|>>?\s?(?:\/dev\/null|(?!\/(?:dev|proc)\/)[\w.~/-]+))(?=[\s;&|)]|$)/g;
+const OUTPUT = /\d?(?:>\s?&\d|>>?\s?(?:\/dev\/null|(?!\/(?:dev|proc)\/)[\w\x80-\uffff.~/-]+))(?=[\s;&|)]|$)/g;
 
 /** The message of a commit or a request, as agents write it. */
 const MESSAGE =
@@ -73,4 +73,4 @@ function handlesText(step: ShellSegment): boolean {
 }
 
 const isReplacementOrFile = (token: string): boolean =>
-  REPLACEMENT.test(token) || /^(?:-[Einr]*e?|-i\.\w+|[\w@./*-]*\.\w+)$/.test(token);
+  REPLACEMENT.test(token) || /^(?:-[Einr]*e?|-i\.\w+|[\w\x80-\uffff@./*-]*\.\w+)$/.test(token);
