@@ -278,6 +278,8 @@ export interface AgentDriver {
   holdsNativeHistory?(projectPath: string, sessionId: string): Promise<boolean>;
   /** Whether the harness itself holds what the user said. One that was stopped may have taken it and then dropped it. */
   holdsPrompt?(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean>;
+  /** Whether the harness itself holds the end of an answer. One that was stopped may just have finished it. */
+  holdsAnswer?(projectPath: string, sessionId: string, answer: AgentMessage): Promise<boolean>;
   /** Answers true when the harness removed every message of the thread that is not kept, and false when it can't. */
   trimSessionHistory?(
     projectPath: string,

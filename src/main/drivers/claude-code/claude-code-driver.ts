@@ -3,7 +3,7 @@ import { formatHistoryRecap } from '../../../lib/conversation/history-recap.ts';
 import { isOversizedRequestError } from '../../../lib/providers/provider-issue.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
 import type { AgentEvent, QuestionRequest } from '../../../lib/types/agent-event.ts';
-import type { AgentPart } from '../../../lib/types/agent-message.ts';
+import type { AgentMessage, AgentPart } from '../../../lib/types/agent-message.ts';
 import type {
   CliParseResult,
   CliTurnCommand,
@@ -517,6 +517,11 @@ export class ClaudeCodeDriver extends PersistentCliDriver {
     const { nativeSessionId = '', names = {} } = await this.requireSession(projectPath, sessionId);
     const text = await this.#transcripts.read(nativeSessionId);
     return text === undefined || Object.keys(names).some((id) => names[id] === userMessageId && text.includes(id));
+  }
+
+  async holdsAnswer(projectPath: string, sessionId: string, answer: AgentMessage): Promise<boolean> {
+    const { nativeSessionId = '' } = await this.requireSession(projectPath, sessionId);
+    return this.#transcripts.holdsAnswer(nativeSessionId, answer);
   }
 
   async #resumableSession({ nativeSessionId, messages }: CliSessionRecord): Promise<string | undefined> {

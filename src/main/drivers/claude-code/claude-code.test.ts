@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { formatConversationTranscript, messagesAfterLastCompaction } from '../../../lib/conversation/history-recap.ts';
 import type { AgentMessage, ToolPart } from '../../../lib/types/agent-message.ts';
 import { isRecord } from '../../../lib/validation.ts';
@@ -19,6 +19,7 @@ import { ClaudeInteractions } from './claude-interactions.ts';
 import { messageFromAssistant } from './claude-messages.ts';
 import { mapClaudeModel } from './claude-models.ts';
 import { ClaudeTurn, mapClaudeCodeRecord, unreportedUsage } from './claude-stream.ts';
+import { ClaudeTranscripts } from './claude-transcripts.ts';
 import { ClaudeUsageProbes } from './claude-usage-probe.ts';
 import { aggregateModelUsage, mapAccountUsage, rateLimitWindows } from './claude-usage.ts';
 
@@ -61,6 +62,22 @@ test('what had arrived of an answer when its connection broke is told once', () 
     { part: { id: 'claude-text-msg_1-0', text: 'First.' } },
     { part: { id: 'claude-text-msg_1-1', messageID: 'msg_1', text: 'And th' } },
   ]);
+});
+
+test('an answer is held once its last text is written down', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'claude-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  mkdirSync(join(folder, 'projects/p'), { recursive: true });
+  const line = (type: string, id: string, text: string) =>
+    JSON.stringify({ type, message: { id, content: [{ type: 'text', text }] } });
+  const written = [line('user', 'u', 'Which?'), line('assistant', 'msg_1', 'The "ash".\nIt is tall.')];
+  writeFileSync(join(folder, 'projects/p/s.jsonl'), written.join('\n'));
+  const transcripts = new ClaudeTranscripts({ CLAUDE_CONFIG_DIR: folder });
+  const isHeld = (id: string, text: string) =>
+    transcripts.holdsAnswer('s', { id, parts: [{ type: 'text', id: 't', messageID: id, text }] });
+  expect(await isHeld('msg_1', 'The "ash".\nIt is tall.')).toBe(true);
+  expect(await isHeld('msg_1', 'The "ash"')).toBe(false);
+  expect(await isHeld('msg_2', 'The "ash".\nIt is tall.')).toBe(false);
 });
 
 test('whoever goes on after a summary also hears what the program had kept beside it', () => {

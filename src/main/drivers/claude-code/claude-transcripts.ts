@@ -1,6 +1,7 @@
 import { cp, open, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { atomicWriteDurable } from '../../base/stored-files.ts';
 
 const SAFE_ID = /^[\w-]+$/;
@@ -27,6 +28,14 @@ export class ClaudeTranscripts {
   async read(id: string): Promise<string | undefined> {
     const path = await this.#pathOf(id);
     return path && readFile(path, 'utf8');
+  }
+
+  /** Each part of an answer is written once it is whole. */
+  async holdsAnswer(id: string, { id: answerId, parts }: Pick<AgentMessage, 'id' | 'parts'>): Promise<boolean> {
+    const last = parts.findLast((part) => part.type === 'text');
+    const written = last?.text && JSON.stringify(last.text);
+    const lines = written ? ((await this.read(id))?.split('\n') ?? []) : [];
+    return lines.some((line) => line.includes(answerId) && line.includes(`"text":${written}`));
   }
 
   /** Beside the one that the lines come from. Of what lies in a folder of its own, long results as an example, they name what they need. */

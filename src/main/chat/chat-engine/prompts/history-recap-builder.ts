@@ -17,7 +17,7 @@ import type { ChatEngine } from '../chat-engine.ts';
 import { writeConversationFile } from './conversation-file.ts';
 import { withoutRelays } from './continuation-request.ts';
 import { tellLeftOut } from '../messages/left-out.ts';
-import { droppedRequests, keepsUnfinished, unfinishedParts, wasCutOff } from './unfinished-answer.ts';
+import { droppedRequests, holdsAnswer, keepsUnfinished, unfinishedParts, wasCutOff } from './unfinished-answer.ts';
 
 /** What the thread's next turn must tell a harness of the conversation; empty when the harness holds it. */
 export async function buildHistoryRecap(
@@ -170,7 +170,8 @@ async function missedHistory(
   const isForgotten =
     last?.role === 'assistant' &&
     !keepsUnfinished(driverId, transcript.slice(boundary)) &&
-    wasCutOff(host, thread.id, last);
+    wasCutOff(host, thread.id, last) &&
+    !(await holdsAnswer(host, thread, driverId, last));
   return [
     ...(await droppedRequests(host, thread, driverId, transcript.slice(0, boundary + 1))),
     ...(isForgotten ? [{ ...last, parts: unfinishedParts(last) }] : []),

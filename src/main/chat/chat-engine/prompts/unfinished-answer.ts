@@ -12,14 +12,51 @@ import { requestsAtTheEnd } from './continuation-request.ts';
  * most harnesses forget what they had not finished.
  */
 export function unfinishedAnswer(harnessId: string, messages: readonly AgentMessage[]): string {
-  // An unseen prompt that got no answer stands after the answer before it, which was whole.
-  const last = messages.findLast(
-    ({ role, unread, visibility, parts }) =>
-      !unread && (role === 'user' || (visibility !== 'hidden' && parts.length > 0)),
-  );
+  const last = lastSaid(messages);
   if (last?.role !== 'assistant' || keepsUnfinished(harnessId, messages.slice(messages.indexOf(last)))) return '';
   // After a deletion the last answer may be a whole one.
   return cutOffNote(textOfParts(unfinishedParts(last)));
+}
+
+/** An unseen prompt that got no answer stands after the answer before it, which was whole. */
+const lastSaid = (messages: readonly AgentMessage[]): AgentMessage | undefined =>
+  messages.findLast(
+    ({ role, unread, visibility, parts }) =>
+      !unread && (role === 'user' || (visibility !== 'hidden' && parts.length > 0)),
+  );
+
+/** The same, unless the agent had just finished them when it was stopped. */
+export async function forgottenAnswer(
+  host: ChatEngine,
+  thread: Thread,
+  driverId: string,
+  messages: readonly AgentMessage[],
+): Promise<string> {
+  const last = lastSaid(messages);
+  const note = unfinishedAnswer(driverId, messages);
+  return note && last && (await holdsAnswer(host, thread, driverId, last)) ? '' : note;
+}
+
+/** Whether the thread's agent itself still has all of it. */
+export async function holdsAnswer(
+  host: ChatEngine,
+  thread: Thread,
+  driverId: string,
+  answer: AgentMessage,
+): Promise<boolean> {
+  const session = await sessionOf(host, thread, driverId);
+  return (await session?.driver.holdsAnswer?.(session.projectPath, session.sessionId, answer)) ?? false;
+}
+
+/** Nothing where another agent, or one on another machine, has worked last. */
+async function sessionOf(
+  { units }: ChatEngine,
+  { projectId, id: threadId, sessionId, sessionHarnessId, sessionAccountId }: Thread,
+  driverId: string,
+) {
+  if (!sessionId || isVantleSessionId(sessionId) || sessionHarnessId !== driverId) return undefined;
+  const { driver, projectPath } = await units.turns.resolve(projectId, driverId, threadId, sessionAccountId);
+  return { driver, projectPath, sessionId };
 }
 
 /** The agent knows what it had said before it called a tool. */
@@ -28,14 +65,15 @@ export const unfinishedParts = ({ parts }: AgentMessage): AgentPart[] =>
 
 /** What the user had said at the end of these messages, and the agent that was stopped then dropped unread. */
 export async function droppedRequests(
-  { units }: ChatEngine,
-  { projectId, id: threadId, sessionId, sessionHarnessId, sessionAccountId }: Thread,
+  host: ChatEngine,
+  thread: Thread,
   driverId: string,
   messages: readonly AgentMessage[],
 ): Promise<AgentMessage[]> {
   const requests = requestsAtTheEnd(messages);
-  if (requests.length === 0 || !sessionId || isVantleSessionId(sessionId) || sessionHarnessId !== driverId) return [];
-  const { driver, projectPath } = await units.turns.resolve(projectId, driverId, threadId, sessionAccountId);
+  const session = requests.length > 0 ? await sessionOf(host, thread, driverId) : undefined;
+  if (!session) return [];
+  const { driver, projectPath, sessionId } = session;
   const holds = async (request?: AgentMessage) =>
     !request || ((await driver.holdsPrompt?.(projectPath, sessionId, request.id)) ?? true);
   // Where one was read, those before it were told with it.

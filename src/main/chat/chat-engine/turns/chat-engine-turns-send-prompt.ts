@@ -45,7 +45,7 @@ import {
   overtakenNote,
   unreachedRequestsNote,
 } from '../prompts/continuation-request.ts';
-import { droppedRequests, unfinishedAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
+import { droppedRequests, forgottenAnswer, wasCutOff } from '../prompts/unfinished-answer.ts';
 import { lostHelperNote, tellOfNoTurn } from './work-end.ts';
 import { deliverWorkPrompt } from '../prompts/work-prompts.ts';
 import { registerSession } from '../sessions/session-registry.ts';
@@ -278,7 +278,7 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
         (lostRequestsNote(said) ||
           (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(wanted)) ||
           droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
-      (mayBeCutOff && unfinishedAnswer(agent, said)) ||
+      (mayBeCutOff && (await forgottenAnswer(host, thread, agent, said))) ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);

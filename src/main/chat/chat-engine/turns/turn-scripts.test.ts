@@ -588,6 +588,32 @@ describe('what the user does meanwhile', () => {
     expect(JSON.stringify(stored).match(/before you read it/g)).toBeNull();
   });
 
+  test('an agent that was stopped is told the end of its answer, unless it had finished it', async () => {
+    const holdsAnswer = vi.fn(async () => false);
+    const driver = Object.assign(new ScriptedDriver(), { holdsAnswer });
+    await using running = await testEngine([driver]);
+    const { engine } = running;
+    await running.createThread('thread');
+    for (const isHeld of [false, true]) {
+      holdsAnswer.mockResolvedValue(isHeld);
+      driver.play((turn) => {
+        turn.accept();
+        turn.say('Ten ducks.');
+      }, answer('Four.'));
+      await say(engine, 'thread', 'Count the ducks');
+      await engine.abort(TEST_PROJECT, 'thread');
+      await rest(running, 'thread', 'interrupted');
+      await say(engine, 'thread', 'And the geese');
+      await rest(running, 'thread', 'completed');
+      expect(driver.prompts.at(-1)?.text.includes('cut off')).toBe(!isHeld);
+    }
+    expect(holdsAnswer).toHaveBeenLastCalledWith(
+      expect.anything(),
+      expect.anything(),
+      expect.objectContaining({ role: 'assistant' }),
+    );
+  });
+
   test('a stop while a turn is written down keeps what would follow it from starting', async () => {
     const driver = new ScriptedDriver();
     driver.play((turn) => {
