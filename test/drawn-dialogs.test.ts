@@ -66,7 +66,9 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     for (const key of ['End', 'Enter']) await chooser.keyboard.press(key);
     await chooser.getByRole('option', { name: 'ledger-api' }).waitFor();
     await up.waitFor();
-    for (const key of ['ArrowDown', 'Tab', 'Tab']) await chooser.keyboard.press(key);
+    await chooser.keyboard.press('l');
+    await chooser.getByRole('option', { name: 'ledger-api' }).and(focused).waitFor();
+    for (const key of ['Home', 'ArrowDown', 'Tab', 'Tab']) await chooser.keyboard.press(key);
     await chooser
       .getByRole('button', { name: 'Open', description: /ledger-api$/ })
       .and(focused)

@@ -62,6 +62,7 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   await press('Control+Shift+F');
   await page.keyboard.type('one currency');
   await press('Enter');
+  await page.locator('body > .spoken', { hasText: '“one currency”: 1 place' }).waitFor({ state: 'attached' });
   await page.getByRole('button', { name: 'money.ts:7' }).press('Enter');
   await expect.poll(() => page.locator('.cm-activeLine').innerText()).toContain('one currency');
   await page.getByRole('button', { name: 'Close the list' }).press('Enter');

@@ -61,6 +61,14 @@ export function FileChooser({ question }: { question: FileQuestion }) {
     if (entry) choose(entry, false);
     else setChosen([]);
   };
+  /** A letter leads to the next entry that begins with it. */
+  const seek = ({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent<HTMLElement>) => {
+    if (!/^\S$/u.test(key) || ctrlKey || altKey || metaKey || !(target instanceof HTMLElement)) return;
+    const items = [...(list.current?.querySelectorAll<HTMLElement>('.item') ?? [])];
+    const next = items.indexOf(target) + 1;
+    const begins = ({ textContent }: HTMLElement) => textContent.toLowerCase().startsWith(key.toLowerCase());
+    [...items.slice(next), ...items.slice(0, next)].find(begins)?.focus();
+  };
   const open = (entry: FolderEntry) => {
     if (entry.folder) go(entry.path);
     else if (kind === 'file') dialog.answer([entry.path]);
@@ -117,6 +125,7 @@ export function FileChooser({ question }: { question: FileQuestion }) {
         aria-multiselectable={multiple}
         onKeyDown={(event) => {
           moveThroughItems(event);
+          seek(event);
           if (event.key === 'Backspace' && listing?.parent) go(listing.parent);
         }}
       >

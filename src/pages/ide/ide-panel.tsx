@@ -8,14 +8,13 @@ import { UnseenText } from '../files/unseen-text.tsx';
 import type { WorkFolder } from '../files/work-folder.ts';
 import { Store, useSelected, useStore } from '../state/store.ts';
 import { useWorkspace } from '../state/workspace.ts';
-import { count } from '../ui/count.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Mark, type MarkName } from '../ui/mark.tsx';
 import { Entries } from '../ui/menu.tsx';
 import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tabs } from '../ui/tabs.tsx';
 import { moveThroughItems } from '../ui/move-through-items.ts';
-import { ideOf, type DocumentStatus, type Found, type Ide } from './ide.ts';
+import { ideOf, summaryOf, type DocumentStatus, type Found, type Ide } from './ide.ts';
 import './ide.css';
 
 const NO_STATUS = new Store<DocumentStatus>({ problems: [], servers: [], capabilities: null });
@@ -215,12 +214,12 @@ function Problems({
 }
 
 function FoundPlaces({ found, folder, ide }: { found: Found; folder: WorkFolder; ide: Ide }) {
-  const { title, locations, truncated, failure } = found;
+  const { title, locations, failure } = found;
   if (failure) return <StateLine mark="fail">{failure}</StateLine>;
   if (!locations) return <WorkingLine>{title}</WorkingLine>;
-  if (locations.length === 0) return <StateLine mark="todo">{title}: nothing was found in this project.</StateLine>;
+  if (locations.length === 0) return <StateLine mark="todo">{summaryOf(found)}</StateLine>;
   return (
-    <Lines head={`${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`}>
+    <Lines head={summaryOf(found)}>
       {locations.map((location) => (
         <Place
           key={`${location.path}:${location.line}:${location.character}`}
@@ -301,11 +300,7 @@ function TextSearch({ folder, ide }: { folder: WorkFolder; ide: Ide }) {
 function Lines({ head, children }: { head?: string; children: ReactNode }) {
   return (
     <div className="scroll ide-lines" onKeyDown={moveThroughItems}>
-      {head && (
-        <p className="fact" role="status">
-          {head}
-        </p>
-      )}
+      {head && <p className="fact">{head}</p>}
       {children}
     </div>
   );

@@ -17,6 +17,7 @@ import { sentenceOf } from '../state/notices.ts';
 import { perWorkspace } from '../state/per-workspace.ts';
 import { Store } from '../state/store.ts';
 import type { Workspace } from '../state/workspace.ts';
+import { count } from '../ui/count.ts';
 import type { MenuEntry } from '../ui/menu.tsx';
 
 const KEPT = 'ide-mode';
@@ -54,6 +55,11 @@ export interface Found {
   truncated?: boolean;
   failure?: string;
 }
+
+export const summaryOf = ({ title, locations, truncated }: Found): string =>
+  locations?.length
+    ? `${title}: ${truncated ? 'the first ' : ''}${count(locations.length, 'place')}`
+    : `${title}: nothing was found in this project.`;
 
 export interface Installing {
   startedAt: number;
@@ -163,7 +169,9 @@ export class Ide {
       (error: unknown): Found => ({ title, failure: sentenceOf(error) }),
     );
     // Something else may have been looked for since.
-    if (shown.get() === looking) shown.set(found);
+    if (shown.get() !== looking) return found;
+    shown.set(found);
+    if (found.locations) this.#workspace.notices.say(summaryOf(found), 'found places');
     return found;
   }
 
