@@ -67,6 +67,8 @@ export interface SavedFile {
   link?: true;
   /** Than the turn, which most likely found it there. */
   isOlder?: true;
+  /** It was among the files of which turns keep what they find. */
+  isFollowed?: true;
 }
 
 /** Who may have changed the files of a turn's folder. Paths are relative to it. */

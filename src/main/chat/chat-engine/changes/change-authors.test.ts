@@ -768,3 +768,16 @@ test.concurrent('an undo brings no old name back of a file that the user has dis
   expect(readFileSync(join(turns.project, 'intro.md'), 'utf8')).toBe('one');
   expect(existsSync(join(turns.project, 'chapter.md'))).toBe(false);
 });
+
+test.concurrent('a file comes back that the user has made during the turn and a command of it then deletes', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  scene.save('notes.md');
+  await scene.pause();
+  await scene.run('ls');
+  await scene.run('make clean', () => scene.remove('notes.md'));
+  const { id, threadId } = await turns.finish(scene.turn);
+  await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
+  expect(readFileSync(join(turns.project, 'notes.md'), 'utf8')).toBe('by the user');
+});

@@ -13,7 +13,7 @@ import {
 } from '../../../checkpoints/file-authors.ts';
 import { readSaved } from '../../../checkpoints/saved-meanwhile.ts';
 import type { CompleteTurnOptions } from '../../../checkpoints/turn-checkpoints.ts';
-import { boundsOfCall, switchesBranch } from '../../../checkpoints/write-targets.ts';
+import { boundsOfCall, switchesBranch, toolWriteTargets } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { selfFamilyThreadIds } from './turn-claims.ts';
 import { addSources } from './tool-write-evidence.ts';
@@ -77,7 +77,8 @@ export function followRun(host: ChatEngine, record: SessionRecord, part: ToolPar
     watch.written.add(path);
     if (watch.unsaved.has(path)) watch.unsaved.set(path, true);
   }
-  if (!isOver && !known?.paths?.length) noteEarlier(watch, projectPath, paths);
+  if (!isOver && !known?.paths?.length)
+    noteEarlier(watch, projectPath, paths ?? (isTool ? toolWriteTargets(projectPath, part) : []));
 }
 
 /** A call that has waited for the user's leave begins only now, or never: what has changed meanwhile is not its work. */
@@ -105,7 +106,7 @@ function noteEarlier(watch: TurnWatch, projectPath: string, paths: readonly stri
   if (watch.isBlind) return;
   for (const path of paths) {
     const at = timeOfFile(join(projectPath, path));
-    if (at === undefined || at === watch.userTouchedPaths.get(path)) continue;
+    if (at === undefined || [watch.userTouchedPaths, watch.own].some((known) => known.get(path) === at)) continue;
     const isOlder = at < watch.since;
     const cameAt = isOlder ? timeOfChange(projectPath, path, watch.since) : at;
     if (cameAt === undefined || mayHaveChanged(watch.runs.values(), path, cameAt)) continue;
@@ -231,7 +232,11 @@ async function sortChanges(
     });
     // A command may change it next. Who switches to another branch has those files in git.
     for (const path of theirs.size > BATCH ? [] : theirs)
-      if (!moved.has(path) && isSettled(projectPath, path)) keepSaved(watch, projectPath, path, true);
+      if (!moved.has(path) && isSettled(projectPath, path)) {
+        keepSaved(watch, projectPath, path, true);
+        const saved = watch.saved.get(path);
+        if (saved) saved.isFollowed = true;
+      }
     const moves = new Map([...moved].filter(([path]) => theirs.has(path)));
     const family = moves.size > 0 && (await selfFamilyThreadIds(host, projectId, threadId));
     const left = new Set(moves.values());
