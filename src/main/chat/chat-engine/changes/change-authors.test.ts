@@ -682,7 +682,12 @@ test.concurrent('a thread answers for those that work for it', async () => {
   await scene.pause();
   await scene.run('ls');
   expect(listed(await turns.finish(helper))).toEqual(['app.log', 'made.js?', 'old.log']);
-  expect(listed(await turns.finish(scene.turn))).toEqual(['app.log?', 'made.js?', 'old.log?']);
+  await scene.run('echo > notes.md', () => scene.save('notes.md', 'by the agent'));
+  await scene.pause();
+  // Neither of them can have written this.
+  scene.save('notes.md');
+  await scene.pause();
+  expect(listed(await turns.finish(scene.turn))).toEqual(['app.log?', 'made.js?', 'notes.md?', 'old.log?']);
 });
 
 test.concurrent('threads in separate work trees contest nothing', async () => {

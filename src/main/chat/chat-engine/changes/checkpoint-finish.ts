@@ -157,7 +157,7 @@ async function attributionOf(
     checkpoints.activeTurnThreadIds(projectId, projectPath).catch(() => undefined),
   ]);
   const foreign = liveForeignClaimedPaths(host, record, family, runningThreadIds);
-  const authorship = await authorsOf(host, record, family);
+  const { doubtful = new Set<string>(), ...authorship } = await authorsOf(host, record, family);
   // What the user saved in the app where an undo can't go back to the last save, and which of it the turn had changed, too.
   const touched = new Set(watch?.userTouchedPaths.keys()).difference(
     new Set(authorship.saved?.keys()).difference(watch?.unsaved ?? new Set()),
@@ -172,7 +172,7 @@ async function attributionOf(
     foreignClaimants: foreign.claimants,
     contestedDiff: [...(runningThreadIds ?? [])].some((id) => id !== threadId && !family.has(id)),
     ownThreadIds: family,
-    laterPaths: shared.union(watch?.unnamed ?? new Set()),
+    laterPaths: shared.union(watch?.unnamed ?? new Set<string>()).union(doubtful),
     excludedPaths: touched.difference(shared).difference(watch?.own ?? new Set()),
     ...authorship,
   };

@@ -242,7 +242,7 @@ async function sortChanges(
     const left = new Set(moves.values());
     // What the turn had found there, and has moved away itself, would be known no more.
     const hidesOwn = [...moves.keys()].some((path) => watch.own.has(path) && !left.has(path));
-    const isOthers = family && !hidesOwn && !hadHelp(host, threadId, watch.since, family);
+    const isOthers = family && !hidesOwn && helpOf(host, threadId, watch.since, family).length === 0;
     const found = isOthers ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
     followMoves(record, watch, new Map(found.map((path) => [path, moves.get(path) ?? path])), shared);
   } catch (error) {
@@ -297,44 +297,57 @@ function sortChange(watch: TurnWatch, path: string, at: number | undefined): 'ow
   return 'others';
 }
 
-/** Whether threads have worked for this one during its turn: what they changed or moved is its work, too. */
-function hadHelp(
+/** The turns of threads that have worked for this one during its own: what they changed or moved is its work, too. */
+function helpOf(
   { sessionRegistry, state }: ChatEngine,
   threadId: string,
   since: number,
   family: ReadonlySet<string>,
-): boolean {
+): TurnWatch[] {
   const ended = state.endedWatches.filter(({ endedAt }) => endedAt >= since);
-  return [...sessionRegistry.values(), ...ended].some(
-    (each) => each.watch && each.threadId !== threadId && family.has(each.threadId),
+  return [...sessionRegistry.values(), ...ended].flatMap((each) =>
+    each.watch && each.threadId !== threadId && family.has(each.threadId) ? each.watch : [],
   );
 }
 
 /**
- * What tells the changes of a turn that ends from those of others. No authors where something wrote for it that the app did not
- * watch, as the threads that work for this one.
+ * What tells the changes of a turn that ends from those of others. No authors where something wrote for it unseen. Where threads
+ * worked for this one, all is its work, but what none of them can have written is in doubt.
  */
 export async function authorsOf(
   host: ChatEngine,
   record: SessionRecord,
   family: ReadonlySet<string>,
-): Promise<Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved'>> {
+): Promise<Pick<CompleteTurnOptions, 'authors' | 'saved' | 'unsaved'> & { doubtful?: ReadonlySet<string> }> {
   const { sessionRegistry, state } = host;
   const { watch, threadId, projectPath, namedPaths } = record;
   if (!watch) return {};
+  const help = helpOf(host, threadId, watch.since, family);
   // What the turn has written and is gone may have been moved after the last look.
-  if ([...(namedPaths ?? []), ...watch.own.keys()].some((path) => timeOfFile(join(projectPath, path)) === undefined))
+  if (
+    help.length > 0 ||
+    [...(namedPaths ?? []), ...watch.own.keys()].some((path) => timeOfFile(join(projectPath, path)) === undefined)
+  )
     void lookAround(host, record);
   await watch.look;
   const { since, runs, own, others, saved, unsaved, isBlind } = watch;
   const running = [...sessionRegistry.values()].filter((each) => each.watch && each.watch !== watch);
   const ended = state.endedWatches.filter((each) => each.watch !== watch);
-  const isHelped = hadHelp(host, threadId, since, family);
   const oldest = Math.min(...running.map((each) => each.watch?.since ?? Infinity));
   state.endedWatches = [...ended, { threadId, projectPath, watch, endedAt: Date.now() }].filter(
     ({ endedAt }) => endedAt >= oldest,
   );
-  if (isHelped) return {};
+  if (help.length > 0) {
+    const isTheirs = (path: string) =>
+      help.some(
+        (each) =>
+          each.isBlind ||
+          each.written.has(path) ||
+          each.own.has(path) ||
+          mayHaveChanged(each.runs.values(), path, timeOfFile(join(projectPath, path)) ?? Date.now()),
+      );
+    return { doubtful: new Set([...others, ...unsaved.keys(), ...saved.keys()].filter((path) => !isTheirs(path))) };
+  }
   return {
     ...(!isBlind && { authors: { since, runs, own, others } }),
     saved,
