@@ -356,6 +356,17 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   expect((await manager.undoTurn('p', 't', id, 'before', { paths: ['team.jpg'] })).paths).toEqual([]);
 });
 
+test('an undo of a whole turn deletes no new file that held a lost text of somebody else', async () => {
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
+  write({ 'mine.md': 'mine, and the agent’s', 'new.md': 'new' });
+  const options = { evidencedPaths: new Set(['mine.md', 'new.md']), unsaved: ['mine.md'] };
+  await manager.completeTurn({ ...place, turnId: id, status: 'completed', options });
+  expect((await manager.undoTurn('p', 't', id, 'before')).paths).toEqual(['new.md']);
+  await manager.undoTurn('p', 't', id, 'before', { paths: ['mine.md'] });
+  expect(read('mine.md')).toBeUndefined();
+});
+
 test('a moved file is in one of its places, whichever of them goes back or comes again alone', async () => {
   write({ 'a.txt': 'text' });
   const turn = await work('message', { 'a.txt': undefined, 'b.txt': 'text' });

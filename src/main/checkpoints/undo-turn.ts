@@ -30,6 +30,7 @@ type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Si
 
 const NOT_KEPT = 'what is there now could not be kept';
 const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
+const PERHAPS_WRITTEN = 'it may hold all that is left of what you had written there';
 const PERHAPS_DELETED = 'deleted, perhaps by another thread';
 
 /** What an undo or a redo would do now. */
@@ -108,6 +109,7 @@ async function lookAt(
     const changes = openChanges(part, side, wanted);
     if (changes.length === 0) continue;
     const unnamed = new Set(wanted ? [] : part.unnamedPaths);
+    const lostVersions = new Set(wanted ? [] : part.lostVersions);
     const movedFrom = findMoved(part);
     const root = await requireFolder(part);
     const found = await tracker.describe(
@@ -132,6 +134,7 @@ async function lookAt(
           ? WRITTEN_ON
           : (refusal ??
             (last ? `it may be all that is left of ${last}` : undefined) ??
+            (side === 'before' && change.kind === 'created' && lostVersions.has(path) ? PERHAPS_WRITTEN : undefined) ??
             (isBackAlready ? await (whereElse ??= onOtherBranch(store, part)) : undefined));
       if (reason && !(anyway && reason === CHANGED_SINCE)) {
         ready.delete(path);
