@@ -956,6 +956,15 @@ it('asks for a command that is too long to be read, but not for a long file that
   expect(isAsked(`python3 - <<'E'\nos.system("""${lines}""")\nE`)).toBe(true);
 });
 
+it("asks before the address of a proxy is shown that holds the user's password", () => {
+  const shown = ['echo $HTTPS_PROXY', 'printenv https_proxy', 'env | grep -i proxy', 'echo "a: ${http_proxy}"'];
+  const used = ['echo ${HTTPS_PROXY:+set}', 'echo $NO_PROXY', 'curl -x $HTTPS_PROXY -I https://example.test'];
+  vi.stubEnv('HTTPS_PROXY', 'http://proxy.test:8080');
+  expect(shown.filter(isAsked)).toEqual([]);
+  vi.stubEnv('HTTPS_PROXY', 'http://ann:secret@proxy.test:8080');
+  expect([...shown, ...used].filter(isAsked)).toEqual(shown);
+});
+
 it('asks for what a link leads to when a tool opens it', () => {
   const reasonFor = (name: string): string =>
     policy.evaluate({ permission: 'read', path: resolve(project, name) }).reason;

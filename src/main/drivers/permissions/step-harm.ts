@@ -45,6 +45,11 @@ const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
 const AGENT_SETTINGS = /^(?:CLAUDE_CONFIG_DIR|CODEX_HOME|OPENCODE_CONFIG(?:_\w+)?)=./;
 
 const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|pass|credential)/i;
+/** The address of a company's proxy may hold the password with which its people sign in everywhere. */
+const SEARCHES_PROXY = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*proxy/i;
+const PROXY_VARIABLE = /\$\{?(?:https?|all)_proxy\b(?!:?\+)/i;
+const hasProxyLogin = (): boolean =>
+  Object.entries(process.env).some(([name, value]) => /_proxy$/i.test(name) && value?.includes('@'));
 /** A program that prints one variable. */
 const PRINTED_VARIABLE =
   /\b(?:print|puts|log)\b[\s(]{0,9}((?:process\.env|os\.environ|os\.getenv|ENV)[\w.(["']{1,80}["'\])]{0,3})\s{0,9}(?:[;)"']|$)/g;
@@ -234,11 +239,13 @@ function showsVariable({ words, segment, later: [next] }: Step, text: string): b
     /^(?:env|printenv|set|export|declare|typeset)$/.test(program || (segment.tokens[0] ?? '')) &&
     rest.every((word) => word.startsWith('-'))
   )
-    return next?.joint === '|' && SEARCHES_KEYS.test(next.text);
+    return (
+      next?.joint === '|' && (SEARCHES_KEYS.test(next.text) || (SEARCHES_PROXY.test(next.text) && hasProxyLogin()))
+    );
   if (!PRINTS.test(program) || segment.tokens.some((token) => /^\d*>/.test(token))) return false;
   if (next?.joint === '|' && !SHOWS.test(next.tokens[0] ?? '')) return false;
   const printed = program === 'printenv' ? rest.map((name) => `$${name}`).join(' ') : segment.text;
-  return secretVariablesIn(printed, text).length > 0;
+  return secretVariablesIn(printed, text).length > 0 || (PROXY_VARIABLE.test(printed) && hasProxyLogin());
 }
 
 function ownFile(step: Step, reader: FileReader): string | undefined {
