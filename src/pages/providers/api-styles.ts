@@ -1,4 +1,5 @@
 import { findAgent } from '../../lib/agents.ts';
+import { providerAt } from '../../lib/providers/api-key.ts';
 import type { ApiStyle } from '../../lib/types/providers/base-url-provider.ts';
 import type { Choice } from '../ui/segments.tsx';
 
@@ -34,5 +35,6 @@ export function checkedAddress(text: string): string {
   const { username, password } = new URL(address);
   if (username || password)
     throw new Error('The address cannot hold a name or a password. Give a key or a header instead.');
-  return address;
+  // Known providers only lead on from there, and the key would have gone to them in the clear.
+  return providerAt(address) ? address.replace(/^http:/i, 'https:') : address;
 }
