@@ -27,13 +27,25 @@ export function isUntrustedCertificate(text: string): boolean {
 
 const SIGNED_OUT_OF_PROXY = /Proxy response \(407\)/;
 
-/** No waiting cures what somebody has to do in this system or its network first. */
-export function isForSystemSettings(text: string): boolean {
-  return isUntrustedCertificate(text) || WRONG_NAME.test(text) || SIGNED_OUT_OF_PROXY.test(text);
-}
+/** What a connection by https comes to where the other side has none. */
+const SPEAKS_NO_HTTPS = /wrong version number|TLS ServerName to an IP address/i;
+export const speaksNoHttps = (text: string): boolean => SPEAKS_NO_HTTPS.test(text);
 
 /** Stands before the words of a request that did not even get to the proxy that the environment names. */
 export const NO_PROXY_AT = 'No proxy answers at';
+
+/** No waiting cures what somebody has to do in this system or its network first. */
+export function isForSystemSettings(text: string): boolean {
+  return (
+    isUntrustedCertificate(text) ||
+    WRONG_NAME.test(text) ||
+    SIGNED_OUT_OF_PROXY.test(text) ||
+    (text.startsWith(NO_PROXY_AT) && speaksNoHttps(text))
+  );
+}
+
+/** Who swallows all requests may be a network that wants a sign-in. It may as well be a weak signal, so it is waited out. */
+const NO_ANSWER_IN_TIME = /^(?:[\w ]*error\W+)?Request timed out\b|Connect Timeout Error|\bconnect ETIMEDOUT\b/i;
 
 /** What a program's own words about a connection come to, where that is known. */
 export function explainConnection(text: string): string | undefined {
@@ -41,17 +53,22 @@ export function explainConnection(text: string): string | undefined {
   if (WRONG_NAME.test(text))
     return `Another server answered than the one that was asked. ${MAY_WANT_SIGN_IN} the address.`;
   if (text.startsWith(NO_ANSWER) || /body is an HTML page/.test(text)) return PAGE_ANSWERED;
-  if (/wrong version number/i.test(text)) return 'What answers there speaks no https. Check the address and its port.';
   if (SIGNED_OUT_OF_PROXY.test(text))
     return `This network's proxy wants a name and a password, or refused those it got. Put the right ones into its address in HTTPS_PROXY, then start ${APP_NAME} again.`;
   const [, refusal] = /Proxy response \((\d+)\)/.exec(text) ?? [];
   if (refusal)
     return `This network's proxy lets nobody through to there (${refusal}). Check the address, or ask whoever runs the network.`;
   const [, proxy] = new RegExp(`${NO_PROXY_AT} (\\S+): `).exec(text) ?? [];
+  if (proxy && speaksNoHttps(text))
+    return `The proxy ${proxy} speaks no https. Let its address in HTTPS_PROXY begin with http://, then start ${APP_NAME} again.`;
   if (proxy)
     return `The proxy ${proxy}, which HTTPS_PROXY or HTTP_PROXY names, cannot be reached. If it belongs to a network that you have left, remove that variable, then start ${APP_NAME} again.`;
+  if (speaksNoHttps(text)) return 'What answers there speaks no https. Check the address and its port.';
+  if (NO_ANSWER_IN_TIME.test(text))
+    return 'No answer came in time. Check your connection. In a hotel or a café, http://example.com shows whether the network wants a sign-in first.';
   const [, host] = /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/.exec(text) ?? [];
-  if (host) return `${host} was not found. Check the address and your connection.`;
+  if (host)
+    return `${host} was not found. Check the address and your connection. If this network has a proxy, HTTPS_PROXY must name it.`;
   if (/other side closed|socket hang up|\bECONNRESET\b/.test(text)) return CONNECTION_LOST;
   const [, place] = /connect ECONNREFUSED ([\w.:]+:\d+)/.exec(text) ?? [];
   return place && `Nobody answers at ${place}. Check the address with its port, and whether its server runs.`;

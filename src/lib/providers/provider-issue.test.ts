@@ -111,6 +111,15 @@ test('a bare failure becomes an issue a person can read', () => {
   expect(harnessFailureIssue('API Error: 500 Oh no', 'pi')).toMatchObject({ kind: 'provider_unavailable' });
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);
+  for (const words of ['404 {"detail":"Not Found"}', '404 status code (no body)', '405 <html>Not Allowed</html>'])
+    expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' })).toMatchObject({
+      message: expect.stringContaining('Check both in Settings, under Providers.'),
+      rawError: words,
+    });
+  const unknown = '404 model "large-9" not found, try pulling it first';
+  expect(harnessFailureIssue(unknown, 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(unknown);
+  const ofTool = 'MCP error -32001: Request timed out';
+  expect(harnessFailureIssue(ofTool, 'pi').message).toBe(ofTool);
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });
   for (const words of [
     'Connection error.: unable to verify the first certificate',
@@ -138,6 +147,8 @@ test('a bare failure becomes an issue a person can read', () => {
     ['Connection error.: getaddrinfo ENOTFOUND api.exmple.com', 'api.exmple.com was not found'],
     ['Connection error.: connect ECONNREFUSED 127.0.0.1:1143 (ECONNREFUSED)', 'Nobody answers at 127.0.0.1:1143'],
     ['terminated: other side closed (UND_ERR_SOCKET)', 'The connection was lost.'],
+    ['API Error: Request timed out.', 'http://example.com shows whether'],
+    ['connect ETIMEDOUT 192.0.2.1:443', 'No answer came in time.'],
     ['Connection error.: Proxy response (502) !== 200 when HTTP Tunneling', 'proxy lets nobody through'],
   ])
     expect(harnessFailureIssue(words, 'pi')).toMatchObject({

@@ -85,6 +85,7 @@ const NETWORK_WORDS = [
   'econnreset',
   'econnrefused',
   'enotfound',
+  'etimedout',
   'socket hang up',
   'other side closed',
   'fetch failed',
@@ -171,6 +172,11 @@ export function isRefusedKey(error: string): boolean {
   return REFUSED_KEY.test(error) && !error.includes('/login');
 }
 
+/** An agent that speaks another style than the provider asks for a route that is not there. */
+const NO_SUCH_ROUTE =
+  'This provider offers nothing at its address in its API style. Check both in Settings, under Providers.';
+const ROUTE_REFUSALS: readonly (number | undefined)[] = [404, 405];
+
 const MAX_PRESENTED_LENGTH = 300;
 
 /** A failure in one readable line, with the raw text when that says more. */
@@ -226,13 +232,16 @@ export function harnessFailureIssue(
     return { kind: 'unknown', message: connection, rawError: raw.trim(), harnessId, retryable: false };
   const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
   const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
-  const { message, rawError } = connection ? { message: connection, rawError: raw.trim() } : presentProviderError(raw);
+  const isOwn = isReroruvCustomProviderId(known.providerId ?? '');
+  const explained =
+    connection ?? (isOwn && ROUTE_REFUSALS.includes(statusCode) && !isUnknownModel(raw) ? NO_SUCH_ROUTE : undefined);
+  const { message, rawError } = explained ? { message: explained, rawError: raw.trim() } : presentProviderError(raw);
   const resets = isUsageResetWaitIssue({ kind });
   /** What a new limit or a sign-in cures is worth another try, though its agent alone has none left. */
   const isCurable = resets || kind === 'authentication';
   const retryAt = known.retryAt ?? (resets ? parseUsageResetAt(raw) : undefined);
   const refusal =
-    isReroruvCustomProviderId(known.providerId ?? '') || isRefusedKey(raw)
+    isOwn || isRefusedKey(raw)
       ? REFUSED_KEY_MESSAGE
       : raw.includes(NOBODY_SIGNED_IN)
         ? message

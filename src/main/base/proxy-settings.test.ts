@@ -35,5 +35,10 @@ test('the proxy of a network that somebody has left is told from the address tha
   expect(explain('connect ECONNREFUSED 127.0.0.1:3128')).toMatch(/^The proxy 127\.0\.0\.1:3128, /);
   expect(explain('getaddrinfo ENOTFOUND api.example')).toMatch(/^api\.example was not found/);
   expect(explain('connect ECONNREFUSED 127.0.0.1:11434')).toMatch(/^Nobody answers at 127\.0\.0\.1:11434/);
+  const noHttps = 'error:0A00010B:SSL routines:tls_validate_record_header:wrong version number';
+  expect(explain(noHttps)).toMatch(/^What answers there speaks no https/);
+  expect(explainConnection(namingProxy(noHttps, { https_proxy: 'https://proxy.example:8080' }))).toMatch(
+    /^The proxy proxy\.example:8080 speaks no https\. .* begin with http:/,
+  );
   expect(explain('connect ECONNREFUSED 127.0.0.1:31280')).toMatch(/^Nobody answers at 127\.0\.0\.1:31280/);
 });

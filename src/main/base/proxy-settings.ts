@@ -1,5 +1,5 @@
 import { setGlobalProxyFromEnv } from 'node:http';
-import { NO_PROXY_AT } from '../../lib/connection-failure.ts';
+import { NO_PROXY_AT, speaksNoHttps } from '../../lib/connection-failure.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { Environment } from './node-versions.ts';
 
@@ -44,8 +44,11 @@ export function namingProxy(failure: string, environment: Environment = process.
   const lost = PROXIES.map((name) => environment[name] ?? '')
     .filter((address) => URL.canParse(address))
     .map((address) => new URL(address))
-    .find(({ hostname, port, protocol }) =>
-      [hostname, `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`].includes(silent ?? ''),
+    .find(
+      ({ hostname, port, protocol }) =>
+        [hostname, `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`].includes(silent ?? '') ||
+        // Few proxies do, and this one is asked first.
+        (protocol === 'https:' && speaksNoHttps(failure)),
     );
   return lost ? `${NO_PROXY_AT} ${lost.host}: ${failure}` : failure;
 }
