@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join, matchesGlob } from 'node:path';
 import type { CheckpointChange, CheckpointSnapshot, NotKept, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { isInside } from '../base/contained-path.ts';
@@ -84,7 +84,7 @@ export function findMoved(turn: TurnCheckpoint): (change: CheckpointChange) => s
     const known = read.get(command);
     if (known) return known;
     // A pattern is kept as it stands.
-    const plain = command.replace(/(?<=\s)~(?=\/)/g, homedir()).replace(/[*?]/g, String.raw`\$&`);
+    const plain = command.replace(/[*?]/g, String.raw`\$&`);
     const places = /\bmv\b/.test(command) ? shellWrites(plain, projectRoot) : [];
     read.set(command, places);
     return places;

@@ -1,4 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import { patchPaths } from './patch-paths.ts';
 import { scriptWritePaths } from './script-write-paths.ts';
@@ -59,7 +60,7 @@ export function shellWrites(command: string, cwd: string, depth = 0, read = new 
   if (command.length > MAX_COMMAND_LENGTH || depth > MAX_NESTED_SHELLS) return [];
   const paths: string[] = [];
   const outer: Shell[] = [];
-  let shell: Shell = { cwd, variables: new Map(), read };
+  let shell: Shell = { cwd, variables: new Map([['HOME', homedir()]]), read };
   let segment: ShellWord[] = [];
   const endSegment = () => {
     paths.push(...segmentWrites(segment, shell, depth));
@@ -99,7 +100,7 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
   }
   const locate = (operands: readonly string[]) =>
     operands.flatMap((operand) => {
-      const path = plainText(substitute(operand, shell.variables), true);
+      const path = plainText(substitute(operand.replace(/^~(?=\/)/, '$HOME'), shell.variables), true);
       return path ? [resolve(shell.cwd, path)] : [];
     });
   const written = locate(redirected);

@@ -339,7 +339,8 @@ test('an undo leaves files of the user’s that the turn has moved into the proj
   for (const [path, from] of Object.entries(moves)) {
     renameSync(join(root, from), at(path));
     const part = { id: path, messageID: 'm', callID: path, tool: 'bash' };
-    const state = { status: 'completed', input: { command: `mv ~/${from.replace('bob', 'b*')} ${path}` } } as const;
+    const written = path === 'team.jpg' ? `"$HOME/${from}"` : `~/${from.replace('bob', 'b*')}`;
+    const state = { status: 'completed', input: { command: `mv ${written} ${path}` } } as const;
     changeSources.set(path, [fileChangeSource({ ...part, state })!]);
   }
   await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { changeSources } });
