@@ -611,13 +611,20 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await page.keyboard.press('Enter');
   const aside = page.getByRole('region', { name: 'Side chat' });
   await aside.getByText('The sender treats it as delivered.').waitFor();
+  const spoken = page.getByRole('tabpanel', { name: 'Ask' }).locator('.spoken');
+  await soon(() => spoken.textContent()).toMatch(/treats it as delivered\.$/);
   // Another model answers, and asks back.
   await page.locator('.dock').getByRole('combobox', { name: 'Thinking' }).click();
   await page.getByRole('option', { name: 'Low' }).click();
   await page.getByRole('textbox', { name: 'Side question' }).fill('Ask me which');
   await page.keyboard.press('Enter');
-  await aside.getByRole('radio', { name: 'The second' }).click();
-  await aside.getByRole('button', { name: /^Answer/ }).click();
+  // Whoever hears the window is told, and led there by the same key as to the cards of threads.
+  await soon(() => spoken.textContent()).toBe('The side chat asks you something.');
+  await page.keyboard.press('Control+j');
+  await aside.getByRole('region', { name: 'Question' }).and(page.locator(':focus')).waitFor();
+  await aside.getByRole('radio', { name: 'The second' }).press('Space');
+  await aside.getByRole('button', { name: /^Answer/ }).press('Enter');
+  await page.getByRole('textbox', { name: 'Side question' }).and(page.locator(':focus')).waitFor();
   await soon(() => aside.getByText('The sender treats it as delivered.').count()).toBe(2);
   expect((await callsOf(page, 'agent:sendTemporaryPrompt'))[1]?.[3]).toMatchObject({ thinkingLevel: 'low' });
   await aside.getByText('Ask me which').hover();

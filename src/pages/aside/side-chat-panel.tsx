@@ -3,6 +3,8 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { Card } from '../cards/card.tsx';
 import { MessageField } from '../composer/message-field.tsx';
 import { SettingsPickers } from '../composer/turn-pickers.tsx';
+import { heardAnswer } from '../conversation/heard-words.ts';
+import { Spoken } from '../conversation/spoken-line.tsx';
 import { TurnView } from '../conversation/turn-view.tsx';
 import { makeTurnReader } from '../conversation/turns.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -46,6 +48,8 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
   const settings = useStore(chat.settings) ?? thread.settings ?? {};
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);
+  const last = turns.at(-1);
+  const heard = cards.length > 0 ? 'The side chat asks you something.' : busy || !last ? '' : heardAnswer(last);
   const text = useStore(chat.typed);
   const scroller = useFollowedEnd(turns);
   const form = useRef<HTMLFormElement>(null);
@@ -134,6 +138,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
           )}
         </div>
       </div>
+      <Spoken words={heard} />
       <form
         ref={form}
         className="composer"

@@ -60,7 +60,7 @@ export function CardFrame({
   useLayoutEffect(() => {
     const card = section.current;
     return () => {
-      if (hasKeyboard(card, usesKeys.current)) focusComposer(workspace);
+      if (hasKeyboard(card, usesKeys.current)) focusComposer(card, workspace);
     };
   }, [workspace]);
   // The next question takes the place of the last. Whoever answers by keyboard hears it, and has its keys or its field.
@@ -129,6 +129,8 @@ function enter(card: HTMLElement | null): void {
   card?.scrollIntoView({ block: 'start' });
 }
 
-function focusComposer({ composer }: Workspace): void {
-  composer.current?.focus();
+/** The field below the card, which may stand in a side chat. */
+function focusComposer(card: HTMLElement | null, { composer }: Workspace): void {
+  const beside = card?.closest('.side-chat')?.parentElement?.querySelector<HTMLElement>('.composer textarea');
+  (beside ?? composer.current)?.focus();
 }

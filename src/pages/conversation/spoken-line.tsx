@@ -28,12 +28,15 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
   const [known, setKnown] = useState({ statusAt, askedAt });
   if (askedAt !== known.askedAt) setKnown({ statusAt, askedAt });
   const isNews = statusAt !== known.statusAt;
-  return (
-    <p className="spoken" role="status">
-      {isNews && words && <Settled key={words}>{words}</Settled>}
-    </p>
-  );
+  return <Spoken words={isNews ? words : ''} />;
 }
+
+/** Stands there before its words do: what comes with them is not heard. */
+export const Spoken = ({ words }: { words: string }) => (
+  <p className="spoken" role="status">
+    {words && <Settled key={words}>{words}</Settled>}
+  </p>
+);
 
 /** The files of a turn are known a moment after its end. */
 const Settled = ({ children }: { children: string }) => useLate() && children;

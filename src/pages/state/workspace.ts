@@ -424,6 +424,9 @@ export class Workspace {
   nextWaiting(): void {
     const { cards, ranOut } = this.waiting;
     const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
+    // A side chat's card stands in no thread.
+    const beside = document.querySelector<HTMLElement>('.side-chat .card');
+    if (beside && (!waiting.length || !beside.matches(':focus-within'))) return beside.focus();
     if (!waiting.length) return this.notices.say('All caught up.', 'next waiting');
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     // Where there is no card after all, the next call leads on.
