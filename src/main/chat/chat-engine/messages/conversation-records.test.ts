@@ -481,6 +481,9 @@ test('a session is told of a conversation once, unless its harness knows it', as
     activeTurnId: 'turn',
   });
   expect(await recap('u2')).toBe('');
+  // Another one is chosen for the turn after this.
+  await fixture.threadManager.updateSettings('p', 't', { harnessId: 'pi' });
+  expect(await recap('u2')).toBe('');
   // Back from another harness, it misses what happened there.
   engine.state.parkedSessionReplay.set('s', 'u1');
   expect(await recap('u2')).toBe('');

@@ -30,24 +30,26 @@ export async function buildHistoryRecap(
 ): Promise<string> {
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread) return '';
-  const { settings, sessionId } = thread;
-  const modelBudget = host.units.transcripts.selectedModelInputBudget(
-    projectId,
-    settings?.providerId,
-    settings?.modelId,
-    settings?.contextWindow,
-  );
-  const recap = Math.min(maxInputTokens ?? modelBudget, recapTokenBudget(modelBudget));
+  const { settings, sessionId, sessionHarnessId = driverId } = thread;
+  const modelBudget =
+    maxInputTokens ??
+    host.units.transcripts.selectedModelInputBudget(
+      projectId,
+      settings?.providerId,
+      settings?.modelId,
+      settings?.contextWindow,
+    );
+  const recap = recapTokenBudget(modelBudget);
   // An agent that keeps nothing is told with each turn.
   const isToldOnce = (await host.sharedDriver(driverId))?.capabilities.nativeResume !== false;
   const tail = isToldOnce ? recap : Math.min(recap, handoffTailTokenBudget(modelBudget));
 
-  const staysOnHarness = (settings?.harnessId ?? driverId) === driverId;
   // A session the thread came back to holds its own part of the conversation and still misses what followed.
   const lastKnown = host.state.parkedSessionReplay.get(sessionId ?? '');
   const isBack = lastKnown !== undefined;
-  if (sessionId !== undefined && staysOnHarness && !isBack && (await holdsHistory(host, thread, sessionId, driverId)))
-    return '';
+  // The user may have chosen another agent for the next turn by now.
+  const isOwn = sessionId !== undefined && sessionHarnessId === driverId;
+  if (isOwn && !isBack && (await holdsHistory(host, thread, sessionId, driverId))) return '';
 
   const { transcript, current } = await loadTranscript(host, thread, currentMessageId);
   const missed = isBack ? await missedHistory(host, lastKnown, transcript, { thread, driverId }) : transcript;
