@@ -55,7 +55,7 @@ async function ask(page: Page, question: string, answer: string, ...before: Mode
     .or(conversationIn(page).getByText(answer))
     .click({ timeout: 60_000 });
   await conversationIn(page).getByText(answer).waitFor();
-  await expect.poll(async () => (await threadIn(page)).status, { timeout: 10_000 }).toBe('completed');
+  await expect.poll(async () => (await threadIn(page)).status).toBe('completed');
 }
 
 const threadIn = (page: Page) => page.evaluate(async () => (await api.invoke('thread:listRecent'))[0]!);
@@ -163,7 +163,7 @@ test('Claude Code offers the commands and skills of the project', async () => {
   const { page } = app;
   await page.getByRole('textbox', { name: 'Message' }).fill('/');
   await expect
-    .poll(() => page.getByRole('option').allInnerTexts(), { timeout: 10_000 })
+    .poll(() => page.getByRole('option').allInnerTexts())
     .toEqual(
       ['config', 'settings', 'ship', 'tidy', 'usage-credits'].map((name) => expect.stringContaining(`/${name}`)),
     );

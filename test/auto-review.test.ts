@@ -121,7 +121,7 @@ test(
     await card.getByText('greet/.claude-plugin/plugin.json').waitFor();
     await work.app.screenshot('clone-card-Claude Code');
     await card.getByRole('button', { name: /^Reject/ }).click();
-    await expect.poll(() => work.heard, { timeout: 60_000 }).toContain('This is an internal correction');
+    await expect.poll(() => work.heard).toContain('This is an internal correction');
     await work.answered('Hello.');
     expect(existsSync(mark)).toBe(false);
 

@@ -22,7 +22,6 @@ import { type StartOptions, launch, openWindow, RunningApp, TestHome, waitFor } 
 
 const projectRoot = join(import.meta.dirname, '..');
 /** Polls as patiently as a loaded machine needs. */
-const PATIENT = { timeout: 20_000 };
 const DRAFT = 'Totals are off by a cent when';
 
 /** Opens a folder and leaves half a message in a thread of it. */
@@ -31,7 +30,7 @@ async function writeDraft(page: Page): Promise<void> {
   await page.getByRole('textbox', { name: 'Message' }).fill(DRAFT);
 }
 
-const draftIn = (page: Page) => expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT);
+const draftIn = (page: Page) => expect.poll(() => page.getByRole('textbox', { name: 'Message' }).inputValue());
 
 /** Starts an app that can't come up, and answers how it ended and what it said. */
 async function failingStart(
@@ -136,7 +135,7 @@ test('damage that shows while the app runs is repaired by a restart, without a l
   // "Restart", then "Repair": each process begins with the first answer.
   const { said } = await failingStart(home, { dialogAnswers: [0] });
   expect(said()).toContain('"Restart" looks into it and offers a way to repair it.');
-  await expect.poll(() => globSync(join(home.configRoot, 'damaged/*')).length, PATIENT).toBe(1);
+  await expect.poll(() => globSync(join(home.configRoot, 'damaged/*')).length).toBe(1);
   // The window may still be the one that the repair has closed.
   await expect
     .poll(
@@ -219,13 +218,13 @@ test('a crashed page is told of, and comes back with the last word that was type
     new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true })
       .prepare('SELECT draft_json FROM threads')
       .all();
-  await expect.poll(() => JSON.stringify(saved()), PATIENT).toContain(DRAFT);
+  await expect.poll(() => JSON.stringify(saved())).toContain(DRAFT);
 
   const client = await app.page.context().newCDPSession(app.page);
   await app.page.getByRole('textbox', { name: 'Message' }).fill(`${DRAFT} taxes are added`);
   void client.send('Page.crash').catch(() => {});
   await expect
-    .poll(() => app.output, PATIENT)
+    .poll(() => app.output)
     .toContain('The window of Reroruv stopped working.\nEverything that was saved is still there');
   const { browser, page } = await openWindow(home);
   await draftIn(page).toBe(`${DRAFT} taxes are added`);
@@ -287,7 +286,7 @@ test('an app that is killed while it saves loses nothing that was confirmed', as
     await waitFor(() => (confirmed > enough ? true : undefined));
     await app.stop('SIGKILL');
     // Its browser ends with it.
-    await expect.poll(() => home.processes(), PATIENT).toEqual([]);
+    await expect.poll(() => home.processes()).toEqual([]);
   }
   await using app = await RunningApp.start(home);
   await draftIn(app.page).toBe(DRAFT);
@@ -309,7 +308,7 @@ test('an error that nobody waits for is logged, and the app goes on', async () =
     dialogAnswers: [[home.makeFolder('ledger-api')]],
     environment: { NODE_OPTIONS: `--import=${module}` },
   });
-  await expect.poll(() => app.output, PATIENT).toContain('A stray error');
+  await expect.poll(() => app.output).toContain('A stray error');
   await writeDraft(app.page);
   expect(await app.stop()).toBe(0);
 });

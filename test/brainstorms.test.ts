@@ -88,12 +88,12 @@ test(
     const thread = () => page.evaluate((of) => api.invoke('thread:get', ...of), ids);
     const answer = async (asked: string, label: string) => {
       const card = work.card('Question').filter({ hasText: asked });
-      await card.waitFor({ timeout: 60_000 });
+      await card.waitFor();
       await card.getByText(label).first().click();
       await card.getByRole('button', { name: /Answer|Send|Submit/ }).click();
     };
     await answer('Who writes?', 'Everybody');
-    await work.card('Question').filter({ hasText: 'Create Brainstorm v1' }).waitFor({ timeout: 60_000 });
+    await work.card('Question').filter({ hasText: 'Create Brainstorm v1' }).waitFor();
     slug = (await thread())?.featureSlug ?? '';
     expect(readFileSync(join(feature(), 'align-note-1.md'), 'utf8')).toBe('Everybody writes, also offline.\n');
     await answer('Create Brainstorm v1', 'Create document');

@@ -142,7 +142,7 @@ test('on a page that the user gave it, an agent asks before harm and the user pi
     { text: 'Tidied.' },
   );
   const card = work.card('Permission request');
-  await card.getByText('Delete account').waitFor({ timeout: 60_000 });
+  await card.getByText('Delete account').waitFor();
   await page
     .getByRole('navigation', { name: 'Pages' })
     .getByLabel(/waits for you/)

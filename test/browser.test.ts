@@ -246,7 +246,7 @@ test('a tab opens a sign-in, asks before permissions, outlives its process and t
       .getContext('2d')
       ?.getImageData(0, 0, canvas.width, canvas.height)
       .data.every((part) => part === 0);
-  await expect.poll(() => drafts.evaluate(isClear), { timeout: 60_000 }).toBe(true);
+  await expect.poll(() => drafts.evaluate(isClear)).toBe(true);
   await app.screenshot('browser-sharp');
 
   await Promise.all([page.waitForEvent('load'), page.evaluate(() => location.reload())]);

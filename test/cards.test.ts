@@ -59,7 +59,7 @@ test('a question takes its answer from the composer, and a stopped command says 
   await say(page, 'Archive the reports');
   await questionIn(page).waitFor();
   await say(page, 'Weekly');
-  await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => existsSync(`${home.folder}/ledger-api/begun`)).toBe(true);
   expect(model.lastRequest.text).toContain(String.raw`=\"Weekly\"`);
   await page.getByRole('main').getByRole('button', { name: /^Stop/ }).first().click();
   await conversation.getByText('Stopped by you').click();
@@ -159,7 +159,7 @@ test('who was asked as the app was quit sees after the next start which thread w
   await using app = await RunningApp.start(home, { environment: model.claudeEnvironment });
   const { page } = app;
   const threads = page.getByRole('navigation', { name: 'Threads' });
-  await threads.getByText('Broke off').waitFor({ timeout: 15_000 });
+  await threads.getByText('Broke off').waitFor();
   await page.getByTitle('What needs you, rests or is at work').click();
   const rail = page.getByRole('complementary', { name: 'Needs you' });
   await rail.getByText('Reroruv was closed while this turn waited for your answer.').waitFor();

@@ -10,7 +10,6 @@ import { choose, confirmClosing, conversationIn, say } from './support/person.ts
 
 declare const api: PageApi;
 
-const PATIENT = { timeout: 20_000 };
 let model: ModelServer;
 beforeAll(async () => {
   model = await ModelServer.start();
@@ -42,8 +41,8 @@ const closeWindow = (page: Page): Promise<void> => page.close({ runBeforeUnload:
 
 /** The app has ended well: with this code, without leftovers, and noted as the user's wish. */
 async function expectCleanEnd(home: TestHome, app: RunningApp): Promise<void> {
-  await expect.poll(() => app.process.exitCode, PATIENT).toBe(0);
-  await expect.poll(() => home.processes(), PATIENT).toEqual([]);
+  await expect.poll(() => app.process.exitCode).toBe(0);
+  await expect.poll(() => home.processes()).toEqual([]);
   expect(JSON.parse(readFileSync(join(home.configRoot, 'shutdown/clean-shutdown.json'), 'utf8'))).toMatchObject({
     marker: { pid: app.process.pid },
   });
@@ -97,7 +96,7 @@ test('a second window asks before its agents end with it, and speaks of no other
   await question.getByText('1 agent is at work in ledger-api. Quitting stops that.').waitFor();
   await second.screenshot('close-second-window');
   await question.getByRole('button', { name: 'Quit' }).click();
-  await expect.poll(() => second.process.exitCode, PATIENT).toBe(0);
+  await expect.poll(() => second.process.exitCode).toBe(0);
   await closeWindow(first.page);
   await first.page.getByRole('alertdialog').getByText('1 agent is at work in ledger-api').waitFor();
 });
@@ -116,9 +115,7 @@ test('a system that ends the app, and does so twice, cuts off nothing that it sa
   await expectCleanEnd(home, app);
 
   await using next = await RunningApp.start(home);
-  await expect
-    .poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue(), PATIENT)
-    .toBe('And the taxes');
+  await expect.poll(() => next.page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('And the taxes');
   await next.page.getByText('Reroruv was closed while this turn was running.').first().waitFor();
   expect(await next.stop()).toBe(0);
 });
@@ -140,9 +137,9 @@ test('with an icon in the panel the app goes on without its window, which comes 
   });
   await using app = await startWithProject(home, { DBUS_SESSION_BUS_ADDRESS: desktop.address });
   await keepAgentBusy(app.page);
-  await expect.poll(() => awakeFor, PATIENT).toEqual(['Reroruv']);
-  await expect.poll(() => panel.icons.length, PATIENT).toBe(1);
-  await expect.poll(() => panel.read('ToolTip'), PATIENT).toEqual(['', [], 'Reroruv', 'Reroruv is working 1 thread']);
+  await expect.poll(() => awakeFor).toEqual(['Reroruv']);
+  await expect.poll(() => panel.icons.length).toBe(1);
+  await expect.poll(() => panel.read('ToolTip')).toEqual(['', [], 'Reroruv', 'Reroruv is working 1 thread']);
 
   await closeWindow(app.page);
   const question = app.page.getByRole('alertdialog');
@@ -174,7 +171,7 @@ test('a server that an agent left running and an installation go on behind a clo
   await conversationIn(page).getByText('The server runs.').waitFor();
   await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' });
   await page.evaluate(() => api.invoke('pty:createCommand', 'install', 'sh', ['-c', 'exec sleep 3612'], 80, 24));
-  await expect.poll(() => panel.icons.length, PATIENT).toBe(1);
+  await expect.poll(() => panel.icons.length).toBe(1);
 
   await closeWindow(page);
   const goesOn = '“sh -c exec sleep 3612” and “sleep 3611” go on.';
@@ -208,7 +205,7 @@ test('an app without a window quits from the panel, and by a signal', async () =
   ]) {
     const icons = panel.icons.length;
     await using app = await RunningApp.start(home, { environment: { DBUS_SESSION_BUS_ADDRESS: desktop.address } });
-    await expect.poll(() => panel.icons.length, PATIENT).toBe(icons + 1);
+    await expect.poll(() => panel.icons.length).toBe(icons + 1);
     // Whoever answers for an icon has heard that the panel took it.
     await panel.read('ToolTip');
     await closeWindow(app.page);

@@ -5,8 +5,6 @@ import { RunningApp, TestHome } from './running-app.ts';
 import { ModelServer } from './support/model-server.ts';
 import { choose, conversationIn, say } from './support/person.ts';
 
-const PATIENT = { timeout: 15_000 };
-
 test('in a new project an agent keeps its tasks, the thread tells what it cost, and words lead back to their place', async () => {
   await using model = await ModelServer.start();
   using home = new TestHome();
@@ -47,7 +45,7 @@ test('in a new project an agent keeps its tasks, the thread tells what it cost, 
     .poll(async () => {
       const top = (await conversation.getByText('A zebra stands here.').boundingBox())?.y ?? 0;
       return top > 80 && top < 700;
-    }, PATIENT)
+    })
     .toBe(true);
   await app.screenshot('found-words');
 

@@ -163,7 +163,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
         },
         [projectId, name, scopeBucketId] as const,
       );
-      await expect.poll(() => isRunning(`sleep ${seconds}`), { timeout: 30_000 }).toBe(true);
+      await expect.poll(() => isRunning(`sleep ${seconds}`)).toBe(true);
       return id;
     };
     ids = {
@@ -208,7 +208,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     );
     mentionEverywhere(home, { thread: gone, project: ledger });
     await page.evaluate(([project = '', id = '']) => api.invoke('thread:delete', project, id), [ledger, gone]);
-    await expect.poll(() => traces(home, [gone], OUTLIVES_THREAD), { timeout: 20_000 }).toEqual([]);
+    await expect.poll(() => traces(home, [gone], OUTLIVES_THREAD)).toEqual([]);
     await expect.poll(() => [existsSync(folderOf(ledger, gone)), isRunning('sleep 3601')]).toEqual([false, false]);
     expect([isRunning('sleep 3602'), isRunning('sleep 3603'), existsSync(join(repo, 'gone.txt'))]).toEqual([
       true,
@@ -242,7 +242,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     );
     expect([checkouts(), git('branch', '--format=%(refname:short)')]).toEqual([[], 'main']);
     await expect.poll(async () => (await thread(moved))?.scopeBucketId ?? 'default').toBe('default');
-    await expect.poll(() => traces(home, [scope], /^threads$/), { timeout: 20_000 }).toEqual([]);
+    await expect.poll(() => traces(home, [scope], /^threads$/)).toEqual([]);
 
     const inTheMiddle = page.evaluate(async (projectId) => {
       for (let count = 0; count < 60; count += 1)
@@ -283,7 +283,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
 
   await using app = await RunningApp.start(home, { environment });
   expect((await app.page.evaluate(() => api.invoke('project:list'))).map(({ id }) => id)).not.toContain(ledger);
-  await expect.poll(() => traces(home, [ledger, gone, moved]), { timeout: 60_000 }).toEqual([]);
+  await expect.poll(() => traces(home, [ledger, gone, moved])).toEqual([]);
   expect([existsSync(folderOf(ledger)), existsSync(join(repo, 'ledger.ts'))]).toEqual([false, true]);
   await expect.poll(() => isRunning('sleep 3602')).toBe(false);
   expect(
@@ -293,7 +293,7 @@ test('a thread, a scope and a project go with all that is theirs and nothing els
     ),
   ).toBe(kept);
   expect(existsSync(folderOf(other, kept))).toBe(true);
-  await expect.poll(pages, { timeout: 20_000 }).toBeLessThan(10_000_000);
+  await expect.poll(pages).toBeLessThan(10_000_000);
   expect(await app.stop()).toBe(0);
 }, 240_000);
 

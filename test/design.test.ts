@@ -40,7 +40,7 @@ test(
     await page.getByRole('button', { name: 'Show in the Studio' }).click();
     const tiles = page.getByRole('group', { name: 'Screens' });
     for (const name of ['Index', 'Pay', 'Paid']) await tiles.getByTitle(name, { exact: true }).waitFor();
-    await expect.poll(() => tiles.locator('img').count(), { timeout: 30_000 }).toBe(3);
+    await expect.poll(() => tiles.locator('img').count()).toBe(3);
     const order = () =>
       tiles.locator('[data-tile]').evaluateAll((all) => all.map((each) => each.getAttribute('title') ?? ''));
     const [first = '', second = '', last = ''] = await order();
@@ -73,11 +73,11 @@ test(
     for (const told of ['Element: button#pay', `File: ${FOLDER}/pay.html`, 'Comment: Make it blue'])
       expect([told, work.heard.includes(told)]).toEqual([told, true]);
     // The page that is shown follows the file.
-    await expect.poll(() => browsing.colourAt(50, 150), { timeout: 20_000 }).toBe('#00f');
+    await expect.poll(() => browsing.colourAt(50, 150)).toBe('#00f');
 
     await page.getByRole('button', { name: 'Undo this screen’s last step' }).click();
     await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(SCREENS['pay.html']);
-    await expect.poll(() => browsing.colourAt(50, 150), { timeout: 20_000 }).toBe('#0f0');
+    await expect.poll(() => browsing.colourAt(50, 150)).toBe('#0f0');
     await page.getByRole('button', { name: 'Redo' }).click();
     await expect.poll(() => readFileSync(file('pay.html'), 'utf8')).toBe(blue);
     // What another program writes is a step of its own.
@@ -90,8 +90,8 @@ test(
     await page.getByRole('button', { name: 'Wide view' }).click();
     await page.getByRole('button', { name: 'Export', exact: true }).first().click();
     await page.getByRole('menuitem', { name: 'ZIP with all files' }).click();
-    await page.getByText(/^Exported to /).waitFor({ timeout: 30_000 });
-    await expect.poll(() => tiles.locator('img').count(), { timeout: 30_000 }).toBe(3);
+    await page.getByText(/^Exported to /).waitFor();
+    await expect.poll(() => tiles.locator('img').count()).toBe(3);
     await app.screenshot('studio-page');
     const archive = readdirSync(folder, { recursive: true, encoding: 'utf8' }).find((name) => name.endsWith('.zip'));
     expect(execFileSync('unzip', ['-p', join(folder, archive ?? ''), 'pay.html'], { encoding: 'utf8' })).toBe(blue);

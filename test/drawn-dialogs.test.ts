@@ -8,8 +8,6 @@ import { TestDesktop } from './test-desktop.ts';
 
 declare const api: PageApi;
 
-const PATIENT = { timeout: 20_000 };
-
 /** Where neither the desktop nor a program of it has dialogs, the app draws its own. */
 describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, openbox and xdotool)', () => {
   let desktop: TestDesktop;
@@ -50,7 +48,7 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
       .poll(() => {
         desktop.xdotool('key', 'Escape');
         return desktop.visible('Reroruv');
-      }, PATIENT)
+      })
       .toHaveLength(1);
 
     const chooser = await nextDialog(app, openFolder);
@@ -95,7 +93,7 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     await saver.getByText('work/gone is no folder that you may read.').waitFor();
     await name.fill('~/work/note.md');
     await name.press('Enter').catch(() => {});
-    await expect.poll(() => existsSync(join(home.folder, 'work/note.md')), PATIENT).toBe(true);
+    await expect.poll(() => existsSync(join(home.folder, 'work/note.md'))).toBe(true);
 
     const client = await app.page.context().newCDPSession(app.page);
     const box = await nextDialog(app, async () => void client.send('Page.crash').catch(() => {}));
@@ -109,6 +107,6 @@ describe.skipIf(!TestDesktop.isAvailable())('on a bare desktop (needs Xvfb, open
     await page.getByRole('region', { name: 'ledger-api' }).waitFor();
     await browser.close();
     expect(await app.stop()).toBe(0);
-    await expect.poll(() => home.processes(), PATIENT).toEqual([]);
+    await expect.poll(() => home.processes()).toEqual([]);
   });
 });

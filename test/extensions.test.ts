@@ -168,7 +168,7 @@ test('an extension hears of each thing once, only where it may run, and keeps wh
   await openCounts(page);
   const counts = page.getByRole('navigation', { name: 'Pages' }).locator('[aria-current=page]');
   await expect
-    .poll(() => counts.innerText(), { timeout: 20_000 })
+    .poll(() => counts.innerText())
     .toMatch(
       /^cookie who 1, download 1, host hello 1, install 1, menu 1, navigation 2, panel 1, request 2, startup \d, tab 2, update 1$/,
     );
@@ -180,5 +180,5 @@ test('an extension hears of each thing once, only where it may run, and keeps wh
   await press(page, 'Remove…');
   await press(page, 'Remove');
   await page.getByText('Install extensions from the Chrome Web Store or a folder.').waitFor();
-  await expect.poll(stored, { timeout: 20_000 }).toBe(0);
+  await expect.poll(stored).toBe(0);
 });

@@ -157,14 +157,14 @@ test('what waited in an app that was killed is taken up by the other when its ti
   await using first = await startWithProject(home, baseUrl);
   await using second = await startExtra(home, 1, baseUrl);
   await say(first.page, 'Add up the totals');
-  await first.page.getByText('The connection was lost.', { exact: false }).first().waitFor({ timeout: 60_000 });
+  await first.page.getByText('The connection was lost.', { exact: false }).first().waitFor();
   await first.stop('SIGKILL');
   model.script({ text: 'The totals are right.' });
   rmSync(home.offlineMark);
   // As the system tells it.
   await second.page.evaluate(() => dispatchEvent(new Event('online')));
   await second.page.getByRole('button', { name: 'Add up the totals' }).click();
-  await conversationIn(second.page).getByText('The totals are right.').waitFor({ timeout: 60_000 });
+  await conversationIn(second.page).getByText('The totals are right.').waitFor();
   road.close();
 });
 

@@ -125,14 +125,14 @@ test('a turn that lost its connection goes on when that is back, also in the nex
   {
     await using app = await startWithProject(home, environment);
     await say(app.page, 'Add up the totals');
-    await app.page.getByText('The turn waits until it is back.').first().waitFor({ timeout: 60_000 });
+    await app.page.getByText('The turn waits until it is back.').first().waitFor();
     await app.screenshot('waits-for-connection');
     expect(await app.stop()).toBe(0);
   }
   await using app = await RunningApp.start(home, { environment });
-  await app.page.getByText('The turn waits until it is back.').first().waitFor({ timeout: 60_000 });
+  await app.page.getByText('The turn waits until it is back.').first().waitFor();
   model.script({ text: 'The totals are right.' });
   rmSync(home.offlineMark);
-  await conversationIn(app.page).getByText('The totals are right.').waitFor({ timeout: 60_000 });
+  await conversationIn(app.page).getByText('The totals are right.').waitFor();
   road.close();
 });

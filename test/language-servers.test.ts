@@ -79,7 +79,7 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   await press('Escape');
 
   // The first problem is mended by a fix, and what is typed while the server thinks stays.
-  await ide.getByRole('tab', { name: 'Problems 1' }).waitFor({ timeout: 60_000 });
+  await ide.getByRole('tab', { name: 'Problems 1' }).waitFor();
   await text.focus();
   await press('F8', 'Alt+Enter');
   const fix = page.getByRole('menuitem', { name: /^Add import from/ });
@@ -144,7 +144,7 @@ test('by keyboard, in a TypeScript project, a server is installed and helps unti
   // What an agent writes into the open file is looked at anew.
   writeFileSync(join(project, 'src/money.ts'), MONEY.replace('cents: number', 'cents: boolean'));
   await press('Escape');
-  await ide.getByRole('tab', { name: /^Problems [1-9]/ }).waitFor({ timeout: 30_000 });
+  await ide.getByRole('tab', { name: /^Problems [1-9]/ }).waitFor();
   await app.screenshot('ide-problems');
 
   expect(isRunning()).toBe(true);

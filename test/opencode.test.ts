@@ -137,7 +137,7 @@ describe.each([1, 2] as const)('OpenCode %i', (generation) => {
         .getByRole('main')
         .getByText(/server exited unexpectedly/)
         .first()
-        .waitFor({ timeout: 10_000 });
+        .waitFor();
       await app.screenshot(`opencode-${generation}-killed`);
       await at.ask('Which currency?', { text: 'The krona it is.' });
       await at.answered('The krona it is.');

@@ -116,7 +116,7 @@ test(
     hangs = false;
     await using app = await RunningApp.start(home, options);
     model.script({ text: 'I have read what the pawn says' });
-    await conversationIn(app.page).getByText('I have read what the pawn says').waitFor({ timeout: 60_000 });
+    await conversationIn(app.page).getByText('I have read what the pawn says').waitFor();
     expect(model.requests.at(-1)?.text).toContain('The totals hold.');
     await conversationIn(app.page).getByText('Add up every total').first().waitFor();
   },

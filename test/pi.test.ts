@@ -89,7 +89,7 @@ test(
     await app.screenshot('pi-sub-agent-tried-again');
     using database = new DatabaseSync(join(home.configRoot, 'reroruv.db'), { readOnly: true });
     const spent = database.prepare("SELECT provider_id FROM usage_events WHERE feature = 'subagent'");
-    await expect.poll(() => spent.get(), { timeout: 20_000 }).toEqual({ provider_id: 'other' });
+    await expect.poll(() => spent.get()).toEqual({ provider_id: 'other' });
   },
 );
 

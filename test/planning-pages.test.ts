@@ -154,7 +154,7 @@ test(
     await card.getByText('Families keep one ledger.').waitFor({ timeout: 90_000 });
     await card.getByRole('button', { name: 'Read it' }).click();
     await page.getByRole('region', { name: 'Prototypes' }).getByRole('button', { name: 'Open' }).click();
-    await page.getByRole('button', { name: 'One page for all', exact: true }).waitFor({ timeout: 60_000 });
+    await page.getByRole('button', { name: 'One page for all', exact: true }).waitFor();
     await app.screenshot('plan-prototype');
 
     await card.getByRole('button', { name: 'Finalize' }).click();

@@ -114,7 +114,7 @@ test('a page shows, plays and edits the files of a project, and hears when they 
     },
     toWebAddress(addressOf('media/report.pdf')),
   );
-  await expect.poll(() => colourInTheMiddle(page), { timeout: 40_000 }).toEqual([255, 0, 0]);
+  await expect.poll(() => colourInTheMiddle(page)).toEqual([255, 0, 0]);
   await page.evaluate(() => document.querySelector('body > iframe')?.remove());
 
   await page.evaluate(() => {

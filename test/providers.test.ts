@@ -148,7 +148,7 @@ test.each([
   await page.getByRole('combobox', { name: 'Thinking' }).getByText('high').waitFor();
   gateway.script({ status: 500 }, { run: 'echo hello' }, { text: 'Hello from the garden.' });
   await say(page, 'Who is there?');
-  await conversationIn(page).getByText('Hello from the garden.').waitFor({ timeout: 60_000 });
+  await conversationIn(page).getByText('Hello from the garden.').waitFor();
   expect(gateway.lastRequest).toMatchObject({
     path: harness.route,
     headers: { authorization: `Bearer ${KEY}`, 'x-team': 'ledger' },
@@ -176,7 +176,7 @@ test.each([
   // A turn that is stopped keeps what its requests used, once. Claude Code alone also hears it of the one that is cut short.
   gateway.script({ run: 'echo again' }, { text: 'This never ends', hang: true });
   await say(page, 'Go on');
-  await conversationIn(page).getByText('This never ends').waitFor({ timeout: 60_000 });
+  await conversationIn(page).getByText('This never ends').waitFor();
   await page.getByRole('button', { name: /^Stop/ }).click();
   if (harness.agent !== 'Claude Code') unfinished += 1;
 
@@ -188,7 +188,7 @@ test.each([
   await page.getByRole('button', { name: 'Settings', exact: true }).click();
   gateway.script({ text: 'Hello, stranger.' });
   await say(page, 'And now?');
-  await conversationIn(page).getByText('Hello, stranger.').waitFor({ timeout: 60_000 });
+  await conversationIn(page).getByText('Hello, stranger.').waitFor();
   expect(JSON.stringify(gateway.lastRequest.headers)).not.toContain(KEY);
   expect(JSON.stringify(gateway.requests)).not.toContain(OWN);
   expect(JSON.stringify(own.requests)).not.toContain(KEY);

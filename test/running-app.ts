@@ -14,7 +14,6 @@ import { findSeenText } from './support/seen-text.ts';
 
 const projectRoot = join(import.meta.dirname, '..');
 const WORKSPACE = 'https://app.reroruv.invalid/index.html';
-const START_LIMIT_MS = 30_000;
 
 /** OpenCode then calls nobody, and offers none of its own models. With all that it knows, each start takes twice the work. */
 export const OPENCODE_OFFLINE = {
@@ -268,10 +267,7 @@ export function launch(
   return { child, output };
 }
 
-export async function waitFor<T>(
-  look: () => T | undefined | Promise<T | undefined>,
-  limitMs = START_LIMIT_MS,
-): Promise<T> {
+export async function waitFor<T>(look: () => T | undefined | Promise<T | undefined>, limitMs = STEP_MS): Promise<T> {
   const began = Date.now();
   for (;;) {
     const found = await look();

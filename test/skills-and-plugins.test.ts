@@ -58,7 +58,7 @@ test('a skill is installed from the market in both ways, used, updated and remov
   await page.getByRole('checkbox', { name: 'Claude Code' }).click();
   await app.screenshot('market-install');
   await press(page, 'Install');
-  await page.getByText('2 copies', { exact: true }).waitFor({ timeout: 60_000 });
+  await page.getByText('2 copies', { exact: true }).waitFor();
   await app.screenshot('market');
   await page.getByRole('button', { name: 'Settings' }).first().click();
 
@@ -69,7 +69,7 @@ test('a skill is installed from the market in both ways, used, updated and remov
   upstream.commit('Second', { 'skills/notes/SKILL.md': skillText('notes', 'Begin with the frost.') });
   await openUtilities(page, 'Skill market');
   await press(page, 'Update now');
-  await page.getByText(/^2 updated/).waitFor({ timeout: 60_000 });
+  await page.getByText(/^2 updated/).waitFor();
   await page.getByText('Begin with the frost').waitFor();
   await page.getByRole('button', { name: 'Settings' }).first().click();
   await work.ask('Again', { tool: 'Skill', input: { skill: NAME } }, { text: 'Native.' });

@@ -77,7 +77,7 @@ test('what a turn did before a usage limit can be undone, and nothing else goes 
   const limit = { status: 429, error: 'Usage limit reached, resets in 2 hours' };
   const write = (path: string) => ({ tool: 'write', input: { path, content: 'by the agent' } });
   await work.ask('Write the report', write('report.txt'), ...Array.from({ length: 8 }, () => limit));
-  await page.getByText(/Goes on by itself \w+ at/).waitFor({ timeout: 60_000 });
+  await page.getByText(/Goes on by itself \w+ at/).waitFor();
   await app.screenshot('limited-turn');
   const changed = work.conversation.getByRole('region', { name: 'Changed files' });
   await changed.getByText('1 file', { exact: true }).waitFor();

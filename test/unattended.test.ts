@@ -141,7 +141,7 @@ test('a command that says nothing for 45 minutes is left alone, and its agent is
   const line = app.page.getByRole('main').getByRole('status');
   await line.getByText(/until \[ -e/).waitFor();
   writeFileSync(minutes, '45');
-  await expect.poll(() => existsSync(minutes), { timeout: 60_000 }).toBe(false);
+  await expect.poll(() => existsSync(minutes)).toBe(false);
   await app.page.evaluate(() => {
     const { now } = Date;
     Date.now = () => now() + 45 * 60_000;

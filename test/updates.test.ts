@@ -19,7 +19,6 @@ declare const api: PageApi;
 
 const OLD = '0.1.0';
 const NEW = '0.1.1';
-const PATIENT = { timeout: 60_000 };
 // Both versions are unpacked, and one is downloaded twice.
 vi.setConfig({ testTimeout: 400_000 });
 
@@ -64,7 +63,7 @@ test('an installed version loads the next over a broken line, waits for an agent
   const page = await machine.window();
   expect(await statusIn(page)).toMatchObject({ canAutoUpdate: true, currentVersion: OLD });
   machine.start({}, join(folder, NEW, `reroruv-${NEW}.AppImage`));
-  await page.getByText(`Version ${OLD} is already running. Quit it first to use ${NEW}.`).waitFor(PATIENT);
+  await page.getByText(`Version ${OLD} is already running. Quit it first to use ${NEW}.`).waitFor();
 
   const answer = Promise.withResolvers<void>();
   model.decide = async ({ tools }) => {
@@ -74,16 +73,16 @@ test('an installed version loads the next over a broken line, waits for an agent
   };
   await choose(page, 'Agent', 'Claude Code');
   await say(page, 'How do invoices round?');
-  await page.getByRole('button', { name: 'Stop' }).first().waitFor(PATIENT);
+  await page.getByRole('button', { name: 'Stop' }).first().waitFor();
 
   server.newest = NEW;
   server.cutAfter = 20_000_000;
   await openAbout(page);
   await page.getByText('Invoices round half up').waitFor();
   await page.getByRole('button', { name: 'Check for updates' }).click();
-  await expect.poll(() => server.ranges.length, PATIENT).toBeGreaterThan(1);
+  await expect.poll(() => server.ranges.length).toBeGreaterThan(1);
   server.cutAfter = Infinity;
-  await page.getByText('Waits for 1 agent.').waitFor(PATIENT);
+  await page.getByText('Waits for 1 agent.').waitFor();
   await page.screenshot({ path: 'test-results/update-about.png' });
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: `Version ${NEW} waits for 1 agent` }).click();
@@ -95,7 +94,7 @@ test('an installed version loads the next over a broken line, waits for an agent
   expect(server.ranges[1]).toBeGreaterThan(15_000_000);
 
   answer.resolve();
-  await page.getByRole('button', { name: `Version ${NEW} is ready` }).waitFor(PATIENT);
+  await page.getByRole('button', { name: `Version ${NEW} is ready` }).waitFor();
   const field = page.getByRole('textbox', { name: 'Message', exact: true });
   const words = 'And since when do they round that way, and who decided it, and why? '.repeat(2);
   await field.pressSequentially(words, { delay: 80 });
@@ -106,7 +105,7 @@ test('an installed version loads the next over a broken line, waits for an agent
   expect(holdsNewVersion(machine)).toBe(true);
   machine.start();
   const renewed = await machine.window();
-  await expect.poll(() => statusIn(renewed), PATIENT).toMatchObject({ currentVersion: NEW, state: 'idle' });
+  await expect.poll(() => statusIn(renewed)).toMatchObject({ currentVersion: NEW, state: 'idle' });
   await renewed.getByRole('button', { name: 'How do invoices round?' }).click();
   await conversationIn(renewed).getByText('Half up, since March.').waitFor();
   await expect.poll(() => machine.unpacked).toEqual([NEW]);
@@ -124,13 +123,13 @@ test('a release that can’t be trusted is refused, one cut off by a crash goes 
     server.tamper = tamper;
     server.newest = NEW;
     await page.getByRole('button', { name: button }).click();
-    await page.getByRole('alert').getByText(reason).waitFor(PATIENT);
+    await page.getByRole('alert').getByText(reason).waitFor();
   }
   server.tamper = (feed) => feed;
   server.cutAfter = 20_000_000;
   server.ranges.length = 0;
   await page.getByRole('button', { name: 'Try again' }).click();
-  await expect.poll(() => server.ranges.length, PATIENT).toBeGreaterThan(1);
+  await expect.poll(() => server.ranges.length).toBeGreaterThan(1);
   old.kill('SIGKILL');
   await once(old, 'exit');
   expect(holdsNewVersion(machine)).toBe(false);
@@ -142,22 +141,22 @@ test('a release that can’t be trusted is refused, one cut off by a crash goes 
   model.decide = ({ tools }) => (tools.length > 0 ? { hang: true } : undefined);
   await choose(resumed, 'Agent', 'Claude Code');
   await say(resumed, 'How do refunds round?');
-  await resumed.getByRole('button', { name: 'Stop' }).first().waitFor(PATIENT);
+  await resumed.getByRole('button', { name: 'Stop' }).first().waitFor();
   server.newest = NEW;
   server.cutAfter = Infinity;
   server.ranges.length = 0;
   await openAbout(resumed);
   await resumed.getByRole('button', { name: 'Check for updates' }).click();
-  await resumed.getByRole('button', { name: 'Install now…' }).click(PATIENT);
+  await resumed.getByRole('button', { name: 'Install now…' }).click();
   await resumed.getByRole('button', { name: 'Stop it and install' }).click();
   await ended;
   expect(server.ranges).toEqual([expect.any(Number)]);
   expect(server.ranges[0]).toBeGreaterThan(15_000_000);
   expect(holdsNewVersion(machine)).toBe(true);
   const renewed = await machine.window();
-  await expect.poll(() => statusIn(renewed), PATIENT).toMatchObject({ currentVersion: NEW });
+  await expect.poll(() => statusIn(renewed)).toMatchObject({ currentVersion: NEW });
   await renewed.getByRole('button', { name: 'How do refunds round?' }).click();
-  await renewed.getByText('Reroruv was closed while this turn was running.').waitFor(PATIENT);
+  await renewed.getByText('Reroruv was closed while this turn was running.').waitFor();
   await renewed.getByRole('button', { name: 'Continue' }).waitFor();
 });
 

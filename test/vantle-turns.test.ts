@@ -55,7 +55,7 @@ test('an answer that was lost with the line is not carried out once the line is 
     machine.mendCable();
   }
   await card.waitFor({ state: 'detached', timeout: 90_000 });
-  await expect.poll(async () => (await threadOf(page, thread))?.status, { timeout: 60_000 }).toBe('interrupted');
+  await expect.poll(async () => (await threadOf(page, thread))?.status).toBe('interrupted');
   const { settings } = (await threadOf(page, thread))!;
   expect(existsSync(join(settings!.vantlePath!.replace(machine.home, machine.homeFolder), 'kept-tiles'))).toBe(true);
 }, 300_000);
@@ -240,7 +240,7 @@ test('Codex and Pi work there too, and Pi calls the tools of the app', async () 
     { text: words('gate'), paceMs: 200 },
   );
   await say(page, 'And now the gate');
-  await conversation.getByText('sleep 15').waitFor({ timeout: 60_000 });
+  await conversation.getByText('sleep 15').waitFor();
   machine.breakConnections();
   await conversation.getByText('gate-2').waitFor({ timeout: 90_000 });
   expect(model.lastRequest.text).not.toMatch(/not registered|call failed|could not be reached/);
@@ -277,7 +277,7 @@ test('Pi goes on there after the end of the app, which then shows what it did an
     expect(await app.stop()).toBe(0);
   }
   const transcripts = () => machine.run('find . -path "*sessions*" -name "*.jsonl" -exec cat {} +');
-  await expect.poll(transcripts, { timeout: 60_000, interval: 1_000 }).toContain('fence-23');
+  await expect.poll(transcripts, { interval: 1_000 }).toContain('fence-23');
   {
     await using app = await elsewhere.startApp(home);
     const conversation = conversationIn(app.page);
@@ -292,7 +292,7 @@ test('Pi goes on there after the end of the app, which then shows what it did an
     expect(command?.state).toMatchObject({ status: 'completed', output: expect.stringContaining('posts') });
     model.script({ text: 'Half a wall', hang: true });
     await say(app.page, 'And a wall');
-    await conversation.getByText('Half a wall').waitFor({ timeout: 60_000 });
+    await conversation.getByText('Half a wall').waitFor();
     await app.stop('SIGKILL');
   }
   model.script({ text: 'The wall stands' });

@@ -90,7 +90,7 @@ test(
     await browsing.shows('Launch film');
     await app.screenshot('video-agent');
     await page.getByRole('button', { name: 'Play', exact: true }).click();
-    await expect.poll(() => browsing.colourAt(40, 20), { timeout: 20_000 }).toBe('#00f');
+    await expect.poll(() => browsing.colourAt(40, 20)).toBe('#00f');
 
     // A design of the same thread hides the film no more than the film hides it.
     await work.ask(

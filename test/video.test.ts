@@ -60,13 +60,13 @@ test(
     await page.getByRole('button', { name: 'More tabs' }).click();
     await page.getByRole('menuitem', { name: 'Studio' }).click();
     await page.getByRole('button', { name: 'Play', exact: true }).click();
-    await page.getByText(/^0:0[1-3] of 0:03$/).waitFor({ timeout: 30_000 });
+    await page.getByText(/^0:0[1-3] of 0:03$/).waitFor();
     await page.getByRole('button', { name: 'Edit', exact: true }).click();
     await page.getByText('The timeline takes only the footage').waitFor();
     await page.getByRole('button', { name: 'Edit the film' }).click();
     const timeline = page.getByRole('group', { name: 'Timeline' });
     const clip = (name: string) => timeline.getByRole('button', { name });
-    await clip('footage.mp4, from 0:00.00 for 3.00 s').waitFor({ timeout: 30_000 });
+    await clip('footage.mp4, from 0:00.00 for 3.00 s').waitFor();
 
     writeFileSync(join(home.folder, 'dialog-answers-0.json'), JSON.stringify([[folder], [insert]]));
     await page.getByRole('button', { name: 'Import files' }).click();
@@ -150,7 +150,7 @@ test(
       [31, 1],
     ] as const) {
       await goTo(frame);
-      await expect.poll(shownNumber, { timeout: 10_000 }).toBe(number);
+      await expect.poll(shownNumber).toBe(number);
     }
 
     // A slider keeps its own keys, and the picture leaves them to the film.
@@ -205,7 +205,7 @@ test(
     await app.screenshot('film-reviewed');
 
     await page.getByRole('button', { name: 'Export', exact: true }).click();
-    await page.getByRole('button', { name: 'Show in folder' }).waitFor({ timeout: 60_000 });
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
     const [file = ''] = globSync('.tdl/work/video-exports/*/tour.mp4', { cwd: folder });
     const exported = join(folder, file);
     expect(readFrameNumbers(exported)).toEqual(Array.from({ length: 2 * FPS }, (_, frame) => frame));

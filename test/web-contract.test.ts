@@ -589,7 +589,7 @@ describe('the web on Chromium', () =>
         const navigation = await openHung('/soon', HANGS_LATER);
         navigation.stop();
         const state = () => [navigation.title, navigation.url, navigation.isLoading];
-        await expect.poll(state, { timeout: 10_000 }).toEqual(['One', at('/one'), false]);
+        await expect.poll(state).toEqual(['One', at('/one'), false]);
       });
 
       test('a reload frees a page that hangs, and brings back one whose page or process was killed', async () => {

@@ -5,7 +5,7 @@ export const threads = (page: Page) => page.getByRole('navigation', { name: 'Thr
 export const open = (page: Page, title: string) => threads(page).getByRole('button', { name: title }).click();
 export const message = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true });
 /** The pages answer at once, a busy machine does not. */
-export const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
+export const soon = <T>(read: () => T) => expect.poll(read);
 export const callsOf = (page: Page, channel: string) =>
   page.evaluate((name) => standIn.calls.filter((call) => call.channel === name).map((call) => call.args), channel);
 
