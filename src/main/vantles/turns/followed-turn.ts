@@ -400,7 +400,8 @@ export class FollowedTurn {
     const ignoreEnded = (error: unknown): void => {
       if (![VANTLE_RUN_NOT_WORKING, VANTLE_RUN_MISSING].includes(errorText(error))) throw error;
     };
-    if (this.#isDoomed || this.#isParked) await this.#parts.service.stop(vantleId, runId).catch(ignoreEnded);
+    if (this.#isDoomed || this.#isParked || this.binding.isStopping)
+      await this.#parts.service.stop(vantleId, runId).catch(ignoreEnded);
     else await this.cards.judgePermissions().catch(ignoreEnded);
     if (this.#input !== 'closing') return;
     await this.#parts.service.write(vantleId, runId, '', true).catch(ignoreEnded);

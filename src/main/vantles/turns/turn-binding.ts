@@ -25,6 +25,8 @@ export interface VantleTurnBinding {
   resolved: string[];
   /** The user's last answer was a rejection without another instruction, which ends the turn. */
   wasRejected?: boolean;
+  /** The user has stopped it, and its Vantle may not know yet. */
+  isStopping?: boolean;
 }
 
 /** Whoever takes longer hangs. */

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import { untoldRefusal } from '../../../lib/vantles/service-refusals.ts';
+import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { TEST_PROJECT, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { VantleTurnBindings } from './turn-binding.ts';
 import { VantleChat, type VantleChatParts } from './vantle-chat.ts';
@@ -32,14 +33,20 @@ test('a turn that is stopped while its Vantle is prepared never starts', async (
   expect(start).not.toHaveBeenCalled();
 });
 
-test('a deleted thread leaves no record of its turn, also while its Vantle is out of reach', async () => {
-  await using running = await testEngine([]);
-  const { engine } = running;
+/** The thread's record of a turn there that an earlier start of the app has left. */
+async function unfinishedTurn({ storage }: ChatEngine) {
   const place = { projectId: TEST_PROJECT, threadId: 'thread' };
-  const bindings = new VantleTurnBindings(engine.storage);
+  const bindings = new VantleTurnBindings(storage);
   const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
   const run = { vantleId: 'attic', runId: 'run', root: '/barn', session, settings: {}, finished: false, resolved: [] };
   await bindings.write({ ...place, ...run, vantleLabel: 'Attic', vantleAppearance: {}, askedAt: 1, createdAt: 1 });
+  return { place, bindings };
+}
+
+test('a deleted thread leaves no record of its turn, also while its Vantle is out of reach', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  const { place, bindings } = await unfinishedTurn(engine);
   const stop = vi.fn(() => new Promise<never>(() => {}));
   const chat = new VantleChat({ engine, service: { stop } } as unknown as VantleChatParts);
   expect(await chat.release(TEST_PROJECT, 'thread')).toBe(true);
@@ -52,12 +59,8 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   await using running = await testEngine([]);
   const { engine } = running;
   await running.createThread('thread');
-  const place = { projectId: TEST_PROJECT, threadId: 'thread' };
   await engine.threadManager.setStatus(TEST_PROJECT, 'thread', 'executing');
-  const bindings = new VantleTurnBindings(engine.storage);
-  const session = { id: 'vantle-1', title: '', projectPathHash: '', createdAt: 1, updatedAt: 1 };
-  const run = { vantleId: 'attic', runId: 'run', root: '/barn', session, settings: {}, finished: false, resolved: [] };
-  await bindings.write({ ...place, ...run, vantleLabel: 'Attic', vantleAppearance: {}, askedAt: 1, createdAt: 1 });
+  const { place, bindings } = await unfinishedTurn(engine);
   const never = () => new Promise<never>(() => {});
   const events = () => Promise.reject(new Error('No route to host.'));
   const back = Promise.withResolvers<[]>();
@@ -90,6 +93,30 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   await chat.stop(thread, { untold: true });
   expect(await bindings.read(place)).toMatchObject({ finished: true });
   expect((await engine.threadManager.getThread(TEST_PROJECT, 'thread'))?.status).toBe('interrupted');
+});
+
+test('a stop that the Vantle had not heard when the app ended is asked for again by the next start', async () => {
+  await using running = await testEngine([]);
+  const { engine } = running;
+  await running.createThread('thread');
+  const { place, bindings } = await unfinishedTurn(engine);
+  const thread = engine.threadManager.findThread('thread')!;
+  const chatWith = (service: object) => new VantleChat({ engine, service } as unknown as VantleChatParts);
+  const line = Promise.withResolvers<never>();
+  const lost = () => line.promise;
+  const first = chatWith({ events: lost, runs: lost });
+  await first.restore(thread);
+  const stopped = first.stop(thread);
+  await expect.poll(() => bindings.read(place)).toMatchObject({ isStopping: true });
+  first.dispose();
+  line.reject(new Error('The app ends.'));
+  await expect(stopped).rejects.toThrow('The app ends.');
+
+  const stop = vi.fn(async () => {});
+  const next = chatWith({ events: async () => ({ run: { status: 'running' }, events: [] }), stop });
+  await next.restore(thread);
+  await vi.waitFor(() => expect(stop).toHaveBeenCalledWith('attic', 'run'));
+  next.dispose();
 });
 
 /** A turn of Claude Code that has said this there, and ended. */

@@ -196,6 +196,8 @@ export class VantleChat {
     const { vantleId, runId } = binding;
     const followed = this.#live.get(thread.id);
     if (untold) return (followed ?? this.#follow(binding)).abandon();
+    const asked = followed?.binding ?? binding;
+    await this.#noteStop(asked, true);
     // Nothing takes back a stop that waits for its Vantle. It would end a turn that the user has meanwhile chosen to keep.
     const found = this.#runOf(binding);
     try {
@@ -203,11 +205,22 @@ export class VantleChat {
       await (followed?.isOutOfReach ? withTimeout(found, STOP_PATIENCE_MS, 'The Vantle is out of reach.') : found);
       await this.#parts.service.stop(vantleId, runId).catch(unlessMissing);
     } catch (error) {
+      // Now the user chooses, unless the app has ended first.
+      if (!this.#isDisposed) await this.#noteStop(asked, false);
       throw new Error(untoldRefusal(await this.#nameOf(binding), errorText(error)), { cause: error });
     }
     for (let poll = 0; poll < STOP_POLLS && (await this.#runOf(binding))?.status === 'running'; poll += 1)
       await sleep(STOP_POLL_MS);
     await this.#conclude(thread);
+  }
+
+  /** For the next start of the app, should this one end before the Vantle has heard of it. */
+  #noteStop(binding: VantleTurnBinding, isStopping: boolean): Promise<void> {
+    return this.#bindings.whileAlone(binding, async () => {
+      binding.isStopping = isStopping;
+      if (await this.#unfinished({ projectId: binding.projectId, id: binding.threadId }))
+        await this.#bindings.write(binding);
+    });
   }
 
   /** Forgets the thread's turn. Answers whether there was one. */
