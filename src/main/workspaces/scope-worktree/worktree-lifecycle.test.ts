@@ -283,11 +283,25 @@ test('a scope is merged into the project or another scope, and conflicts remove 
     'another merge is in progress',
   );
   expect(threads).toEqual(['moved']);
+
+  // Such as one that wants each commit signed off.
+  const signed = await create('Signed');
+  commit(signed.path, 'd.txt', 'four');
+  commit(repo, 'e.txt', 'five');
+  const hook = join(repo, '.git/hooks/commit-msg');
+  writeFileSync(hook, '#!/bin/sh\necho "sign it off"; exit 1\n', { mode: 0o755 });
+  const refused = await service.mergePreflight(signed.target, project, 'merge-keep');
+  await expect(
+    service.confirmMerge(signed.target, project, 'merge-keep', refused.confirmationId, true),
+  ).rejects.toThrow(/waits .* committed there: .*sign it off/s);
+  rmSync(hook);
+  git(repo, 'commit', '-qm', 'Signed off');
+  expect((await service.mergePreflight(signed.target, project, 'merge-keep')).newCommits).toBe(0);
 });
 
 test('every kind of broken checkout is told apart and repaired without losing a file', async () => {
   await using fixture = await worktreeFixture();
-  const { folder, repo, git, commit, service, create, scopeFolder } = fixture;
+  const { folder, repo, git, commit, service, create, rootOf, scopeFolder } = fixture;
   const { target, path } = await create('Fix');
   commit(path, 'b.txt', 'two');
   const category = async () => (await service.health(target)).category;

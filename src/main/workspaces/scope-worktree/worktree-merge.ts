@@ -219,8 +219,11 @@ async function mergeBranch(options: GitOptions, branch: string): Promise<string[
   } catch (cause) {
     const conflicted = await unmergedFiles(folder);
     if (conflicted.length > 0) return conflicted;
-    // A hook may have refused a merge that was all but done.
-    if (await isMerging(folder)) await runGitChecked(['merge', '--abort'], options);
+    // A hook, say, that wants more of the message than git writes into it.
+    if (await isMerging(folder))
+      throw new Error(`The merge waits in the target scope until it is committed there: ${errorText(cause)}`, {
+        cause,
+      });
     const inTheWay = filesInTheWay(errorText(cause));
     throw new Error(
       `The merge into the target scope could not start: ${
