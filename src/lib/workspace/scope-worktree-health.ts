@@ -30,7 +30,7 @@ const GUIDANCE: Record<ScopeHealthCategory, ScopeHealthGuidance> = {
   },
   'branch-mismatch': {
     cause: 'The checkout is on a different branch than its managed branch',
-    fix: `${REPAIR_HINT} It checks the managed branch out again, so commit or discard work on the other branch first.`,
+    fix: `${REPAIR_HINT} It checks the managed branch out again, so commit or discard work on the other branch first. If it was renamed, the scope takes its new name.`,
     repairable: true,
   },
   'path-mismatch': {

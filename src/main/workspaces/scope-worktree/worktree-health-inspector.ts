@@ -7,7 +7,14 @@ import type { ScopeTarget, ScopeWorktreeHealth } from '../../../lib/types/scope.
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { ScopeRootResolver } from '../scope-root-resolver.ts';
 import { temporaryPathBeside } from './temporary-paths.ts';
-import { listWorktrees, LONG_GIT_TIMEOUT_MS, readCommit, refOf, runGitChecked } from './worktree-git.ts';
+import {
+  listWorktrees,
+  LONG_GIT_TIMEOUT_MS,
+  readCommit,
+  readCurrentCheckout,
+  refOf,
+  runGitChecked,
+} from './worktree-git.ts';
 import { requireLocalProject, requireManaged } from './worktree-host.ts';
 import type { WorktreeHost } from './worktree-host.ts';
 import { dropRegistration } from './worktree-removal.ts';
@@ -47,6 +54,12 @@ export class ScopeWorktreeHealthInspector {
     const { branch } = descriptor;
     if (category === 'missing') await restoreOrReturn(repoPath, path, branch, runsPrograms);
     else if (category === 'locked') await runGitChecked(['worktree', 'unlock', path], { cwd: repoPath });
+    else if (category === 'branch-mismatch' && (await readCommit(repoPath, refOf(branch))) === undefined)
+      // It was renamed, or gave way to the branch that is checked out.
+      this.#host.scopes.attachManagedRoot(target.projectId, target.scopeBucketId, {
+        ...descriptor,
+        branch: (await readCurrentCheckout(path)).branch,
+      });
     else if (category === 'branch-mismatch')
       await runGitChecked(['switch', '--no-guess', branch], {
         cwd: path,

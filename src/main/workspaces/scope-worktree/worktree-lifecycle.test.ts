@@ -339,8 +339,15 @@ test('every kind of broken checkout is told apart and repaired without losing a 
   expect(readFileSync(join(path, 'draft.txt'), 'utf8')).toBe('unsaved');
   expect(readdirSync(scopeFolder)).toEqual(['fix']);
 
+  git(repo, 'branch', '-m', 'tdl/fix', 'fixed');
+  expect([await category(), await service.repair(target), rootOf(target)]).toMatchObject([
+    'branch-mismatch',
+    { category: 'healthy' },
+    { branch: 'fixed' },
+  ]);
+
   rmSync(path, { recursive: true });
   git(repo, 'worktree', 'prune');
-  git(repo, 'branch', '-D', 'tdl/fix');
-  await expect(service.repair(target)).rejects.toThrow('The managed branch tdl/fix no longer exists');
+  git(repo, 'branch', '-D', 'fixed');
+  await expect(service.repair(target)).rejects.toThrow('The managed branch fixed no longer exists');
 });
