@@ -154,6 +154,25 @@ test('a staged rename is stashed by its two names', async () => {
   expect([repo.read('new'), existsSync(join(repo.path, 'old'))]).toEqual(['text', false]);
 });
 
+test('a stash gives back what was staged as such, as long as that fits', async () => {
+  using place = repositories();
+  const { repo } = place;
+  repo.commit('Start', { a: '1\n' });
+  const stashed = async (): Promise<void> => {
+    repo.write({ a: '2\n' });
+    repo.git('add', 'a');
+    repo.write({ a: '3\n' });
+    await git.stash(repo.path);
+  };
+  await stashed();
+  await git.popStash(repo.path);
+  expect(repo.status()).toEqual(['MM a']);
+  await stashed();
+  repo.commit('The same', { a: '3\n' });
+  await git.popStash(repo.path);
+  expect([repo.status(), await git.listStashes(repo.path)]).toEqual([[], []]);
+});
+
 test('a stash shows the new files that it holds, too, and gives one of them back', async () => {
   using place = repositories();
   const { repo } = place;

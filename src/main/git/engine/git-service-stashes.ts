@@ -1,3 +1,4 @@
+import { errorText } from '../../../lib/error-text.ts';
 import type { GitFileChange, GitFileDiff, GitStash, GitStatus } from '../../../lib/types/source-control/git.ts';
 import { diffVsParent, fileDiffVsParent } from './git-diffs.ts';
 import { parseStashes, STASH_FORMAT } from './git-parsers.ts';
@@ -54,7 +55,14 @@ export class GitServiceStashes {
 
   /** Fails on conflicts; git keeps the stash then, and the files wait to be resolved. */
   popStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
-    return this.#core.mutate(projectPath, (git) => git.run('stash', 'pop', assertTreeIsh(id)));
+    const stash = assertTreeIsh(id);
+    return this.#core.mutate(projectPath, (git) =>
+      git.run('stash', 'pop', '--index', stash).catch((error: unknown) => {
+        // What was staged doesn't fit any more; the files themselves may.
+        if (!errorText(error).includes('Try without --index')) throw error;
+        return git.run('stash', 'pop', stash);
+      }),
+    );
   }
 
   dropStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
