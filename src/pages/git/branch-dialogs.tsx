@@ -8,7 +8,7 @@ import { StateLine, WorkingLine } from '../ui/state-line.tsx';
 import { Tick } from '../ui/tick.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import { useKept } from '../ui/use-kept.ts';
-import { leavingBranch } from './branch-actions.ts';
+import { atWorkIn, leavingBranch } from './branch-actions.ts';
 import type { DialogProps } from './git-dialogs.tsx';
 import { valueOf } from './git-failures.ts';
 import { TextLine } from '../ui/text-line.tsx';
@@ -17,7 +17,7 @@ const MERGE = { value: 'merge', label: 'Merge', note: 'A merge commit joins both
 const REBASE = {
   value: 'rebase',
   label: 'Rebase',
-  note: 'This branch’s own commits are made anew on top of the others.',
+  note: 'This branch’s own commits are made anew on top of the others, without merge commits and what those alone changed.',
 } as const;
 const FORWARD = {
   value: 'ff-only',
@@ -103,7 +103,7 @@ export function DivergedDialog({
       onSubmit={submit}
       onClose={onClose}
     >
-      <p className="why">Each has commits that the other lacks.</p>
+      <p className="why">Each has commits that the other lacks. {atWorkIn(checkout)}</p>
       <Choices label="How they meet" choices={[MERGE, REBASE]} value={strategy} onChange={setStrategy} />
     </FormDialog>
   );
@@ -155,7 +155,7 @@ export function SyncDialog({ checkout, snapshot: { status }, onClose }: DialogPr
           <Choices label="How they meet" choices={[MERGE, REBASE, FORWARD]} value={strategy} onChange={setStrategy} />
           {source && target && (
             <p className="why">
-              The commits of {source} go into {target}. Nothing is pushed.
+              The commits of {source} go into {target}. Nothing is pushed. {direction === 'from' && atWorkIn(checkout)}
             </p>
           )}
         </>

@@ -87,7 +87,10 @@ function BranchSheet({ checkout, snapshot: { status, branches }, branch }: GitPr
             <Setting name={`Merge it into ${here}`} note="Its commits come in; no commit is rewritten.">
               {button('Merge', () => integrate(checkout, 'merge', branch))}
             </Setting>
-            <Setting name={`Rebase ${here} onto it`} note="Your own commits are made anew on top of it.">
+            <Setting
+              name={`Rebase ${here} onto it`}
+              note="Your own commits are made anew on top of it, without merge commits and what those alone changed."
+            >
               {button('Rebase', () => integrate(checkout, 'rebase', branch))}
             </Setting>
             {kind === 'remote' && remote && (
