@@ -3,8 +3,7 @@ import { join } from 'node:path';
 import type { CheckpointChange, CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import { fileAt } from '../database/checkpoint-summary.ts';
 import type { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
-import { signOf } from '../git/file-capture.ts';
-import { readStatuses } from '../git/file-status.ts';
+import { isAsNamed } from '../git/file-capture.ts';
 
 // Files too large to be copied get a second name while a turn runs, which costs nothing: one that the turn deletes or replaces
 // is still there. One that is written in its place is not. Where the disk has no second names, or is another one, none is held.
@@ -73,6 +72,3 @@ export function letGo(blobs: StorageCheckpointBlobStore, everything = false): vo
 }
 
 const folderOf = (blobs: StorageCheckpointBlobStore): string => join(blobs.directoryPath(), 'held');
-
-const isAsNamed = (folder: string, hash: string): boolean =>
-  signOf(hash, readStatuses(folder, [hash]), 0, 'large').hash === hash;

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   closeSync,
   existsSync,
@@ -375,6 +376,25 @@ test('a moved file is in one of its places, whichever of them goes back or comes
   expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', undefined]);
   await manager.undoTurn('p', 't', turn, 'after', { paths: ['a.txt'] });
   expect(['a.txt', 'b.txt'].map(read)).toEqual([undefined, 'text']);
+});
+
+test('a large file that was moved comes back as a file of its own, and never with what was written into it since', async () => {
+  const text = 'd'.repeat(17 * 1024 ** 2);
+  write({ 'raw.csv': text });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project'), label: 'Do it' };
+  const undoOfMove = async (to: string, isWritten: boolean) => {
+    const { id } = await manager.beginTurn({ ...place, includeGitMetadata: false });
+    renameSync(at('raw.csv'), at(to));
+    await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
+    if (isWritten) appendFileSync(at(to), 'mine');
+    return manager.undoTurn('p', 't', id, 'before', { paths: ['raw.csv'] });
+  };
+  expect((await undoOfMove('clean.csv', false)).left).toEqual([]);
+  appendFileSync(at('clean.csv'), 'mine');
+  expect(read('raw.csv') === text).toBe(true);
+  const left = [{ path: 'raw.csv', reason: 'its content is not kept any more' }];
+  expect(await undoOfMove('later.csv', true)).toEqual({ paths: [], left });
+  expect(read('raw.csv')).toBeUndefined();
 });
 
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {

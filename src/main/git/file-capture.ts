@@ -2,7 +2,7 @@ import { hash } from 'node:crypto';
 import { closeSync, constants, fstatSync, openSync, readFileSync, readlinkSync, readSync } from 'node:fs';
 import { errorCode } from '../../lib/error-code.ts';
 import type { CheckpointFile, NotKeptReason } from '../../lib/types/checkpoint.ts';
-import { isRefusal, rightsAt, STATUS_FIELDS } from './file-status.ts';
+import { isRefusal, readStatuses, rightsAt, STATUS_FIELDS } from './file-status.ts';
 
 const BINARY_PROBE_BYTES = 8192;
 
@@ -56,6 +56,10 @@ export function signOf(
     ...(unkept && { unkept }),
   };
 }
+
+/** Whether a file that lies under its own sign is as it was then. */
+export const isAsNamed = (folder: string, sign: string): boolean =>
+  signOf(sign, readStatuses(folder, [sign]), 0, 'large').hash === sign;
 
 export function describeContent(content: Uint8Array): Omit<CapturedFile, 'stored'> {
   return { hash: hash('sha256', content), size: content.length, binary: isBinary(content) };

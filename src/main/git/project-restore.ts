@@ -22,7 +22,7 @@ import { openForWriting, overwrite } from '../base/open-for-writing.ts';
 import { renameOver, temporaryBeside, writeWhole } from '../base/stored-files.ts';
 import { isFolderPath } from '../database/checkpoint-summary.ts';
 import { CheckpointSafetyError } from './checkpoint-errors.ts';
-import { signOf } from './file-capture.ts';
+import { isAsNamed, signOf } from './file-capture.ts';
 import { ABSENT, kindAt, readStatuses } from './file-status.ts';
 import { WorkSlices } from './project-listing.ts';
 
@@ -171,7 +171,7 @@ export class ProjectRestore {
     }
     if (!wanted || isFolderPath(path)) return;
     if (!wanted.unkept) await this.#contents.assertKept(wanted);
-    else if (!(await this.#largeSource(wanted.hash))) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
+    else if (!this.#largeSource(wanted.hash, folder)) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
   }
 
   /** By a file where a folder was or, where case is ignored, by what has another name. */
@@ -209,10 +209,14 @@ export class ProjectRestore {
     return false;
   }
 
-  /** A large file that was moved is taken from where it lies now. */
-  async #largeSource(hash: string): Promise<string | undefined> {
+  /**
+   * A large file that was moved is taken from where it lies now. What lies aside may have another name in the project, by which
+   * somebody has written into it since. Its sign tells, save of a copy from another disk, which has one name.
+   */
+  #largeSource(hash: string, folder: string): string | undefined {
     const aside = this.#contents.placeAside(hash);
-    if (aside !== undefined && (await succeeds(lstat(aside)))) return aside;
+    const entry = aside === undefined ? undefined : statusOf(aside);
+    if (aside && entry && (entry.dev !== statusOf(folder)?.dev || isAsNamed(dirname(aside), hash))) return aside;
     return this.#removals.values().find(({ present }) => present?.hash === hash)?.target;
   }
 
@@ -264,8 +268,10 @@ export class ProjectRestore {
       await place(staged, target);
       this.#staged.delete(target);
     } else if (wanted.unkept) {
-      await move((await this.#largeSource(wanted.hash)) ?? '', target);
-      // From another disk, it comes as a new file.
+      const source = this.#largeSource(wanted.hash, above) ?? '';
+      if ((statusOf(source)?.nlink ?? 1) > 1) await moveCopy(source, target);
+      else await move(source, target);
+      // As a copy, it is a new file.
       return signOf(path, readStatuses(this.#root, [path]), 0, wanted.unkept);
     } else if (wanted.mode !== undefined) chmodSync(target, wanted.mode);
     return wanted;
@@ -310,14 +316,19 @@ async function move(from: string, to: string): Promise<void> {
     await renameOver(from, to);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
-    const { atime, mtime } = await lstat(from);
-    // What stands there may be a link, and the disk may fill up.
-    await writeWhole(to, async (temporary) => {
-      await copyFile(from, temporary, constants.COPYFILE_FICLONE);
-      await utimes(temporary, atime, mtime);
-    });
-    await unlink(from);
+    await moveCopy(from, to);
   }
+}
+
+/** What is written into the file by another name that it has doesn't come along. */
+async function moveCopy(from: string, to: string): Promise<void> {
+  const { atime, mtime } = await lstat(from);
+  // What stands there may be a link, and the disk may fill up.
+  await writeWhole(to, async (temporary) => {
+    await copyFile(from, temporary, constants.COPYFILE_FICLONE);
+    await utimes(temporary, atime, mtime);
+  });
+  await unlink(from);
 }
 
 function statusOf(path: string) {
