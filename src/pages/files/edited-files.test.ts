@@ -219,7 +219,9 @@ test('new words stay with their chapter when chapters are numbered anew', async 
   const disk = new Map(['1.md', '2.md'].map((path) => [path, chapter(path)]));
   const { files, start, write } = openFolder(disk);
   for (const path of disk.keys()) await write(path, chapter(path, `New in ${path}.`));
-  disk.set('3.md', chapter('2.md')).set('2.md', chapter('1.md')).set('1.md', chapter('0.md'));
+  // The heading tells the number, too.
+  const second = (...more: string[]) => chapter('1.md', ...more).replace('# 1.md', '# 2.md');
+  disk.set('3.md', chapter('2.md')).set('2.md', second()).set('1.md', chapter('0.md'));
   const anew = [...disk];
   await files.saveAll();
   const movedTo = (path: string) => files.all.get().get(path)?.theirs?.movedTo;
@@ -234,7 +236,7 @@ test('new words stay with their chapter when chapters are numbered anew', async 
   await later.saveAll();
   expect(Object.fromEntries(disk)).toEqual({
     '1.md': chapter('0.md'),
-    '2.md': chapter('1.md', 'New in 1.md.'),
+    '2.md': second('New in 1.md.'),
     '3.md': chapter('2.md', 'New in 2.md.'),
   });
 });

@@ -2,6 +2,7 @@ import type { PageApi } from '../../lib/ipc/page-api.ts';
 import type { ProjectTextFile } from '../../lib/types/project-file.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import { reach, type FilePlace } from '../state/file-place.ts';
+import { isAnotherText, partIn } from './joined-texts.ts';
 import { languageOf, lastOf, parentOf } from './path-names.ts';
 
 /** Where an editor reads and writes its files. */
@@ -56,15 +57,19 @@ export function treeDisk(pageApi: PageApi, place: FilePlace): FileDisk {
       return api.invoke('projectFiles:createFile', projectId, parentOf(path), lastOf(path), ...rest);
     },
     changedAt: async (path) => (await api.invoke('projectFiles:getInfo', projectId, path, ...rest)).modifiedAt,
-    async find(path, { revision, modifiedAt }) {
+    async find(path, { content, modifiedAt }) {
+      let found: { path: string; part: number } | undefined;
       const beside = await api.invoke('projectFiles:list', projectId, parentOf(path), ...rest);
       for (const { kind, path: other } of beside) {
         if (kind !== 'file' || other === path || languageOf(other) !== languageOf(path)) continue;
         const file = await api.invoke('projectFiles:read', projectId, other, ...rest);
         // What it was copied from is older. A file that is only renamed keeps its time.
-        if (file?.revision === revision && file.modifiedAt >= modifiedAt) return other;
+        if (!file || file.modifiedAt < modifiedAt || isAnotherText(content, file.content)) continue;
+        // With another number, a chapter may have got another heading.
+        const part = partIn(file.content, content);
+        if (!found || part > found.part) found = { path: other, part };
       }
-      return undefined;
+      return found?.path;
     },
   });
 }

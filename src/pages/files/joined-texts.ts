@@ -13,10 +13,13 @@ export interface JoinedTexts {
 export const UNKNOWN = '\0';
 
 /** Whether most of a text is gone from what stands in its place now. */
-export function isAnotherText(base: string, now: string): boolean {
-  const lines = base.split('\n').filter((line) => /\p{L}/u.test(line));
-  const there = new Set(now.split('\n'));
-  return lines.filter((line) => there.has(line)).length < lines.length / 2;
+export const isAnotherText = (base: string, now: string): boolean => partIn(now, base) < 0.5;
+
+/** How much of a text stands in another, by its lines. */
+export function partIn(other: string, text: string): number {
+  const lines = text.split('\n').filter((line) => /\p{L}/u.test(line));
+  const there = new Set(other.split('\n'));
+  return lines.length === 0 ? 1 : lines.filter((line) => there.has(line)).length / lines.length;
 }
 
 /** Brings together what two have made of one text, line by line. A paragraph is a line. */
