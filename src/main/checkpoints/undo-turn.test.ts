@@ -193,6 +193,34 @@ test('an old version comes back over a later one, which is kept and can be had a
   expect(read('chapter.md')).toBe('first, with a line of mine');
 });
 
+test('an undo leaves text that is gone from a file that stays, wherever the turn has moved it', async () => {
+  const chapter = (name: string, ...more: string[]) => [`${name} began.`, `${name} went on.`, ...more].join('\n\n');
+  write({
+    '1.md': chapter('One'),
+    '2.md': chapter('Two'),
+    '3.md': chapter('Three', 'Half.', 'Other half.'),
+    'a.md': 'a',
+  });
+  const turn = await work('message', {
+    '1.md': '# New',
+    '2.md': chapter('One'),
+    '2b.md': `# 2b\n\n${chapter('Two')}`,
+    '3.md': chapter('Three'),
+    '3b.md': '# 3b\n\nHalf.\n\nOther half.',
+    'a.md': 'A',
+  });
+  write({ '2.md': chapter('One', 'Mine.'), '3.md': chapter('Three', 'Mine.') });
+  const { paths, left } = await manager.undoTurn('p', 't', turn, 'before');
+  expect([paths, left.map(({ path }) => path)]).toEqual([
+    ['1.md', 'a.md'],
+    ['2.md', '3.md', '2b.md', '3b.md'],
+  ]);
+  expect(left.at(-1)?.reason).toBe('it holds what is gone from 3.md');
+  // With the old versions back, nothing holds the others.
+  await manager.undoTurn('p', 't', turn, 'before', { anyway: true });
+  expect(['2.md', '2b.md', '3b.md'].map(read)).toEqual([chapter('Two'), undefined, undefined]);
+});
+
 test('no old version of a whole turn comes over what a program of the user goes on writing', async () => {
   write({ 'train.py': 'epochs = 1', 'train.log': 'step 1' });
   const turn = await work('message', { 'train.py': 'epochs = 2', 'train.log': 'step 2' }, 'train.log');

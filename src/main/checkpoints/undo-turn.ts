@@ -1,4 +1,4 @@
-import type { CheckpointChange, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import {
   CHANGED_SINCE,
   type LeftFile,
@@ -21,6 +21,7 @@ import {
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses } from '../git/file-status.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
+import { leaveMovedLines } from './moved-lines.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
 import { withoutOlderFiles } from './older-files.ts';
 
@@ -98,6 +99,7 @@ async function lookAt(
   const parts: TurnCheckpoint[] = [];
   const ready: Look['ready'] = new Map();
   const left: Look['left'] = new Map();
+  const standing = new Map<string, CheckpointFile>();
   const tracker = store.tracker(projectId);
   const records = await partsOf(store, projectId, threadId, turnId, side);
   const wanted = paths && withOtherPlaces(records, new Set(paths), side);
@@ -122,6 +124,7 @@ async function lookAt(
       if (left.has(path)) continue;
       const earlier = ready.get(path);
       const now = earlier ? (earlier.wanted ?? 'absent') : (found[index] ?? 'absent');
+      if (!earlier && typeof now === 'object') standing.set(path, now);
       const ways = withRightsNow(waysOf(part, change, side), now);
       const refusal = refusalOf(change, now, ways);
       const last =
@@ -145,13 +148,15 @@ async function lookAt(
       }
     }
   }
-  if (side === 'before' && !wanted)
+  if (side === 'before' && !wanted) {
+    await leaveMovedLines(parts, ready, left, standing, (hash) => tracker.readBlob(hash));
     for (const { before, contestedPaths = [] } of records) {
       const now = readStatuses(before.projectRoot, contestedPaths);
       for (const [index, path] of contestedPaths.entries())
         if (!ready.has(path) && !left.has(path))
           left.set(path, { path, reason: kindAt(now, index) === ABSENT ? PERHAPS_DELETED : PERHAPS_ANOTHERS });
     }
+  }
   return { parts, ready, left };
 }
 

@@ -172,7 +172,7 @@ export class Changes {
     const asked = this.undoing.get();
     const left = await this.#move('checkpoint:rollback', turn, { paths, anyway });
     // Only what had changed since has gone back yet.
-    const isMore = anyway && asked?.turn.id === turn.id && asked.paths.length > 0;
+    const isMore = anyway && asked?.turn.id === turn.id && asked.paths.length + asked.left.length > paths.length;
     const again = this.turns.get()?.find(({ id }) => id === turn.id);
     if (again && (left?.length || (asked && (!left || isMore))))
       await this.askUndo(again, asked ? asked.file : paths[0], left);
