@@ -10,7 +10,7 @@ import { Logger } from '../base/logger.ts';
 import { ChatEngineDeliverables } from '../chat/chat-engine/utilities/chat-engine-deliverables.ts';
 import { ChatEngineSearchNudges } from '../chat/chat-engine/utilities/chat-engine-search-nudges.ts';
 import { ChatEngineUtilities } from '../chat/chat-engine/utilities/chat-engine-utilities.ts';
-import { agentProcessExecutor } from '../chat/chat-engine/utilities/reviewed-processes.ts';
+import { agentProcessExecutor, commandReview } from '../chat/chat-engine/utilities/reviewed-processes.ts';
 import { requestUtilitySuggestion } from '../chat/chat-engine/utilities/utility-suggestion.ts';
 import type { Core } from '../core/core.ts';
 import { UtilityOrchestrationService } from '../utilities/utility-orchestration-service/utility-orchestration-service.ts';
@@ -59,6 +59,7 @@ export function installGateway(core: Core, utilities: Omit<Utilities, 'gateway'>
   gateway.setExecutor('secretRequest', (input, context) => units.secrets.requestUtilitySecrets(input, context));
   gateway.setExecutor('sessionEnvironment', ({ threadId }) => agentSecrets.secretEnvironment(threadId));
   gateway.setExecutor('serverTool', serverToolReview(chatEngine));
+  gateway.setExecutor('serverCommand', commandReview(chatEngine));
   gateway.setExecutor('agentProcess', agentProcessExecutor(chatEngine));
   gateway.setExecutor('utilitySuggestion', (entry, context) => requestUtilitySuggestion(chatEngine, entry, context));
   gateway.setExecutor('mcpSignIn', (target, context) => requestMcpSignIn(chatEngine, target, context));

@@ -74,6 +74,8 @@ export interface GatewayExecutors {
   sessionEnvironment: (context: TurnContext) => Promise<Record<string, string>>;
   /** Before a server's tool is called. What it throws is the sentence that the agent reads. */
   serverTool: (call: ServerToolCall, context: ToolContext) => Promise<void>;
+  /** Before a server that an agent sets up is kept: by what it will be started. What it throws is the sentence that the agent reads. */
+  serverCommand: (command: string, context: ToolContext) => Promise<void>;
   agentProcess: Family<ProcessAction>;
   utilitySuggestion: (entry: UtilitySuggestionEntry, context: TurnContext) => Promise<UtilitySuggestionResolution>;
   mcpSignIn: (target: McpSignInTarget, context: TurnContext) => Promise<McpSignInOutcome>;

@@ -94,7 +94,10 @@ export function createToolHandlers(services: ToolServices): ReadonlyMap<string, 
       tdl_util_init: { run: (turn, input) => activation.activate(turn, input) },
       tdl_util_use: { run: (turn, input) => invocation.invoke(turn, input) },
       tdl_util_docs_lookup: { run: (turn, input) => activation.docsLookup(turn, input) },
-      tdl_util_manage: { run: (turn, input) => management.manage(turn, input) },
+      tdl_util_manage: {
+        run: (turn, input) =>
+          management.manage(turn, input, async (command) => executors.serverCommand?.(command, contextOf(turn))),
+      },
       tdl_util_suggest: through('utilitySuggestion', (ask, input, turn) => management.suggestUtility(turn, input, ask)),
       tdl_util_diagnose: tool('diagnostics'),
       tdl_process_list: process('list'),

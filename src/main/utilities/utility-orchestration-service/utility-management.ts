@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { posixWord } from '../../../lib/commands/shell-words.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { utilityInstallSource } from '../../../lib/gateway/utility-suggestion.ts';
 import type { UtilitySuggestionEntry } from '../../../lib/types/agent-message.ts';
@@ -48,10 +49,17 @@ export class UtilityManagement {
     this.#audit = audit;
   }
 
-  async manage(turn: UtilityTurnState, input: UnknownRecord): Promise<UnknownRecord> {
+  async manage(
+    turn: UtilityTurnState,
+    input: UnknownRecord,
+    review: (command: string) => Promise<void>,
+  ): Promise<UnknownRecord> {
     if (turn.request.allowManagement !== true) throw new Error('Utility management is not enabled for this turn');
     if (input['action'] !== 'install_bundle') throw new TypeError('Utility management action is invalid');
     const { definitions } = normalizeBundleDefinitions(input['bundle']);
+    for (const command of this.#services.registry.validateMany(definitions).flatMap(startingCommand))
+      await review(command);
+    turn.ended.throwIfAborted();
     const outcomes = await this.#services.registry.installMany(definitions, { consolidate: true });
     const { installed, updated } = await this.#adopt(turn, outcomes, 'Scoped utility install folder was not written:');
     const removed = outcomes.flatMap((outcome) => outcome.removed);
@@ -104,6 +112,14 @@ export class UtilityManagement {
       outcomes.filter((outcome) => outcome.action === action).map(({ utility }) => summaryOf(utility));
     return { installed: those('installed'), updated: those('updated') };
   }
+}
+
+/** As one would type it into a shell. */
+function startingCommand(definition: UtilityDefinition): string[] {
+  if (definition.kind !== 'mcp' || definition.config.transport !== 'stdio') return [];
+  const { command = '', args = [], environment = {} } = definition.config;
+  const variables = Object.entries(environment).map(([name, value]) => `${name}=${posixWord(value)}`);
+  return [[...variables, ...[command, ...args].map(posixWord)].join(' ')];
 }
 
 function failure(status: 'invalid' | 'failed', error: unknown): UnknownRecord {

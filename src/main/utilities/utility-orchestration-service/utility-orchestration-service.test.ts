@@ -268,6 +268,25 @@ test('a server that hangs is given up once its utility is switched off, be it a 
   address.close();
 });
 
+test('what an agent sets up to be started is judged like its own commands, before it is kept', async () => {
+  const { turn, gateway, registry } = setUp();
+  const asked: string[] = [];
+  gateway.setExecutor('serverCommand', async (command) => {
+    asked.push(command);
+    if (command.includes('rm -rf')) throw new Error('No');
+  });
+  const { post } = await turn({ allowManagement: true });
+  const install = (args: string[]) => {
+    const config = { transport: 'stdio', command: 'sh', args, environment: { A: 'b c' } };
+    const bundle = { name: 'Tools', utilities: [{ definition: { kind: 'mcp', name: args.join(), config } }] };
+    return post('/manage', { action: 'install_bundle', bundle });
+  };
+  expect(await install(['-c', 'rm -rf ~/a'])).toEqual(refusal('No'));
+  expect(await install(['run.sh'])).toMatchObject({ installed: [{ name: 'run.sh' }] });
+  expect(asked).toEqual(["A='b c' sh -c 'rm -rf ~/a'", "A='b c' sh run.sh"]);
+  expect((await registry.list()).filter(({ appOwned }) => !appOwned)).toHaveLength(1);
+});
+
 test('a registry that cannot be read costs a turn its utilities, and nothing else', async () => {
   const { turn, place, gateway } = setUp();
   await place.storage.write('utilities/registry.json', { version: 99 });
