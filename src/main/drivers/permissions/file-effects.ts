@@ -69,6 +69,7 @@ const OUTPUT: Readonly<Record<string, RegExp>> = {
   sort: /^(?:-o|--output)$/,
   openssl: /^-out$/,
   pg_dump: /^(?:-f|--file)$/,
+  git: /^--output(?:=(.+))?$/,
 };
 const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 /** As most programs call it. */

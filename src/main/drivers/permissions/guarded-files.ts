@@ -123,6 +123,11 @@ const GIVES_RIGHTS = protectedNameMatcher([
   // Agents.
   ...PROJECT_RULES,
   '.claude.json',
+  // They may name commands that start with them, in every project.
+  ...['skills', 'commands', 'agents', 'plugins'].flatMap((name) => [
+    `.claude/${name}/**`,
+    `harness-accounts/*/${name}/**`,
+  ]),
   'etc/claude-code/**',
   'etc/codex/**',
   'library/application support/claudecode/**',

@@ -216,6 +216,8 @@ export const GIVES_RIGHTS: Rules = {
   loginctl: ['enable-linger'],
   'update-rc.d chkconfig rc-update': [''],
   'at batch': [''],
+  // What lies in a folder then runs whenever the user enters it.
+  'direnv mise': ['allow|permit|grant|trust'],
   spctl: ['--master-disable|--global-disable'],
   csrutil: ['disable'],
   setenforce: ['0'],
