@@ -222,7 +222,13 @@ describe('files', () => {
     // The next file has taken its place.
     await page.keyboard.press('Delete');
     await question.getByRole('button', { name: 'Cancel' }).click();
-    await page.getByRole('button', { name: 'Bring it back' }).click();
+    // Who is asked in vain can be asked again.
+    await page.evaluate(() => standIn.failing.set('projectFiles:bringBack', 'Nobody answers.'));
+    const back = page.getByRole('button', { name: 'Bring it back' });
+    await back.click();
+    await page.getByText('Nobody answers.').waitFor();
+    await page.evaluate(() => standIn.failing.clear());
+    await back.click();
     await old.waitFor();
     await line.dblclick();
     await text.and(page.locator(':focus')).waitFor();

@@ -4,7 +4,7 @@ import { failWithDoubt, isInDoubt } from '../../lib/vantles/lost-answer.ts';
 import { parseRemoteScopeKey } from '../../lib/vantles/remote-scope-key.ts';
 import type { EditedFiles } from './edited-files.ts';
 import { reach, type FilePlace, type Reach } from '../state/file-place.ts';
-import { sentenceOf, type Notices } from '../state/notices.ts';
+import { FailureWithStep, sentenceOf, type Notice, type Notices } from '../state/notices.ts';
 import { Patience } from '../state/patience.ts';
 import { Store } from '../state/store.ts';
 import { lastOf, parentOf } from './path-names.ts';
@@ -201,16 +201,17 @@ export class FileTree {
       return kept;
     });
     if (!canReturn) return;
+    const action = { label: 'Bring it back', run: () => void bringBack() };
     const bringBack = () =>
-      this.#change(parentOf(path), async () => {
-        await this.#api.invoke('projectFiles:bringBack', this.#projectId, path, ...this.#rest);
-        this.#notices.say(`${lastOf(path)} is back.`);
-      });
-    this.#notices.add({
-      kind: 'info',
-      message: `${lastOf(path)} is in the trash now.`,
-      action: { label: 'Bring it back', run: () => void bringBack() },
-    });
+      this.#change(
+        parentOf(path),
+        async () => {
+          await this.#api.invoke('projectFiles:bringBack', this.#projectId, path, ...this.#rest);
+          this.#notices.say(`${lastOf(path)} is back.`);
+        },
+        action,
+      );
+    this.#notices.add({ kind: 'info', message: `${lastOf(path)} is in the trash now.`, action });
   }
 
   #tellWhatIsMissing({ name, withoutLinks: links, stayed }: ProjectFileEntry): void {
@@ -234,7 +235,8 @@ export class FileTree {
     return paths.filter(Boolean);
   }
 
-  async #change<T>(folder: string, work: () => Promise<T>): Promise<T | undefined> {
+  /** With the step that is offered once more where the work has no other way to be tried again. */
+  async #change<T>(folder: string, work: () => Promise<T>, again?: Notice['action']): Promise<T | undefined> {
     const waits = 'The files are not changed yet: their machine has not answered.';
     const isFar = parseRemoteScopeKey(this.#place.scopeBucketId) !== undefined;
     const id = `change ${folder}`;
@@ -245,7 +247,8 @@ export class FileTree {
       this.#notices.dismiss(id);
       return done;
     } catch (error) {
-      this.#notices.fail(error, isInDoubt(error) ? id : undefined);
+      if (again) this.#notices.fail(new FailureWithStep(sentenceOf(error), again));
+      else this.#notices.fail(error, isInDoubt(error) ? id : undefined);
       return undefined;
     } finally {
       await this.#read(folder);

@@ -247,7 +247,6 @@ test('a project is cloned with the identity of the machine, and its files and hi
     call('projectFiles:citationsExist', [join(root, 'a.txt'), root, join(work, 'a.txt')]),
     call('projectFiles:delete', 'a.txt'),
     call('projectFiles:read', 'a.txt'),
-    call('projectFiles:bringBack', 'a.txt'),
     call('git:status'),
     call('git:setCredential', 'secret'),
     { method: 'workspace', input: { operation: 'git', root, action: 'branch' } },
@@ -259,12 +258,13 @@ test('a project is cloned with the identity of the machine, and its files and hi
     { value: { [join(root, 'a.txt')]: true, [root]: false, [join(work, 'a.txt')]: false } },
     { value: true },
     { value: null },
-    { ok: true },
     { value: { branch: 'main' } },
     { error: 'Unsupported workspace operation.' },
     { value: { text: 'main\n' } },
   ]);
   expect(JSON.stringify(answers[0])).toContain('First');
+  // The connection may have been lost since.
+  expect(await service.attach([call('projectFiles:bringBack', 'a.txt')])).toMatchObject([{ ok: true }]);
   expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('one\n');
 
   // Another scope is a clone of its own. It goes on when the connection is lost.

@@ -1,7 +1,10 @@
-import { mkdir, rename } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onErrorCode } from '../../../../lib/error-code.ts';
 import { generateId } from '../../../../lib/ids.ts';
+import { isRecord } from '../../../../lib/validation.ts';
+import { readJson, writeJson } from '../../../base/stored-files.ts';
 import { bringBack, moveToTrash } from '../../../editor/system-trash.ts';
 
 type Entry = readonly [checkout: string, path: string];
@@ -9,8 +12,6 @@ type Entry = readonly [checkout: string, path: string];
 /** Where files go that the user deletes on this machine, which may have no desktop with a trash of its own. */
 export class MachineTrash {
   readonly #folder: string;
-  /** What can be had back over the same connection. */
-  readonly #taken = new Map<string, { place: string; from: string }>();
 
   constructor(folder: string) {
     this.#folder = folder;
@@ -22,14 +23,20 @@ export class MachineTrash {
     const isHere = await rename(from, own).then(() => true, onErrorCode('EXDEV', false));
     // Each disk has a trash of its own, so that nothing needs to be copied.
     const place = isHere ? own : await moveToTrash(from, { platform: 'linux' });
-    if (place !== null) this.#taken.set(JSON.stringify(entry), { place, from });
+    if (place !== null) await writeJson(this.#noteOn(entry), { place, from });
   }
 
   async giveBack(entry: Entry): Promise<void> {
-    const key = JSON.stringify(entry);
-    const taken = this.#taken.get(key);
-    if (!taken) throw new Error('The trash of that machine has it, if it was not emptied.');
-    await bringBack(taken.place, taken.from);
-    this.#taken.delete(key);
+    const note = this.#noteOn(entry);
+    const taken = await readJson(note);
+    if (!isRecord(taken) || typeof taken['place'] !== 'string' || typeof taken['from'] !== 'string')
+      throw new Error('The trash of that machine has it, if it was not emptied.');
+    await bringBack(taken['place'], taken['from']);
+    await rm(note);
+  }
+
+  /** Where the entry lies now. Whoever wants it back may come over another connection, to another process. */
+  #noteOn(entry: Entry): string {
+    return join(this.#folder, `${createHash('sha256').update(JSON.stringify(entry)).digest('hex')}.json`);
   }
 }
