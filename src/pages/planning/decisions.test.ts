@@ -67,6 +67,8 @@ test('an Assignment that has come to rest says what is done, what is stuck and w
   expect(told('interrupted', 'attention', [done, ...open])).toBe(
     'The Sr. Engineer stopped before the tasks were done. 1 of 5 tasks done. Stuck: “Repair the search”. 2 tasks cannot begin before “Repair the search”, “Translate it”. Last reported: It has no index.',
   );
+  // Nobody has been given a task yet.
+  expect(told('failed', 'approved', open)).toContain('The Sr. Engineer stopped before the tasks were done. 0 of 4');
   expect(told('completed', 'completed', [done])).toMatch(/^Have the work audited\? 1 of 1 task done\. Another agent/);
   // Its lead has come to rest after an audit, whether it mended anything or not.
   const lead = { status: 'completed', auditState: 'reworking' } as Thread;

@@ -108,7 +108,7 @@ const ASSIGNMENT_STATES = {
 
 /** Who was stopped while tasks were open, so that the work does not go on by itself. */
 export function stoppedIn(thread: Thread, { assignment, crew }: Planned): 'lead' | 'workers' | undefined {
-  if (!assignment || !['running', 'attention', 'failed'].includes(assignment.status)) return undefined;
+  if (!assignment || !(isAssignmentUnderWay(assignment) || assignment.status === 'failed')) return undefined;
   if (crew === 'taken-up') return undefined;
   if (isBrokenOff(thread)) return 'lead';
   const isLeft =
