@@ -69,6 +69,7 @@ export function installPlanning(
       ),
       // Loaded by now if there are any.
       settlePawnsLeftBehind: async () => planning.loaded?.workers.settlePawnsLeftBehind(),
+      keepWork: async (threadId) => planning.loaded?.workers.keepWork(threadId),
       isBeingPrompted: (workerThreadId) => planning.loaded?.workers.isBeingPrompted(workerThreadId) ?? false,
     },
   });

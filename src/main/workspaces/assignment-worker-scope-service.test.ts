@@ -123,7 +123,9 @@ test("the work of all comes together in the plan's own checkout, and waits there
   git(third.path, 'switch', '-qc', 'feature');
   await expect(pass(third.scopeBucketId, 'third.txt')).rejects.toThrow('is on feature');
   git(third.path, 'switch', '-q', '-');
-  await pass(third.scopeBucketId, 'third.txt');
+  // Its thread is deleted, and its successor finds nothing left to do.
+  await workers.keepWork({ projectId: 'p', from: third.scopeBucketId, paths: ['third.txt'], title: 'Totals' });
+  await pass(third.scopeBucketId);
   expect(readFileSync(join(plan.path, '.gitignore'), 'utf8')).toContain('of the user');
   write(plan.path, 'own.txt', 'of the lead');
   await pass(into, 'own.txt');

@@ -128,6 +128,14 @@ export class AssignmentWorkerScopeService {
     }
   }
 
+  /** Commits what was done so far in a worker's own checkout. */
+  async keepWork({ projectId, from, paths, title }: Omit<FinishedWork, 'into'>): Promise<void> {
+    const source = this.checkoutOf(projectId, from);
+    if (source === undefined) return;
+    await finishWork(source);
+    await commitPaths(source, paths, title, true);
+  }
+
   /** The work did not pass after all: a merge of it that waits would come in with the next one. */
   async leaveOut({ projectId, from, into }: Pick<FinishedWork, 'projectId' | 'from' | 'into'>): Promise<void> {
     const source = this.checkoutOf(projectId, from);

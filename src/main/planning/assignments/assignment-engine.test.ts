@@ -246,12 +246,13 @@ test('the narrowest choice of a scope decides where a worker runs', async () => 
 });
 
 test('a task has passed once its files are merged, and only then others begin', async () => {
-  const bringTogether = vi.fn(async () => {});
+  const [bringTogether, keepWork] = [vi.fn(async () => {}), vi.fn(async () => {})];
   await using it = await testAssignments({
     workerScopes: {
       ...ONE_SCOPE,
       provisionWorkerScope: async () => 'own tree',
       branchOf: () => 'plan',
+      keepWork,
       bringTogether,
     },
   });
@@ -275,6 +276,8 @@ test('a task has passed once its files are merged, and only then others begin', 
   bringTogether.mockRejectedValueOnce(new Error('a.txt'));
   await expect(pass()).rejects.toThrow('a.txt');
   expect(statuses()).toEqual(['attention', 'blocked']);
+  if (thread) await engine.tasks.keepWork(thread);
+  expect(keepWork).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ from: 'own tree' }));
   await it.threads.deleteThread(PROJECT, thread?.id ?? '');
   await pass();
   expect(statuses()).toEqual(['completed', 'ready']);

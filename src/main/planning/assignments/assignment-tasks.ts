@@ -52,7 +52,7 @@ export interface TaskServices {
   keys: AssignmentApiKeys;
   workerScopes: Pick<
     AssignmentWorkerScopeService,
-    'provisionWorkerScope' | 'providePlanScope' | 'branchOf' | 'bringTogether' | 'leaveOut'
+    'provisionWorkerScope' | 'providePlanScope' | 'branchOf' | 'keepWork' | 'bringTogether' | 'leaveOut'
   >;
   announceThread: (thread: Thread) => void;
   partners: Pick<AssignmentPartners, 'workers'>;
@@ -316,6 +316,17 @@ export class AssignmentTasks {
     return isBroughtIn ? this.branchOf(plan) : undefined;
   }
 
+  /** Before a worker's thread is deleted: its successor goes on in the same checkout, where nobody else knows its new files. */
+  async keepWork(worker: Thread): Promise<void> {
+    const { projectId, coordinatorThreadId, assignmentTaskId, scopeBucketId: from } = worker;
+    const plan = coordinatorThreadId ? this.#services.repo.getActive(projectId, coordinatorThreadId) : undefined;
+    const task = plan?.content.tasks.find(({ id }) => id === assignmentTaskId);
+    if (!from || !task?.ownsScope || task.workerScopeBucketId !== from || task.status === 'completed') return;
+    const { partners, workerScopes } = this.#services;
+    const paths = await partners.workers.changedFiles(worker);
+    await workerScopes.keepWork({ projectId, from, paths, title: task.title });
+  }
+
   async #bringTogether(
     { projectId, coordinatorThreadId, scopeBucketId: into = DEFAULT_SCOPE_BUCKET_ID }: AssignmentPlan,
     task: AssignmentTask,
@@ -332,8 +343,8 @@ export class AssignmentTasks {
     const changed = await Promise.all(
       [...(thread ? [thread] : []), ...workers].map((each) => partners.workers.changedFiles(each)),
     );
-    // Of a worker that was deleted after its report nobody knows what it changed.
-    const paths = [...changed.flat(), ...(thread ? [] : task.expectedFiles)];
+    // The user may have made them, or a worker that was deleted since.
+    const paths = [...changed.flat(), ...task.expectedFiles];
     await workerScopes.bringTogether({ projectId, from, into, paths, title: task.title });
   }
 

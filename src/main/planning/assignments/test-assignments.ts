@@ -30,6 +30,7 @@ export const ONE_SCOPE: TaskServices['workerScopes'] = {
   provisionWorkerScope: async ({ assignmentScopeBucketId }) => assignmentScopeBucketId,
   providePlanScope: async (_plan, currentBucketId) => currentBucketId,
   branchOf: () => undefined,
+  keepWork: async () => {},
   bringTogether: async () => {},
   leaveOut: async () => {},
 };

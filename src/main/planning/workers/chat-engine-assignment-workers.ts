@@ -63,6 +63,11 @@ export class ChatEngineAssignmentWorkers
     return this.workers.reconcileUnavailable(assignment);
   }
 
+  async keepWork(threadId: string): Promise<void> {
+    const thread = this.host.threadManager.findThread(threadId);
+    if (thread) await this.#services.assignments.tasks.keepWork(thread);
+  }
+
   retryAssignmentWorkerInternal(
     projectId: string,
     coordinatorThreadId: string,

@@ -25,6 +25,7 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   await host.threadStopped.run(projectId, threadId);
   await endAsides(host, threadId);
 
+  await attempt('keep what it did for its task', async () => units['assignment-workers']?.keepWork(threadId));
   const sessions = [...sessionRegistry.values()]
     .filter((record) => record.threadId === threadId && !record.ephemeral)
     .map(({ sessionId, driverId, accountId, projectPath }) => ({ sessionId, driverId, accountId, projectPath }));

@@ -74,6 +74,8 @@ export interface AssignmentUnits {
     workerAssignmentTurnDirective(worker: Thread): Promise<string>;
     /** Tasks whose workers can no longer report may be handed out again. */
     reconcileUnavailableAssignmentWorkers(assignment: AssignmentPlan): Promise<AssignmentPlan>;
+    /** Before a thread is deleted: if it is a worker's, its successor finds what it did. */
+    keepWork(threadId: string): Promise<void>;
     /** Goes on with a worker whose harness failed. */
     retryAssignmentWorkerInternal(
       projectId: string,
