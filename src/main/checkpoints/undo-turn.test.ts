@@ -425,6 +425,26 @@ test('a large file that was moved comes back as a file of its own, and never wit
   expect(read('raw.csv')).toBeUndefined();
 });
 
+test('a database goes back with its journal or not at all', async () => {
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 20));
+  const files = ['shop.db', 'shop.db-wal'];
+  write({ 'shop.db': 'pages\0', 'shop.db-wal': 'rows\0' });
+  const emptied = await work('emptied', { 'shop.db': 'other pages\0', 'shop.db-wal': undefined });
+  await manager.undoTurn('p', 't', emptied, 'before', { paths: ['shop.db'] });
+  expect(files.map(read)).toEqual(['pages\0', 'rows\0']);
+  await manager.undoTurn('p', 't', emptied, 'after', { paths: ['shop.db-wal'] });
+  expect(files.map(read)).toEqual(['other pages\0', undefined]);
+  const written = await work('written', { 'shop.db': 'last pages\0' });
+  await pause();
+  write({ 'shop.db-wal': 'mine\0' });
+  const left = [{ path: 'shop.db', reason: 'shop.db-wal belongs to it and changed since' }];
+  expect(await manager.planUndo('p', 't', written, 'before')).toMatchObject({ paths: [], left });
+  expect(await manager.undoTurn('p', 't', written, 'before', { anyway: true })).toEqual({ paths: [], left });
+  write({ 'shop.db': 'mine\0', 'shop.db-wal': undefined });
+  expect((await manager.undoTurn('p', 't', emptied, 'before')).paths).toEqual([]);
+  expect(files.map(read)).toEqual(['mine\0', undefined]);
+});
+
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };

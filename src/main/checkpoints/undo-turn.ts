@@ -19,7 +19,7 @@ import {
   type Side,
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
-import { ABSENT, kindAt, readStatuses } from '../git/file-status.ts';
+import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
@@ -157,7 +157,31 @@ async function lookAt(
           left.set(path, { path, reason: kindAt(now, index) === ABSENT ? PERHAPS_DELETED : PERHAPS_ANOTHERS });
     }
   }
+  keepDatabasesWhole({ parts, ready, left }, side);
   return { parts, ready, left };
+}
+
+/** SQLite writes into these first, so a database and one of another time are a broken database. */
+const JOURNAL = /-(?:wal|journal)$/;
+const databaseOf = (path: string): string => path.replace(JOURNAL, '');
+
+function keepDatabasesWhole({ parts, ready, left }: Look, side: Side): void {
+  const root = parts[0]?.before.projectRoot ?? '';
+  const since = Math.max(...parts.map((part) => (side === 'before' ? part.completedAt : part.rolledBackAt) ?? 0));
+  const binary = ready.values().filter(({ present, wanted }) => (present ?? wanted)?.binary);
+  const databases = [...new Set(binary.map(({ path }) => databaseOf(path)))].map((database) => [
+    database,
+    `${database}-wal`,
+    `${database}-journal`,
+  ]);
+  const now = readStatuses(root, databases.flat());
+  let index = 0;
+  for (const files of databases) {
+    const times = files.map(() => savedAt(now, index++));
+    const changed = files.find((path, each) => left.has(path) || (!ready.has(path) && (times[each] ?? 0) > since));
+    for (const path of changed === undefined ? [] : files)
+      if (ready.delete(path)) left.set(path, { path, reason: `${changed} belongs to it and changed since` });
+  }
 }
 
 /** Who has switched branches since has not undone what the turn left on the other one. */
@@ -205,7 +229,7 @@ function openChanges(
   return changes.filter(({ path }) => undone.has(path) === (side === 'after') && (!wanted || wanted.has(path)));
 }
 
-/** Who takes away a file that was moved wants it back where it lay. */
+/** Who takes away a file that was moved wants it back where it lay, and who takes back a database its journal, too. */
 function withOtherPlaces(
   records: readonly TurnCheckpoint[],
   paths: ReadonlySet<string>,
@@ -218,7 +242,10 @@ function withOtherPlaces(
       .filter((change) => paths.has(change.path) && !change[back] && change[gone]?.size)
       .map((change) => change[gone]?.hash),
   );
-  const places = changes.filter((change) => !change[gone] && going.has(change[back]?.hash));
+  const databases = new Set([...paths].map(databaseOf));
+  const places = changes.filter(
+    (change) => (!change[gone] && going.has(change[back]?.hash)) || databases.has(databaseOf(change.path)),
+  );
   return new Set([...paths, ...places.map(({ path }) => path)]);
 }
 

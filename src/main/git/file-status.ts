@@ -26,6 +26,11 @@ export function sizeAt(statuses: Float64Array, index: number): number {
   return statuses[index * STATUS_FIELDS + 3] ?? 0;
 }
 
+/** When its content was last written. */
+export function savedAt(statuses: Float64Array, index: number): number {
+  return statuses[index * STATUS_FIELDS + 4] ?? 0;
+}
+
 export function rightsAt(statuses: Float64Array, index: number): number {
   return Math.floor((statuses[index * STATUS_FIELDS] ?? 0) / KINDS);
 }
