@@ -62,7 +62,11 @@ const harness = (id: string, name: string, rest: Partial<HarnessDetectionRow>): 
 });
 
 const harnesses = [
-  harness('pi', 'TDL Pi', { version: '0.61.2', executionTarget: { kind: 'bundled' } }),
+  harness('pi', 'TDL Pi', {
+    version: '0.61.2',
+    executionTarget: { kind: 'bundled' },
+    supportsCustomProviders: true,
+  }),
   harness('claude-code', 'Claude Code', {
     version: '2.1.14 (Claude Code)',
     resolvedPath: '/home/maria/.local/bin/claude',

@@ -98,6 +98,7 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'providers:getManifest': () => ({ pi: { loadsAgentsMd: true, manualCompaction: true, multipleAccounts: false } }),
     'baseUrlProviders:list': () => [mine],
     'baseUrlProviders:update': (_harnessId, _id, { baseURL = mine.baseURL }) => (mine = { ...mine, baseURL }),
+    'baseUrlProviders:fetchModels': () => [{ id: 'large-9', name: 'Large 9' }],
     'baseUrlProviders:fetchUsage': (harnessId, providerId) => ({
       harnessId,
       providerId,

@@ -223,14 +223,28 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   await expect.poll(() => address.inputValue()).toMatch(/^https/);
 
   // One provider must not get to see another's key.
-  for (const at of ['https://api.openai.com/v1', 'https://api.groq.com/openai/v1']) {
-    await address.fill(at);
-    await address.press('Enter');
-  }
+  await address.fill('https://api.openai.com/v1');
+  await address.press('Enter');
   await page.getByText('Another provider answers there').waitFor();
-  expect((await callsOf(page, 'baseUrlProviders:update')).slice(1)).toEqual([
-    ['codex', 'tdl-mine', { baseURL: 'https://api.openai.com/v1' }],
-  ]);
+  await address.fill('https://models.example.org/v1');
+  await address.press('Enter');
+  await expect
+    .poll(async () => (await callsOf(page, 'baseUrlProviders:update')).slice(1))
+    .toEqual([['codex', 'tdl-mine', { baseURL: 'https://models.example.org/v1' }]]);
+
+  // A provider that takes its time isn't added any more once that was cancelled.
+  await page.evaluate(() => standIn.held.set('baseUrlProviders:fetchModels', Promise.withResolvers()));
+  await page.getByRole('button', { name: 'Add a provider' }).click();
+  const added = page.getByRole('dialog', { name: 'Add a provider' });
+  await added.getByLabel('Address').fill('https://slow.example.org/v1');
+  await page.keyboard.press('Enter');
+  await added.getByText('Asking the provider for its models').waitFor();
+  await added.getByRole('button', { name: 'Cancel' }).click();
+  await page.evaluate(async () => {
+    standIn.held.get('baseUrlProviders:fetchModels')?.resolve();
+    await standIn.invoke('baseUrlProviders:list');
+  });
+  expect(await callsOf(page, 'baseUrlProviders:create')).toEqual([]);
 });
 
 test('every setting that can be looked for stands on its page, and gets the focus', async () => {

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { providerAt, readApiKey } from '../../lib/providers/api-key.ts';
 import { API_PACKAGES, type BaseUrlProvider } from '../../lib/types/providers/base-url-provider.ts';
 import type { HarnessDetectionRow } from '../../lib/types/harness.ts';
@@ -36,6 +36,7 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
   const [guarded, field] = useFields({ key: '', headers: '' });
   const form = { ...unsaved.form, ...guarded };
   const [fetching, setFetching] = useState(false);
+  const isCancelled = useRef(false);
   const harness =
     harnesses.find(({ id }) => id === form.harnessId) ??
     harnesses.find(({ status }) => status === 'available') ??
@@ -55,6 +56,8 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
         ...(form.key.trim() && { apiKey: readApiKey(form.key, providerAt(baseURL)) }),
       };
       const found = model ? { models: [{ name: model }] } : await providers.findModels(endpoint);
+      // The provider may have taken its time.
+      if (isCancelled.current) return;
       const name = form.name.trim() || new URL(baseURL).host;
       onAdded(await providers.add({ ...endpoint, ...found, harnessId: harness.id, npm: API_PACKAGES[style], name }));
     } finally {
@@ -68,7 +71,10 @@ export function AddProviderDialog({ harnesses, known, onAdded, onClose }: Props)
       confirm={model ? 'Add it' : 'Fetch its models and add it'}
       ready={harness !== undefined && form.address.trim() !== ''}
       onSubmit={() => add().then(unsaved.drop)}
-      onCancel={unsaved.drop}
+      onCancel={() => {
+        isCancelled.current = true;
+        unsaved.drop();
+      }}
       onClose={onClose}
     >
       <div className="line">

@@ -72,7 +72,7 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
           onSave={async (text) => {
             const baseURL = checkedAddress(text);
             const [owner, reader] = [provider.baseURL, baseURL].map(providerAt);
-            if (hasKey && owner && reader && owner !== reader)
+            if (hasKey && reader && owner !== reader)
               throw new Error('Another provider answers there, and would get to see the key. Remove that first.');
             await save({ baseURL });
           }}
