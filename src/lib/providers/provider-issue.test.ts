@@ -111,6 +111,10 @@ test('a bare failure becomes an issue a person can read', () => {
   expect(harnessFailureIssue('API Error: 500 Oh no', 'pi')).toMatchObject({ kind: 'provider_unavailable' });
   expect(harnessFailureIssue('Incorrect API key provided', 'pi').message).toBe(REFUSED_KEY_MESSAGE);
   expect(harnessFailureIssue('unauthorized', 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(REFUSED_KEY_MESSAGE);
+  for (const providerId of ['anthropic', 'tdl-mine']) {
+    const barred = '403 {"type":"error","error":{"type":"forbidden","message":"Request not allowed"}}';
+    expect(harnessFailureIssue(barred, 'pi', 'Pi', { providerId }).message).toBe('Request not allowed');
+  }
   for (const words of ['404 {"detail":"Not Found"}', '404 status code (no body)', '405 <html>Not Allowed</html>'])
     expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' })).toMatchObject({
       message: expect.stringContaining('Check both in Settings, under Providers.'),
@@ -215,7 +219,7 @@ test('failures that can be cured are known', () => {
 
 test('a pasted key is taken without what nobody sees, and refused with what no request can carry', () => {
   expect(readApiKey(' \u200Bsk-a_B/c+=\uFEFF\n')).toBe('sk-a_B/c+=');
-  const others = ['"sk-a"', 'Bearer sk-a', 'EXAMPLE_API_KEY=sk-a', 'export EXAMPLE_API_KEY="sk-a"'];
+  const others = ['"sk-a"', 'Bearer sk-a', 'EXAMPLE_API_KEY=sk-a', 'export EXAMPLE_API_KEY="sk-a"', 'sk-a...wXyZ'];
   for (const key of ['two keys', 'sk-••••', '“sk-a”', ...others]) expect(() => readApiKey(key)).toThrow(/Copy the/);
   expect(() => readApiKey('https://llm.example/v1')).toThrow('This is an address.');
   expect(() => readApiKey(' sk-ant-a1', 'openai')).toThrow('This is a key for Anthropic.');

@@ -240,10 +240,12 @@ export function harnessFailureIssue(
   /** What a new limit or a sign-in cures is worth another try, though its agent alone has none left. */
   const isCurable = resets || kind === 'authentication';
   const retryAt = known.retryAt ?? (resets ? parseUsageResetAt(raw) : undefined);
+  // Whoever is known but not let in, as from this country or with a closed account, is told why.
+  const isBarred = statusCode === 403 && rawError !== undefined;
   const refusal =
-    isOwn || isRefusedKey(raw)
+    (isOwn && !isBarred) || isRefusedKey(raw)
       ? REFUSED_KEY_MESSAGE
-      : raw.includes(NOBODY_SIGNED_IN)
+      : isBarred || raw.includes(NOBODY_SIGNED_IN)
         ? message
         : `${harnessName} sign-in expired. Sign in again, then retry this message.`;
   return {

@@ -4,6 +4,7 @@ import { stripVTControlCharacters } from 'node:util';
 import { type Agent, findAgent } from '../../lib/agents.ts';
 import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
+import { explainConnection } from '../../lib/connection-failure.ts';
 import { errorText } from '../../lib/error-text.ts';
 import type { AcpAuthStatus } from '../../lib/types/providers/acp-agent.ts';
 import type { AcpAgent, HarnessAuthStatus, TerminalHandoff } from '../../lib/types/harness.ts';
@@ -248,11 +249,8 @@ export class ProviderAccountOrchestrator {
       });
       this.#options.broadcast({ loginId, kind: 'complete', providerId });
     } catch (error) {
-      this.#options.broadcast({
-        loginId,
-        kind: 'failed',
-        error: errorText(error),
-      });
+      const text = errorText(error);
+      this.#options.broadcast({ loginId, kind: 'failed', error: explainConnection(text) ?? text });
     } finally {
       this.#logins.delete(loginId);
     }

@@ -188,6 +188,7 @@ test('Pi signs in inside the app, one question at a time', async () => {
       void stored.push(`${folder}/${provider}=${key}`),
     removeCredential: async (provider) => void stored.push(`-${provider}`),
     async login(provider, _environment, { ask, notify }) {
+      if (provider === 'barred') throw new Error('fetch failed; cause=Proxy response (502) !== 200; stack=at connect');
       notify({ type: 'progress', message: 'Hello' });
       stored.push(`${provider}=${await ask({ type: 'text', message: 'Key?' })}`);
     },
@@ -206,6 +207,9 @@ test('Pi signs in inside the app, one question at a time', async () => {
   await vi.waitFor(() =>
     expect(events.at(-1)).toEqual({ loginId: cancelled, kind: 'failed', error: 'Sign-in was cancelled.' }),
   );
+  await orchestrator.beginOAuthLogin('pi', 'barred');
+  const explained = { error: expect.stringMatching(/^This network's proxy lets nobody through/) };
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject(explained));
   await orchestrator.setCredential('pi', 'openai', ' key ', { PI_CODING_AGENT_DIR: 'work' });
   expect(stored).toEqual(['groq=abc', 'work/openai= key ']);
   await expect(orchestrator.logout('pi')).rejects.toThrow('pi requires a provider to disconnect.');

@@ -9,6 +9,7 @@ import {
   UNAVAILABLE_MODEL,
 } from '../../lib/providers/provider-issue.ts';
 import { PI_AGENT_ID } from '../../lib/agents.ts';
+import { isReroruvCustomProviderId } from '../../lib/providers/custom-provider-id.ts';
 import { CUT_ANSWER } from '../../lib/conversation/cut-answer.ts';
 import { brokeOff } from '../../lib/workspace/thread-needs.ts';
 import { directoryOf } from '../../lib/workspace/former-directories.ts';
@@ -209,7 +210,9 @@ function Standstill({
   const isModelUnknown = [told, issue?.rawError ?? reason].some((words) => words && isUnknownModel(words));
   /** Nothing but money brings it back, or another key. */
   const isSpent = !paused && (kind === 'billing' || (kind === 'quota' && issue?.retryable === false));
-  const takesKey = isKeyRefused || (isSpent && harnessId !== undefined && signsInHere(harnessId));
+  const isAdded = isReroruvCustomProviderId(providerId ?? '');
+  const takesKey =
+    isKeyRefused || (isSignedOut && isAdded) || (isSpent && harnessId !== undefined && signsInHere(harnessId));
   const hasAccounts = harnessId !== undefined && harnesses.accounts.of(harnessId, providerId, accountId).length > 1;
   /** The pick below the message that may help. */
   const other =
@@ -273,12 +276,12 @@ function Standstill({
           Change the key
         </button>
       )}
-      {(isSignedOut || lacksModel) && !isKeyRefused && harnessId && !isRemoteVantleId(vantleId) && (
+      {(isSignedOut || lacksModel) && !takesKey && harnessId && !isRemoteVantleId(vantleId) && (
         <button type="button" className="plain" onClick={() => void signIn(harnessId)}>
           {signsInHere(harnessId) ? 'Connect the provider' : 'Sign in'}
         </button>
       )}
-      {isSignedOut && !isKeyRefused && !hasAgents && harnessId && !signsInHere(harnessId) && (
+      {isSignedOut && !takesKey && !hasAgents && harnessId && !signsInHere(harnessId) && (
         <button type="button" className="quiet" onClick={() => harnesses.connecting.set({ harnessId: PI_AGENT_ID })}>
           I have only a key…
         </button>
