@@ -12,7 +12,8 @@ test('a message that is only a key waits for its writer to insist', async () => 
   const key = 'sk-ant-47114711471147114711';
   for (const text of ['Go on', `Put ${key} into .env`, 'src/sk-something-with-a-long-name.ts'])
     expect(holdPastedKey(workspace, THREAD, text)).toBe(false);
-  expect(await holdPastedKey(workspace, THREAD, ` ${key}\n`)).toBe(true);
+  for (const text of [` ${key}\n`, `export ANTHROPIC_API_KEY="${key}"`, `Here’s my API key: ${key}`])
+    expect(await holdPastedKey(workspace, THREAD, text)).toBe(true);
   workspace.notices.list.get()[0]?.also?.run();
   expect(sent).toEqual(['t']);
   expect(holdPastedKey(workspace, THREAD, key)).toBe(false);

@@ -6,10 +6,13 @@ import type { Workspace } from '../state/workspace.ts';
 /** The messages that their writers want to send all the same. */
 const insisted = new WeakMap<Workspace, string>();
 
+/** A key alone, or with nothing but its name, as `export EXAMPLE_API_KEY=…` and "Here is my key: …". */
+const ONLY_KEY = /^(?:[\w '’]{0,40}(?:key|token)(?: is)?(?:\s*[:=]\s*|\s+))?["']?([\w-]+)["']?$/i;
+
 /** A message that is nothing but a key was most likely meant for the provider's own field. */
 export function holdPastedKey(workspace: Workspace, thread: Thread, text: string): false | Promise<boolean> {
-  const key = text.trim();
-  if (!/^[\w-]+$/.test(key) || !holdsKnownKey(key) || insisted.get(workspace) === key) return false;
+  const [, key = ''] = ONLY_KEY.exec(text.trim()) ?? [];
+  if (!holdsKnownKey(key) || insisted.get(workspace) === key) return false;
   workspace.notices.add({
     kind: 'error',
     message: 'This message is only a key. A provider’s key is kept where you connect it, and no agent has to read it.',
