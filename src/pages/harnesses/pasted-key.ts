@@ -20,6 +20,8 @@ export function holdPastedKey(workspace: Workspace, thread: Thread, text: string
     also: {
       label: 'Send it all the same',
       run: () => {
+        // Other words may stand there by now.
+        if (workspace.drafts.of(thread).get().text !== text) return;
         insisted.set(workspace, key);
         void workspace.outbox.send(thread);
       },
