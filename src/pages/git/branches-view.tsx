@@ -4,7 +4,7 @@ import { useStore } from '../state/store.ts';
 import { Detail } from '../ui/patterns/frame.tsx';
 import { List, type ListGroup } from '../ui/patterns/list.tsx';
 import { StateLine } from '../ui/state-line.tsx';
-import { deleteBranch, driftOf, fetchBranch, integrate, publishedAs, switchTo } from './branch-actions.ts';
+import { atWorkIn, deleteBranch, driftOf, fetchBranch, integrate, publishedAs, switchTo } from './branch-actions.ts';
 import type { GitProps } from './checkout.ts';
 import type { ViewProps } from './git-page.tsx';
 
@@ -89,7 +89,7 @@ function BranchSheet({ checkout, snapshot: { status, branches }, branch }: GitPr
             </Setting>
             <Setting
               name={`Rebase ${here} onto it`}
-              note="Your own commits are made anew on top of it, without merge commits and what those alone changed."
+              note={`Your own commits are made anew on top of it, without merge commits and what those alone changed. ${atWorkIn(checkout)}`}
             >
               {button('Rebase', () => integrate(checkout, 'rebase', branch))}
             </Setting>
