@@ -123,12 +123,19 @@ test('a harness that is quiet in a project is released once; one that works or w
   expect(reapOrphans).toHaveBeenLastCalledWith({ requireOwnershipProof: true });
 });
 
-test('a thread that is deleted while its agent works leaves nothing running and is not shown again', async () => {
+test('a thread that is deleted while its agent works leaves nothing running but what it has cost, and is not shown again', async () => {
   const driver = new ScriptedDriver();
   const killThread = vi.fn(async () => {});
-  await using running = await testEngine([driver], { agentProcesses: { ...NO_PROCESSES, killThread } });
+  const recordReplacingEvent = vi.fn();
+  await using running = await testEngine([driver], {
+    agentProcesses: { ...NO_PROCESSES, killThread },
+    usageRepo: { recordEvent() {}, recordReplacingEvent },
+  });
   const { engine, announced } = running;
-  driver.play((turn) => turn.accept());
+  driver.play((turn) => {
+    turn.accept();
+    turn.message().cost = 2;
+  });
   const { settings } = await running.createThread('t');
   await engine.sendPrompt(TEST_PROJECT, 't', { ...settings, providerId: 'p', modelId: 'm' }, 'Work');
   const thread = await engine.threadManager.getThread(TEST_PROJECT, 't');
@@ -139,4 +146,5 @@ test('a thread that is deleted while its agent works leaves nothing running and 
   expect(killThread).toHaveBeenCalledWith(TEST_PROJECT, 't');
   expect(engine.sessionRegistry.size).toBe(0);
   expect(announced).toEqual([]);
+  expect(recordReplacingEvent.mock.calls).toMatchObject([[{ threadId: 't', costUsd: 2 }]]);
 });

@@ -1,11 +1,9 @@
 import { APP_CLOSED_TURN_MESSAGE } from '../../../../lib/types/checkpoint.ts';
-import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { stopCountdown } from '../cards/card-timer.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { forget } from '../engine-state.ts';
-import { recordTurnUsage } from '../events/usage-events.ts';
+import { recordBrokenOffTurn } from '../events/broken-off-turns.ts';
 import { AppClosingError, clearCompletionWaiter } from '../turns/completion-waiters.ts';
-import { readTurnMessages } from '../turns/turn-rereads.ts';
 import { clearIdleReaper } from '../sessions/idle-reaper.ts';
 import { settleImageDescriptorDecision } from '../media/image-descriptor-cards.ts';
 
@@ -74,16 +72,12 @@ async function stopHarnesses({ state, units, log }: ChatEngine): Promise<void> {
   await state.agentProcesses.killAll();
 }
 
-/** What they have used by now: of most agents, the next start finds only what they said and did. */
+/** Of most agents, the next start finds only what they said and did. */
 async function recordBrokenOffTurns(host: ChatEngine): Promise<void> {
   await Promise.allSettled(
-    [...host.sessionRegistry.values()].map(async (record) => {
-      const { projectId, threadId, activeTurnUserMessageId, activeTurnVantleId, ephemeral } = record;
-      if (ephemeral || isRemoteVantleId(activeTurnVantleId) || !activeTurnUserMessageId) return;
-      const turn = await readTurnMessages(host, record);
-      const thread = await host.threadManager.getThread(projectId, threadId);
-      recordTurnUsage(host, record, thread, activeTurnUserMessageId, turn?.messages ?? [], APP_CLOSED_TURN_MESSAGE);
-    }),
+    [...host.sessionRegistry.values()].map((record) =>
+      recordBrokenOffTurn(host, record, { failure: APP_CLOSED_TURN_MESSAGE }),
+    ),
   );
 }
 

@@ -1,3 +1,4 @@
+import type { SessionRecord } from '../../../../lib/types/session.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { drivesPiOnVantle, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -5,6 +6,7 @@ import { keepForeignClaims } from '../changes/turn-claims.ts';
 import { LastingApprovals } from '../cards/lasting-approvals.ts';
 import { forgetPermissionPast } from '../cards/permission-history.ts';
 import { forget } from '../engine-state.ts';
+import { recordBrokenOffTurn } from '../events/broken-off-turns.ts';
 import { deleteParkedSessions } from '../sessions/parked-sessions.ts';
 import { retireSessionState } from '../sessions/session-end.ts';
 import { sessionRuntime } from '../sessions/session-registry.ts';
@@ -14,6 +16,11 @@ import { resolveTeardownPath } from './thread-paths.ts';
 
 /** A thread that another instance has deleted is known by its names alone. */
 export type EndingThread = Pick<Thread, 'projectId' | 'id'> & Partial<Thread>;
+
+interface EndingSession extends Pick<SessionRecord, 'sessionId' | 'driverId' | 'accountId' | 'projectPath'> {
+  /** As it was before it ended. */
+  turn?: SessionRecord;
+}
 
 /** Ends all that a thread holds, before it is deleted. Never rejects: no thread stays because something of it could not be cleaned up. */
 export async function tearDownThread(host: ChatEngine, thread: EndingThread): Promise<void> {
@@ -26,15 +33,15 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
   await endAsides(host, threadId);
 
   await attempt('keep what it did for its task', async () => units['assignment-workers']?.keepWork(threadId));
-  const sessions = [...sessionRegistry.values()]
+  const sessions: EndingSession[] = [...sessionRegistry.values()]
     .filter((record) => record.threadId === threadId && !record.ephemeral)
-    .map(({ sessionId, driverId, accountId, projectPath }) => ({ sessionId, driverId, accountId, projectPath }));
+    .map((record) => ({ ...record, turn: { ...record } }));
   if (thread.sessionId && !sessions.some(({ sessionId }) => sessionId === thread.sessionId)) {
     const { harnessId: driverId, accountId } = sessionRuntime(host, thread, thread.sessionId);
     sessions.push({ sessionId: thread.sessionId, driverId, accountId, projectPath: '' });
   }
   await attempt('stop its workers', async () => units.subagents.stopThreadChildSessions(projectId, threadId));
-  for (const { sessionId, driverId, accountId, ...known } of sessions) {
+  for (const { sessionId, driverId, accountId, turn, ...known } of sessions) {
     // What the harness still says belongs to nobody, so the thread is not shown again.
     retireSessionState(host, sessionId);
     await attempt('stop the description of its images', () =>
@@ -50,6 +57,8 @@ export async function tearDownThread(host: ChatEngine, thread: EndingThread): Pr
         (elsewhere ? (thread.settings?.vantlePath ?? '') : await resolveTeardownPath(host, thread));
       const driver = elsewhere ?? (await units['providers-accounts'].driverForAccount(driverId, accountId));
       await attempt('stop its turn', () => driver.abort(projectPath, sessionId));
+      // Some agents tell the figures of a turn when it ends.
+      await attempt('record what its turn has used', async () => turn && recordBrokenOffTurn(host, turn, { driver }));
       await driver.deleteSession?.(projectPath, sessionId);
     });
     await attempt('clean up its utilities', async () => units.utilities?.cleanupTurnUtilities(sessionId));

@@ -80,8 +80,8 @@ export async function readTurnMessages(
   host: ChatEngine,
   record: SessionRecord,
   userMessageId = record.activeTurnUserMessageId,
+  driver = host.units.turns.sessionDriver(record.sessionId),
 ): Promise<TurnMessages | undefined> {
-  const driver = host.units.turns.sessionDriver(record.sessionId);
   if (!driver) return undefined;
   const loaded = await loadTurnMessages(driver, { ...record, activeTurnUserMessageId: userMessageId });
   const account = await host.state.accountRegistry.resolve(record.driverId, record.accountId).catch(() => undefined);
