@@ -697,6 +697,10 @@ test.concurrent('threads in separate work trees contest nothing', async () => {
   scene.git('worktree', 'add', '-q', tree, 'feature');
   const place = { projectId: TEST_PROJECT, threadId: 'elsewhere', projectPath: tree };
   const elsewhere = await turns.checkpoints.beginTurn({ ...place, label: 'Elsewhere', includeGitMetadata: true });
+  // Who works for it there has no part in what the user saves here.
+  turns.recordOf(await turns.begin('helper', 'thread')).projectPath = tree;
+  scene.save('chapter.md');
+  await scene.pause();
   await scene.run('make', () => scene.save('made.js'));
   writeFileSync(join(tree, 'made.js'), 'in the other tree');
   expect(listed(await turns.finish(scene.turn))).toEqual(['made.js?']);

@@ -242,7 +242,7 @@ async function sortChanges(
     const left = new Set(moves.values());
     // What the turn had found there, and has moved away itself, would be known no more.
     const hidesOwn = [...moves.keys()].some((path) => watch.own.has(path) && !left.has(path));
-    const isOthers = family && !hidesOwn && helpOf(host, threadId, watch.since, family).length === 0;
+    const isOthers = family && !hidesOwn && helpOf(host, record, watch.since, family).length === 0;
     const found = isOthers ? await checkpointManager.noteMoves(projectId, projectPath, threadId, moves) : [];
     followMoves(record, watch, new Map(found.map((path) => [path, moves.get(path) ?? path])), shared);
   } catch (error) {
@@ -297,16 +297,18 @@ function sortChange(watch: TurnWatch, path: string, at: number | undefined): 'ow
   return 'others';
 }
 
-/** The turns of threads that have worked for this one during its own: what they changed or moved is its work, too. */
+/** The turns of threads that have worked for this one in its folder during its own: what they changed or moved is its work, too. */
 function helpOf(
   { sessionRegistry, state }: ChatEngine,
-  threadId: string,
+  { threadId, projectPath }: SessionRecord,
   since: number,
   family: ReadonlySet<string>,
 ): TurnWatch[] {
   const ended = state.endedWatches.filter(({ endedAt }) => endedAt >= since);
   return [...sessionRegistry.values(), ...ended].flatMap((each) =>
-    each.watch && each.threadId !== threadId && family.has(each.threadId) ? each.watch : [],
+    each.watch && each.projectPath === projectPath && each.threadId !== threadId && family.has(each.threadId)
+      ? each.watch
+      : [],
   );
 }
 
@@ -322,7 +324,7 @@ export async function authorsOf(
   const { sessionRegistry, state } = host;
   const { watch, threadId, projectPath, namedPaths } = record;
   if (!watch) return {};
-  const help = helpOf(host, threadId, watch.since, family);
+  const help = helpOf(host, record, watch.since, family);
   // What the turn has written and is gone may have been moved after the last look.
   if (
     help.length > 0 ||
