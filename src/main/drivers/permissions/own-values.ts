@@ -1,3 +1,5 @@
+import { holdsPassword } from './secret-variables.ts';
+
 const ASSIGNMENT =
   /(?:^|[\s;&|(])([a-z_]\w{0,63})=(?:"([^"$`\n]{0,400})"|'([^'\n]{0,400})'|([^\s;&|"'$`()]{0,400}))(?=[\s;&|)]|$)/gi;
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
@@ -48,7 +50,9 @@ export function withOwnValues(text: string, values: Iterable<readonly [string, s
     for (const [, name = '', ...forms] of written.matchAll(ASSIGNMENT)) known.set(name, forms.find(Boolean) ?? '');
     for (const [, name = '', list = ''] of written.matchAll(LOOP)) known.set(name, list.trim());
     const next = written.replace(USE, (use: string, braced?: string, fallback?: string, plain?: string) => {
-      const value = known.get(braced ?? plain ?? '') ?? fallback;
+      const name = braced ?? plain ?? '';
+      // A key is there, and what stands for it otherwise is not.
+      const value = known.get(name) ?? (holdsPassword(name) ? undefined : fallback);
       if (value === undefined || growth > MAX_GROWTH) return use;
       growth += value.length;
       return value;

@@ -35,8 +35,16 @@ const READ_BY_SHELL = /\\[^]|'[^']*'|"((?:\\[^]|[^"\\])*)"/g;
 
 const isSecret = (name: string): boolean => SECRET.test(name) && !PUBLIC.test(name);
 
+/** The address of a company's proxy may hold the password with which its people sign in everywhere. */
+export const hasProxyLogin = (): boolean =>
+  Object.entries(process.env).some(([name, value]) => /_proxy$/i.test(name) && value?.includes('@'));
+
+/** Also what may go to whom it is for, but not be shown. */
+export const holdsPassword = (name: string): boolean =>
+  isSecret(name) || (/^(?:https?|all)_proxy$/i.test(name) && hasProxyLogin());
+
 /** The secret variables whose values a step is given, also under another name that the command gives them. */
-export function secretVariablesIn(step: string, command: string): string[] {
+export function secretVariablesIn(step: string, command: string, isMeant = isSecret): string[] {
   const own = new Map(Array.from(command.matchAll(ASSIGNED), ([, name = '', value = '']) => [name, value] as const));
   const found = new Set<string>();
   const look = (text: string, round: number): void => {
@@ -45,13 +53,13 @@ export function secretVariablesIn(step: string, command: string): string[] {
       const name = braced ?? bare ?? '';
       const value = own.get(name);
       if (value !== undefined && round < MAX_ROUNDS) look(value, round + 1);
-      else if (isSecret(name)) found.add(name);
+      else if (isMeant(name)) found.add(name);
     }
   };
   look(step, 0);
   for (const [, ...names] of step.matchAll(IN_PROGRAM)) {
     const name = names.find(Boolean) ?? '';
-    if (isSecret(name)) found.add(name);
+    if (isMeant(name)) found.add(name);
   }
   return [...found];
 }

@@ -19,7 +19,7 @@ import { givenTo } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
-import { secretVariablesIn } from './secret-variables.ts';
+import { hasProxyLogin, holdsPassword, secretVariablesIn } from './secret-variables.ts';
 import { effectsOf, exists, holdsRights, isFilled, noteLinks, placesOf } from './touched-places.ts';
 
 /** They name files and do nothing with them. */
@@ -28,6 +28,7 @@ const HANDLES_TEXT = /^(?:echo|printf|[ef]?grep|rg|git|gh)$/;
 const PRINTS = /^(?:echo|printf|printenv)$/;
 /** They show what they are given, or a part of it. */
 const SHOWS = /^(?:cat|head|tail|cut|tr|rev|fold|tee|sed|g?awk|base64|xxd|od|jq|sort)$/;
+const SHOWS_LINES = /^(?:cat|head|tail|less|more|tee|sort)$/;
 
 /** Whatever was found, one by one or all at once. */
 const CHANGES_FOUND =
@@ -45,11 +46,9 @@ const GIT_RULES = /^GIT_CONFIG_PARAMETERS(?:=|$)/;
 const AGENT_SETTINGS = /^(?:CLAUDE_CONFIG_DIR|CODEX_HOME|OPENCODE_CONFIG(?:_\w+)?)=./;
 
 const SEARCHES_KEYS = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:key|token|secret|pass|credential)/i;
-/** The address of a company's proxy may hold the password with which its people sign in everywhere. */
-const SEARCHES_PROXY = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*proxy/i;
-const PROXY_VARIABLE = /\$\{?(?:https?|all)_proxy\b(?!:?\+)/i;
-const hasProxyLogin = (): boolean =>
-  Object.entries(process.env).some(([name, value]) => /_proxy$/i.test(name) && value?.includes('@'));
+/** Either word finds `HTTPS_PROXY`. */
+const SEARCHES_PROXY = /^(?:[ef]?grep|rg|awk|sed)\b(?!.*\s-\w*[qc]).*(?:proxy|http)/i;
+const PRINTS_ALL = /^(?:(?:env|printenv|set|export)(?: -[p0])?|(?:declare|typeset) -p?x)$/;
 /** A program that prints one variable. */
 const PRINTED_VARIABLE =
   /\b(?:print|puts|log)\b[\s(]{0,9}((?:process\.env|os\.environ|os\.getenv|ENV)[\w.(["']{1,80}["'\])]{0,3})\s{0,9}(?:[;)"']|$)/g;
@@ -233,19 +232,23 @@ function showsVariable({ words, segment, later: [next] }: Step, text: string): b
   // Also in a container.
   const [program = '', ...rest] = words.slice(Math.max(words.indexOf('printenv'), 0));
   const printedBy = Array.from(segment.text.matchAll(PRINTED_VARIABLE), ([, variable = '']) => variable);
-  if (secretVariablesIn(printedBy.join(' '), '').length > 0 || PRINTED_SETTING.test(segment.text)) return true;
+  if (secretVariablesIn(printedBy.join(' '), '', holdsPassword).length > 0 || PRINTED_SETTING.test(segment.text))
+    return true;
+  const isKept = segment.tokens.some((token) => /^\d*>/.test(token));
+  const name = program || (segment.tokens[0] ?? '');
   // Who looks for keys among all variables means to see them.
-  if (
-    /^(?:env|printenv|set|export|declare|typeset)$/.test(program || (segment.tokens[0] ?? '')) &&
-    rest.every((word) => word.startsWith('-'))
-  )
-    return (
-      next?.joint === '|' && (SEARCHES_KEYS.test(next.text) || (SEARCHES_PROXY.test(next.text) && hasProxyLogin()))
-    );
-  if (!PRINTS.test(program) || segment.tokens.some((token) => /^\d*>/.test(token))) return false;
+  if (/^(?:env|printenv|set|export|declare|typeset)$/.test(name) && rest.every((word) => word.startsWith('-'))) {
+    if (next?.joint === '|' && SEARCHES_KEYS.test(next.text)) return true;
+    const showsProxy =
+      next?.joint === '|'
+        ? SEARCHES_PROXY.test(next.text) || SHOWS_LINES.test(next.tokens[0] ?? '')
+        : !isKept && PRINTS_ALL.test([name, ...rest].join(' '));
+    return showsProxy && hasProxyLogin();
+  }
+  if (!PRINTS.test(program) || isKept) return false;
   if (next?.joint === '|' && !SHOWS.test(next.tokens[0] ?? '')) return false;
   const printed = program === 'printenv' ? rest.map((name) => `$${name}`).join(' ') : segment.text;
-  return secretVariablesIn(printed, text).length > 0 || (PROXY_VARIABLE.test(printed) && hasProxyLogin());
+  return secretVariablesIn(printed, text, holdsPassword).length > 0;
 }
 
 function ownFile(step: Step, reader: FileReader): string | undefined {
