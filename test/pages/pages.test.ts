@@ -613,13 +613,20 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await aside.getByText('The sender treats it as delivered.').waitFor();
   const spoken = page.getByRole('tabpanel', { name: 'Ask' }).locator('.spoken');
   await soon(() => spoken.textContent()).toMatch(/treats it as delivered\.$/);
+  // Once heard, it is no news when the chat is opened again.
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await page.keyboard.press('Control+Shift+A');
+  await page.waitForTimeout(500);
+  expect(await spoken.textContent()).toBe('');
   // Another model answers, and asks back.
   await page.locator('.dock').getByRole('combobox', { name: 'Thinking' }).click();
   await page.getByRole('option', { name: 'Low' }).click();
   await page.getByRole('textbox', { name: 'Side question' }).fill('Ask me which');
   await page.keyboard.press('Enter');
-  // Whoever hears the window is told, and led there by the same key as to the cards of threads.
+  // Whoever hears the window is told, and led there by the same key as to the cards of threads, wherever they are.
   await soon(() => spoken.textContent()).toBe('The side chat asks you something.');
+  await page.getByRole('tab', { name: 'Files' }).click();
+  await aside.waitFor({ state: 'detached' });
   await page.keyboard.press('Control+j');
   await aside.getByRole('region', { name: 'Question' }).and(page.locator(':focus')).waitFor();
   await aside.getByRole('radio', { name: 'The second' }).press('Space');

@@ -49,16 +49,20 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
   const [read] = useState(makeTurnReader);
   const turns = useMemo(() => read(messages), [read, messages]);
   const last = turns.at(-1);
-  const heard = cards.length > 0 ? 'The side chat asks you something.' : busy || !last ? '' : heardAnswer(last);
+  // Only what is answered while this is open is news.
+  const [followed, setFollowed] = useState<string>();
+  if (busy && last && last.id !== followed) setFollowed(last.id);
+  const answer = !busy && last && last.id === followed ? heardAnswer(last) : '';
   const text = useStore(chat.typed);
   const scroller = useFollowedEnd(turns);
   const form = useRef<HTMLFormElement>(null);
   const isCalled = useStore(navigation.dockFocus);
   useEffect(() => {
     if (!isCalled) return;
-    form.current?.querySelector('textarea')?.focus();
+    const card = scroller.current?.querySelector<HTMLElement>('.card');
+    (card ?? form.current?.querySelector('textarea'))?.focus();
     navigation.dockFocus.set(false);
-  }, [navigation, isCalled]);
+  }, [navigation, isCalled, scroller]);
 
   const send = () => {
     const question = text.trim();
@@ -138,7 +142,7 @@ function SideChatPanel({ thread, chat }: Pick<DockProps, 'thread'> & { chat: Sid
           )}
         </div>
       </div>
-      <Spoken words={heard} />
+      <Spoken words={cards.length > 0 ? 'The side chat asks you something.' : answer} />
       <form
         ref={form}
         className="composer"

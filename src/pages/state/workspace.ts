@@ -17,6 +17,7 @@ import type { VantleRegistryState } from '../../lib/types/vantle.ts';
 import { isUntoldRefusal } from '../../lib/vantles/service-refusals.ts';
 import { isRemoteVantleId } from '../../lib/vantles/vantle.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { sideChatsOf } from '../aside/side-chats.ts';
 import { Highlighter } from '../code/highlighter.ts';
 import { followAppearance } from './appearance.ts';
 import { ModelCatalogs } from './catalogs.ts';
@@ -425,8 +426,11 @@ export class Workspace {
     const { cards, ranOut } = this.waiting;
     const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
     // A side chat's card stands in no thread.
-    const beside = document.querySelector<HTMLElement>('.side-chat .card');
-    if (beside && (!waiting.length || !beside.matches(':focus-within'))) return beside.focus();
+    const [beside] = [...sideChatsOf(this).all.get()].find(([, { cards: asked }]) => asked.get().length > 0) ?? [];
+    if (beside !== undefined && (!waiting.length || !document.activeElement?.closest('.side-chat .card'))) {
+      this.navigation.openThread(beside);
+      return this.navigation.openDock('aside');
+    }
     if (!waiting.length) return this.notices.say('All caught up.', 'next waiting');
     const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
     // Where there is no card after all, the next call leads on.
