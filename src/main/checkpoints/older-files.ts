@@ -24,10 +24,14 @@ export async function withoutOlderFiles(
  */
 async function olderFiles(
   store: CheckpointStore,
-  { id, projectId, before }: TurnCheckpoint,
+  { id, projectId, before, changes: all }: TurnCheckpoint,
   changes: readonly CheckpointChange[],
 ): Promise<ReadonlySet<string>> {
-  const created = changes.filter(({ kind }) => kind === 'created').map(({ path }) => path);
+  // A file keeps its time when it is moved.
+  const gone = new Set(all.filter(({ kind }) => kind === 'deleted').map((change) => change.before?.hash));
+  const created = changes
+    .filter(({ kind, after }) => kind === 'created' && !gone.has(after?.hash))
+    .map(({ path }) => path);
   if (created.length === 0) return new Set();
   const { projectRoot, createdAt, git } = before;
   const known = git && (await filesAt(projectRoot, git));

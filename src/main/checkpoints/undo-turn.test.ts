@@ -406,6 +406,19 @@ test('a moved file is in one of its places, whichever of them goes back or comes
   expect(['a.txt', 'b.txt'].map(read)).toEqual([undefined, 'text']);
 });
 
+test('a file that is moved again after an undo goes back again', async () => {
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  write({ 'a.txt': 'text' });
+  for (const label of ['Do it', 'Do it again']) {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    const { id } = await manager.beginTurn({ ...place, label, includeGitMetadata: false });
+    renameSync(at('a.txt'), at('b.txt'));
+    await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
+    await manager.undoTurn('p', 't', id, 'before');
+    expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', undefined]);
+  }
+});
+
 test('a large file that was moved comes back as a file of its own, and never with what was written into it since', async () => {
   const text = 'd'.repeat(17 * 1024 ** 2);
   write({ 'raw.csv': text });
