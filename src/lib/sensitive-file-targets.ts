@@ -195,22 +195,32 @@ export function sensitiveFileTargets(
     }
   };
 
-  /** What a program is given to read is data. */
-  const withoutHeredocBodies = (command: string): string => {
+  /** A command without its here documents: what a program is given to read is data, and what it is given to run is code. */
+  const withoutHeredocs = (command: string, depth: number): string => {
     if (!command.includes('<<')) return command;
-    const delimiters: string[] = [];
-    return command
-      .split('\n')
-      .filter((line) => {
-        if (delimiters.length > 0) {
-          if (line.replace(/^\t+/, '').trim() === delimiters[0]) delimiters.shift();
-          return false;
-        }
-        for (const opening of line.matchAll(/(?:^|\s)<<-?\s*(["']?)([A-Za-z_][\w.-]*)\1/g))
-          delimiters.push(opening[2] ?? '');
-        return true;
-      })
-      .join('\n');
+    // The mark is a whole word: with a part of it, the commands behind the text would pass for more of it.
+    const openings = /(^|\s)<<-?[ \t]*((?:'[^']*'|"[^"\\$`]*"|\\.|[^'"\\$`;&|<>() \t])+)(?=[;&|<>() \t]|$)/g;
+    const open: { mark: string; runner: string | undefined; text: string[] }[] = [];
+    const close = (): void => {
+      const { runner = '', text = [] } = open.shift() ?? {};
+      if (/sh$/.test(runner)) commandTargets(text.join('\n'), depth + 1);
+      else if (runner !== '') languageTargets(text.join('\n'));
+    };
+    const left = command.split('\n').flatMap((line) => {
+      if (open[0] === undefined)
+        return line.replace(openings, (_, before: string, mark: string, at: number) => {
+          const runner = /\b(?:python[\d.]*|node|bun|deno|ruby|perl|php|(?:ba|z)?sh)\b(?=[^|;&]*$)/.exec(
+            line.slice(0, at),
+          );
+          open.push({ mark: mark.replace(/['"]|\\(.)/g, '$1').trim(), runner: runner?.[0], text: [] });
+          return before;
+        });
+      if (line.trim() === open[0].mark) close();
+      else open[0].text.push(line);
+      return [];
+    });
+    while (open.length > 0) close();
+    return left.join('\n');
   };
 
   const languageTargets = (code: string): void => {
@@ -235,7 +245,7 @@ export function sensitiveFileTargets(
 
   const commandTargets = (text: string, depth: number): void => {
     if (text.length > MAX_COMMAND || depth > MAX_NESTED_COMMANDS) return;
-    const command = withoutHeredocBodies(text).replace(/\\\r?\n/g, ' ');
+    const command = withoutHeredocs(text, depth).replace(/\\\r?\n/g, ' ');
     for (const match of command.matchAll(/\$\(([^()]*)\)|`([^`]*)`/g))
       commandTargets(match[1] ?? match[2] ?? '', depth + 1);
     let executable = '';

@@ -79,9 +79,6 @@ const LETTERS = /\[(?:([^\]\s!^])|[^\]\s]{2,40})\]/g;
 const PLAIN_PATH = /^[^()=!;${}<>|"'`,]*$/;
 /** A folder that only the shell knows, mostly the project's own. */
 const UNKNOWN_FOLDER = /(?:\$\([^()\n]{0,200}\)|`[^`\n]{0,200}`|\$\{?\w{1,64}\}?)(?=\/)/g;
-/** A program whose text follows, as in `python3 - <<END`. */
-const GIVEN_PROGRAM =
-  /\b(python[\d.]*|node|bun|deno|ruby|perl|php|bash|sh|zsh)\b[^\n|;&]{0,200}<<-?\s*["']?(\w+)["']?[^\n]*\n([^]*?)\n\s*\2(?=\n|$)/g;
 const ENTERED = /(?:\bcd|\bpushd|\s-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|()"']+))/g;
 const MAX_FOLDERS = 8;
 const KNOWN_FOLDERS = [
@@ -138,12 +135,7 @@ export function protectedFilesOf(
     ) ||
     entered.some((folder) => /[$`]/.test(folder)) ||
     files.realPath(projectRoot) === undefined;
-  const programs = Array.from(
-    command.matchAll(GIVEN_PROGRAM),
-    ([, name = '', , text = '']) => `${name} -c "${text.replace(/["\\]/g, '\\$&')}"`,
-  );
   const read = [
-    ...programs,
     ...(command.match(UNKNOWN_FOLDER) ?? []),
     command.replace(UNKNOWN_FOLDER, '.').replaceAll('`', ' '),
   ].join('\n');
