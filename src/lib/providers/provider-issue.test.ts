@@ -115,13 +115,22 @@ test('a bare failure becomes an issue a person can read', () => {
     const barred = '403 {"type":"error","error":{"type":"forbidden","message":"Request not allowed"}}';
     expect(harnessFailureIssue(barred, 'pi', 'Pi', { providerId }).message).toBe('Request not allowed');
   }
-  for (const words of ['404 {"detail":"Not Found"}', '404 status code (no body)', '405 <html>Not Allowed</html>'])
+  for (const words of [
+    '404 {"detail":"Not Found"}',
+    '404 status code (no body)',
+    '405 <html>Not Allowed</html>',
+    '404 404 page not found',
+    '404 Invalid URL (POST /v1/responses)',
+  ])
     expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' })).toMatchObject({
       message: expect.stringContaining('Check both in Settings, under Providers.'),
       rawError: words,
     });
-  const unknown = '404 model "large-9" not found, try pulling it first';
-  expect(harnessFailureIssue(unknown, 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(unknown);
+  for (const words of [
+    '404 model "large-9" not found, try pulling it first',
+    '404 No endpoints found that support tool use.',
+  ])
+    expect(harnessFailureIssue(words, 'pi', 'Pi', { providerId: 'tdl-mine' }).message).toBe(words);
   const ofTool = 'MCP error -32001: Request timed out';
   expect(harnessFailureIssue(ofTool, 'pi').message).toBe(ofTool);
   expect(harnessFailureIssue('No credit left', 'pi')).toMatchObject({ kind: 'billing', retryable: false });

@@ -176,6 +176,9 @@ export function isRefusedKey(error: string): boolean {
 const NO_SUCH_ROUTE =
   'This provider offers nothing at its address in its API style. Check both in Settings, under Providers.';
 const ROUTE_REFUSALS: readonly (number | undefined)[] = [404, 405];
+/** Other reasons are the provider's own, such as a model that calls no tools. */
+const NAMES_ROUTE =
+  /^(?:404 )?(?:(?:page|file|path|endpoint|method|resource) )?not (?:found|allowed)\b|no body|^<|\b(?:url|route)\b|^cannot \w+ \/|endpoint or method/i;
 
 const MAX_PRESENTED_LENGTH = 300;
 
@@ -196,9 +199,9 @@ export function presentProviderError(raw: string): { message: string; rawError?:
 function statedReason(text: string): string {
   const payload = parseJson(text.slice(Math.max(0, text.indexOf('{')), text.lastIndexOf('}') + 1));
   if (!isRecord(payload)) return text;
-  const { message, error } = payload;
+  const { message, error, detail } = payload;
   return (
-    [message, isRecord(error) ? error['message'] : error].find(
+    [message, isRecord(error) ? error['message'] : error, detail].find(
       (reason): reason is string => typeof reason === 'string' && reason.trim() !== '',
     ) ?? text
   );
@@ -233,9 +236,13 @@ export function harnessFailureIssue(
   const statusCode = known.statusCode ?? (Number(STATED_STATUS.exec(raw)?.[1]) || undefined);
   const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
   const isOwn = isReroruvCustomProviderId(known.providerId ?? '');
-  const explained =
-    connection ?? (isOwn && ROUTE_REFUSALS.includes(statusCode) && !isUnknownModel(raw) ? NO_SUCH_ROUTE : undefined);
-  const { message, rawError } = explained ? { message: explained, rawError: raw.trim() } : presentProviderError(raw);
+  const presented = presentProviderError(raw);
+  const isRouteMissing =
+    isOwn &&
+    ROUTE_REFUSALS.includes(statusCode) &&
+    NAMES_ROUTE.test(presented.message.replace(STATED_STATUS, '').trim());
+  const explained = connection ?? (isRouteMissing ? NO_SUCH_ROUTE : undefined);
+  const { message, rawError } = explained ? { message: explained, rawError: raw.trim() } : presented;
   const resets = isUsageResetWaitIssue({ kind });
   /** What a new limit or a sign-in cures is worth another try, though its agent alone has none left. */
   const isCurable = resets || kind === 'authentication';
