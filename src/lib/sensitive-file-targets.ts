@@ -203,7 +203,7 @@ export function sensitiveFileTargets(
     const open: { mark: string; runner: string | undefined; text: string[] }[] = [];
     const close = (): void => {
       const { runner = '', text = [] } = open.shift() ?? {};
-      if (/sh$/.test(runner)) commandTargets(text.join('\n'), depth + 1);
+      if (runner.endsWith('sh')) commandTargets(text.join('\n'), depth + 1);
       else if (runner !== '') languageTargets(text.join('\n'));
     };
     const left = command.split('\n').flatMap((line) => {
