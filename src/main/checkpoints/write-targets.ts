@@ -108,15 +108,23 @@ function withoutLinks(path: string): string {
   }
 }
 
+/** A tool that writes a link changes the file to which that leads. */
+function behindLinks(projectPath: string, path: string): string | undefined {
+  try {
+    return pathWithin(realpathSync(projectPath), realpathSync(join(projectPath, path)));
+  } catch {
+    return undefined;
+  }
+}
+
 /** The project's files that a call's input names as written. Evidence for a change that is seen, never a change by itself. */
 export function toolWriteTargets(projectPath: string, { tool, state: { input } }: ReadToolPart): string[] {
   const name = normalizedToolName(tool);
-  const candidates = UNBOUNDED_MUTATING_TOOLS.has(name)
-    ? commandTargets(projectPath, input)
-    : MUTATING_FILE_TOOLS.has(name)
-      ? namedTargets(input)
-      : [];
-  return [...new Set(candidates.flatMap((candidate) => projectRelativePath(projectPath, candidate) ?? []))];
+  const within = (candidates: readonly string[]) =>
+    candidates.flatMap((candidate) => projectRelativePath(projectPath, candidate) ?? []);
+  if (UNBOUNDED_MUTATING_TOOLS.has(name)) return [...new Set(within(commandTargets(projectPath, input)))];
+  const paths = MUTATING_FILE_TOOLS.has(name) ? within(namedTargets(input)) : [];
+  return [...new Set(paths.flatMap((path) => [path, behindLinks(projectPath, path) ?? path]))];
 }
 
 /** All that a call may write, as far as its input proves it; nothing for a command that may write anything. */

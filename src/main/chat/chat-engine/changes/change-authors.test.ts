@@ -219,6 +219,15 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
   // The agent
   ['a tool that names its file', (scene) => scene.edit('chapter.md'), ['chapter.md']],
   [
+    'a tool that names a link to its file',
+    async (scene) => {
+      symlinkSync('chapter.md', join(scene.turns.project, 'CLAUDE.md'));
+      await scene.pause();
+      scene.edit('CLAUDE.md');
+    },
+    ['chapter.md'],
+  ],
+  [
     'a command that names its files',
     (scene) =>
       scene.run('echo > notes.md; rm -r data', () => {
