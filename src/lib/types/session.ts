@@ -69,6 +69,8 @@ export interface SavedFile {
   isOlder?: true;
   /** It was among the files of which turns keep what they find. */
   isFollowed?: true;
+  /** With what the turn had written there. */
+  isShared?: true;
 }
 
 /** Who may have changed the files of a turn's folder. Paths are relative to it. */

@@ -33,8 +33,10 @@ export async function withSaved(
   const lost = new Set([...lostVersions, ...unsaved]);
   if (saved.size === 0) return { found, lost };
   const files = { ...found.files };
-  for (const [path, { content, at: _, isOlder, isFollowed: wasFollowed, ...kind }] of saved) {
+  for (const [path, { content, at: _, isOlder, isFollowed: wasFollowed, isShared, ...kind }] of saved) {
     const known = fileAt(found, path);
+    // With the turn's own words it comes back only where nothing else would tell of it.
+    if (isShared && (known || fileAt(after, path))) continue;
     // Where nothing is captured, the file would seem to be gone by now.
     const isFollowed = !known?.unkept && (wasFollowed ?? known ?? fileAt(after, path)) !== undefined;
     // What an earlier attempt of the turn had written there would stay.

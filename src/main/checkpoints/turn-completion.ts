@@ -132,8 +132,8 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   for (const change of difference) {
     const { path } = change;
     const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path);
-    if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
-    if (keepChange(change, evidence, attribution)) credited.push(change);
+    if ((!isOwn && !options.authors?.own.has(path)) || (doubtful?.has(path) && !evidence.claims(change))) continue;
+    if (isOwn && keepChange(change, evidence, attribution)) credited.push(change);
     else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
       contested.push(path);
   }

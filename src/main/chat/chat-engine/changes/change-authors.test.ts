@@ -787,15 +787,30 @@ test.concurrent('an undo brings no old name back of a file that the user has dis
   expect(existsSync(join(turns.project, 'chapter.md'))).toBe(false);
 });
 
-test.concurrent('a file comes back that the user has made during the turn and a command of it then deletes', async () => {
+test.concurrent('files come back that the user has written in during the turn and a command of it then deletes', async () => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
   const scene = await Scene.begin(turns);
   scene.save('notes.md');
+  scene.edit('draft.md');
+  await scene.pause();
+  await scene.saveInApp('draft.md', 'by both');
   await scene.pause();
   await scene.run('ls');
-  await scene.run('make clean', () => scene.remove('notes.md'));
+  await scene.run('make clean', () => ['notes.md', 'draft.md'].forEach(scene.remove));
   const { id, threadId } = await turns.finish(scene.turn);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
-  expect(readFileSync(join(turns.project, 'notes.md'), 'utf8')).toBe('by the user');
+  const texts = ['notes.md', 'draft.md'].map((path) => readFileSync(join(turns.project, path), 'utf8'));
+  expect(texts).toEqual(['by the user', 'by both']);
+});
+
+test.concurrent('an undo names what it leaves where the user has saved a file that a command had changed beside another thread', async () => {
+  await using turns = await startTurns();
+  const scene = await Scene.begin(turns);
+  await turns.command(await turns.begin('other'), 'make test');
+  await scene.run('make', () => scene.save('chapter.md', 'by the agent'));
+  await scene.saveInApp('chapter.md', 'by both');
+  const { id, threadId } = await turns.finish(scene.turn);
+  const { left } = await turns.checkpoints.planUndo(TEST_PROJECT, threadId, id, 'before');
+  expect(left.map(({ path }) => path)).toEqual(['chapter.md']);
 });
