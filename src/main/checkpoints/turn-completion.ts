@@ -124,16 +124,21 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   const before = last?.unproven ? await withEarlierAttempt(store, running, found, last.unproven, evidence) : found;
   const difference = before === found ? changed : await differenceFrom(before);
   const doubtful = last?.doubtfulPaths;
-  const others = await othersPaths(running, after, difference, options);
+  const { others, switched } = await othersPaths(running, after, difference, options);
+  // Where the turn was first, somebody has only gone on with its work.
+  const wasFirst = (path: string) =>
+    options.authors?.own.has(path) === true &&
+    !switched.has(path) &&
+    (saved.get(path)?.isShared ?? !(saved.has(path) || options.authors.others.has(path)));
   const { claimed, window, borrowed, contested: leftToNobody } = attribution.foreign;
   const isTheirs = (path: string) => claimed.has(path) || borrowed.has(path);
   const credited: CheckpointChange[] = [];
   const contested: string[] = [];
   for (const change of difference) {
     const { path } = change;
-    const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path);
-    if ((!isOwn && !options.authors?.own.has(path)) || (doubtful?.has(path) && !evidence.claims(change))) continue;
-    if (isOwn && keepChange(change, evidence, attribution)) credited.push(change);
+    const isOwn = evidence.names(change) || evidence.wasCredited(path) || !others.has(path) || wasFirst(path);
+    if (!isOwn || (doubtful?.has(path) && !evidence.claims(change))) continue;
+    if (keepChange(change, evidence, attribution)) credited.push(change);
     else if ((attribution.contested || leftToNobody.has(path)) && !evidence.excluded.has(path) && !isTheirs(path))
       contested.push(path);
   }
@@ -251,8 +256,8 @@ async function othersPaths(
   after: CheckpointSnapshot,
   difference: readonly CheckpointChange[],
   { authors }: CompleteTurnOptions,
-): Promise<ReadonlySet<string>> {
-  if (!authors) return new Set();
+): Promise<{ others: ReadonlySet<string>; switched: ReadonlySet<string> }> {
+  if (!authors) return { others: new Set(), switched: new Set() };
   const earlier = new Set(changes.map(({ path }) => path));
   const others = difference.filter((change) => isOthersWork(projectRoot, change, authors, earlier.has(change.path)));
   const switched =
@@ -263,7 +268,7 @@ async function othersPaths(
           (at) => !maySwitch(authors.runs.values(), at),
         ).catch(() => [])
       : [];
-  return new Set([...others.map(({ path }) => path), ...switched]);
+  return { others: new Set([...others.map(({ path }) => path), ...switched]), switched: new Set(switched) };
 }
 
 /**

@@ -314,6 +314,15 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['app.log', 'chapter.md'],
   ],
   [
+    'a command that names nothing, and then the user',
+    async (scene) => {
+      await scene.run('make', () => scene.save('chapter.md', 'by the agent'));
+      await scene.pause();
+      scene.save('chapter.md');
+    },
+    ['chapter.md?'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));
