@@ -18,10 +18,10 @@ export async function playSeeds<Step>(
     const fault = await play(steps);
     if (!fault) return console.log(`${name} ${seed}: ${STEPS} steps, and every truth holds.`);
     console.log(`${name} ${seed} breaks a truth at step ${fault.at}: ${fault.broken}\n${fault.what}`);
-    if (fault.did) console.log(fault.did.join('\n'));
-    console.log('The fewest steps that do:');
-    const atOnce = Math.ceil(availableParallelism() / 2);
-    for (const step of await shorten(steps, fault, play, atOnce)) console.log(`${JSON.stringify(step)},`);
+    const shortest = await shorten(steps, fault, play, Math.ceil(availableParallelism() / 2));
+    const { what, did = [] } = (await play(shortest)) ?? fault;
+    console.log(['The fewest steps that do:', ...shortest.map((step) => `${JSON.stringify(step)},`)].join('\n'));
+    if (did.length > 0) console.log([...did, what].join('\n'));
   }
 
   async function playOn(): Promise<void> {

@@ -8,8 +8,8 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import promises from 'node:timers/promises';
-import { Worker } from 'node:worker_threads';
 import { TestRepository } from '../support/git-repository.ts';
+import { playWhenAsked } from '../support/players.ts';
 import type { Fault } from '../support/plays.ts';
 import { Journal } from './journal.ts';
 import type { Step } from './people.ts';
@@ -217,18 +217,4 @@ async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
   }
 }
 
-// As the app does. The code of one that has ended leaves many.
-process.on('uncaughtException', (error) => console.error('An error reached nobody', error));
-process.on('message', (steps: Step[]) => {
-  playDay(steps).then(
-    (fault) => process.send?.({ fault }),
-    (error: unknown) => {
-      console.error('The day never ended', error);
-      process.exit(1);
-    },
-  );
-});
-process.once('disconnect', () => process.exit());
-// Nor does it outlive whoever started it while its code goes round in circles.
-const watch = `const { ppid, pid } = process; setInterval(() => process.ppid === ppid || process.kill(pid, 'SIGKILL'), 5_000);`;
-new Worker(watch, { eval: true }).unref();
+playWhenAsked(playDay);

@@ -1,25 +1,15 @@
-import { fork, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
-import { existsSync, globSync, mkdirSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { fork } from 'node:child_process';
+import { globSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
-import { processExists } from '../../src/main/base/process-exists.ts';
+import { fastFolder, playApart } from '../support/players.ts';
 import type { Fault } from '../support/plays.ts';
 import type { Step } from './people.ts';
 
 /** Only then are errors told with the lines of the sources: looking those up takes long. */
 const IS_LOGGED = Boolean(process.env['WORLD_LOG']);
-/** Where nothing waits for a disk. */
-const DISK = existsSync('/dev/shm') ? '/dev/shm' : realpathSync(tmpdir());
-const FOLDER = join(DISK, `world-${process.pid}`);
-const remove = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-// What a process that was killed left behind.
-for (const folder of globSync(join(DISK, 'world-*')))
-  if (!processExists(Number(folder.split('-').at(-1)))) remove(folder);
-mkdirSync(FOLDER, { recursive: true });
-process.on('exit', () => remove(FOLDER));
+const FOLDER = fastFolder('world');
 
 /** What `computer.ts` gives each app in the place of what Node.js has. */
 const OWN = `require, process, computer, Math, setTimeout, setInterval, clearTimeout, clearInterval, localStorage, sessionStorage,
@@ -70,11 +60,8 @@ const built = build({
   ],
 });
 
-/** Computers that have nothing to play. */
-const idle: ChildProcess[] = [];
-
-function startComputer(): ChildProcess {
-  const computer = fork(join(import.meta.dirname, 'computer.ts'), {
+const playThere = playApart<Step>(() =>
+  fork(join(import.meta.dirname, 'computer.ts'), {
     execArgv: IS_LOGGED ? ['--enable-source-maps'] : [],
     stdio: IS_LOGGED ? 'inherit' : 'ignore',
     env: {
@@ -85,21 +72,11 @@ function startComputer(): ChildProcess {
       GIT_COMMITTER_DATE: '2027-01-04T09:00:00Z',
       TDL_FORCE_ADMISSION: 'proceed',
     },
-  });
-  const fault: Fault = { broken: 'the day goes on', what: 'The computer broke down.', at: -1 };
-  return computer.once('exit', () => computer.emit('message', { fault }));
-}
+  }),
+);
 
 /** Answers the first truth that does not hold. */
 export async function playDay(steps: readonly Step[]): Promise<Fault | undefined> {
-  const computer = idle.pop() ?? startComputer();
   await built;
-  computer.channel?.ref();
-  computer.send(steps);
-  const [{ fault }] = await once(computer, 'message');
-  if (computer.connected) idle.push(computer);
-  // Who is done need not wait for it.
-  computer.unref();
-  computer.channel?.unref();
-  return fault;
+  return playThere(steps);
 }

@@ -20,8 +20,9 @@ import { getProjectPath } from '../../../base/config-root.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { NO_PROCESSES } from '../test-services.ts';
 import { TEST_PROJECT } from '../test-engine.ts';
-import { startTurns } from './test-turns.ts';
+import { shareContents, startTurns } from './test-turns.ts';
 
+shareContents();
 // Git takes its time where all of these stand side by side.
 vi.setConfig({ testTimeout: 90_000 });
 

@@ -10,9 +10,11 @@ import type { ScriptedDriverOptions, ScriptedTurn } from '../scripted-driver.ts'
 import { TEST_PROJECT, testEngine } from '../test-engine.ts';
 
 /** All of a file's tests keep their contents there, so that they can run side by side. */
-const CONFIG = mkdtempSync(join(tmpdir(), 'turns-config-'));
-vi.stubEnv('RERORUV_CONFIG_ROOT', CONFIG);
-afterAll(() => rmSync(CONFIG, { recursive: true, force: true }));
+export function shareContents(): void {
+  const folder = mkdtempSync(join(tmpdir(), 'turns-config-'));
+  vi.stubEnv('RERORUV_CONFIG_ROOT', folder);
+  afterAll(() => rmSync(folder, { recursive: true, force: true }));
+}
 
 /** Turns of several threads in one project, with real checkpoints. */
 export async function startTurns(options?: ScriptedDriverOptions) {
@@ -30,7 +32,8 @@ export async function startTurns(options?: ScriptedDriverOptions) {
 
   const begin = async (id: string, coordinatorThreadId?: string): Promise<ScriptedTurn> => {
     const thread = { id, projectId: TEST_PROJECT, providerId: 'test', title: id, settings: { harnessId: driver.id } };
-    await engine.threadManager.createThread({ ...thread, ...(coordinatorThreadId && { coordinatorThreadId }) });
+    if (!(await engine.threadManager.getThread(TEST_PROJECT, id)))
+      await engine.threadManager.createThread({ ...thread, ...(coordinatorThreadId && { coordinatorThreadId }) });
     const { promise, resolve } = Promise.withResolvers<ScriptedTurn>();
     driver.play((turn) => {
       turn.accept();
@@ -63,14 +66,14 @@ export async function startTurns(options?: ScriptedDriverOptions) {
       if (scans) await Promise.all(scans);
     },
     async finish(turn: ScriptedTurn): Promise<TurnCheckpoint> {
-      const { threadId } = recordOf(turn);
+      const { threadId, activeTurnId } = recordOf(turn);
       turn.complete(turn.say('Done.'));
       turn.idle();
-      return vi.waitFor(async () => {
+      for (;;) {
         const done = await checkpoints.getLatestCompleted(TEST_PROJECT, threadId);
-        if (!done) throw new Error('The turn still runs');
-        return done;
-      }, 10_000);
+        if (done && done.id === activeTurnId) return done;
+        await turn.wait(20);
+      }
     },
     async [Symbol.asyncDispose]() {
       await running[Symbol.asyncDispose]();

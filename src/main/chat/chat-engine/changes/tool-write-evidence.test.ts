@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import type { ToolPart } from '../../../../lib/types/agent-message.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import { TEST_PROJECT } from '../test-engine.ts';
-import { startTurns } from './test-turns.ts';
+import { shareContents, startTurns } from './test-turns.ts';
 import { reassertTurnToolEvidence } from './tool-write-evidence.ts';
+
+shareContents();
 
 const pause = (ms: number) =>
   new Promise((resolve) => {

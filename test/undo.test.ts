@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import type { Step } from './undo/deeds.ts';
+import { playUndo } from './undo/play.ts';
+
+/** Short plays in which a truth did not hold once. `npm run bench undo` finds such plays, and prints them like this. */
+const PLAYS: Record<string, readonly Step[]> = {
+  'a moved file, and another in its old place': [
+    ['the agent deletes a file', 0.27, 985],
+    ['the agent writes a file', 0.85, 1975],
+    ['the agent moves a file', 0.31, 331],
+    ['the agent rests', 0.45, 585],
+    ['the agent writes a file', 0.46, 2572],
+    ['the user undoes a turn', 0.45, 1654],
+  ],
+  'a new file in which the user has written, and that the agent deletes': [
+    ['the agent writes a file', 0.75, 3],
+    ['the user writes on in a file', 0.72, 2114],
+    ['the agent links to a file', 0.61, 139],
+    ['the agent deletes a file', 0.73, 1842],
+    ['the agent rests', 0.35, 1908],
+    ['the user undoes a turn', 0.35, 1975],
+  ],
+  'a file that a script has changed, and in which the user writes on': [
+    ['the user deletes a file', 0.21, 1316],
+    ['the agent writes a file anew', 0.67, 0],
+    ['the user commits all', 0.97, 352],
+    ['the user writes on in a file', 0.97, 1715],
+    ['the agent writes on in a file', 0.29, 89],
+    ['the agent rests', 0.13, 1423],
+    ['the user undoes a turn', 0.29, 1654],
+  ],
+};
+
+test.concurrent.each(Object.entries(PLAYS))('every truth holds for an undo after %s', async (_name, steps) => {
+  expect(await playUndo(steps)).toBeUndefined();
+});
