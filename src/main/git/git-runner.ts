@@ -57,6 +57,11 @@ export const NO_PROGRAMS: readonly GitSetting[] = [
   ['maintenance.auto', 'false'],
   ['gc.auto', '0'],
 ];
+/** The app writes and reads messages in UTF-8, whatever the user's terminal is set to. */
+const MESSAGES_IN_UTF8: readonly GitSetting[] = [
+  ['i18n.commitEncoding', 'UTF-8'],
+  ['i18n.logOutputEncoding', 'UTF-8'],
+];
 /** A submodule has a configuration of its own, so git must not start inside it. */
 const NO_SUBMODULES = '--ignore-submodules=dirty';
 const NO_DIFF_PROGRAMS = ['--no-ext-diff', '--no-textconv'];
@@ -205,7 +210,7 @@ async function start(directory: string, args: readonly string[], options: GitRun
   // Git's messages are matched in English, and nobody is there to answer a prompt or close an editor.
   Object.assign(env, { LANGUAGE: 'en', LC_MESSAGES: 'C', GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: ':' }, options.env);
   let count = Number(env['GIT_CONFIG_COUNT']) || 0;
-  for (const [key, value] of options.config ?? []) {
+  for (const [key, value] of [...MESSAGES_IN_UTF8, ...(options.config ?? [])]) {
     env[`GIT_CONFIG_KEY_${count}`] = key;
     env[`GIT_CONFIG_VALUE_${count}`] = value;
     env['GIT_CONFIG_COUNT'] = String(++count);

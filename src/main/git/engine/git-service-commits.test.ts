@@ -15,12 +15,13 @@ test('the log is paged and searched, and finds a commit by its hash', async () =
   const first = repo.commit('Fix a.b', { a: '1' });
   const second = repo.commit('Fix axb', { a: '2' });
   await expect(git.amend(repo.path, 'Fix a.b', first)).rejects.toThrow('is another one by now');
-  await git.amend(repo.path, 'Fix axb\r\n\r\nWhy\r\nand how', second);
+  repo.git('config', 'i18n.commitEncoding', 'windows-1251');
+  await git.amend(repo.path, 'Fix axb\r\n\r\nWhy\r\nи как', second);
   repo.git('tag', 'v1,2');
   expect(await git.log(repo.path, 0)).toMatchObject([
     {
       message: 'Fix axb',
-      body: 'Why\nand how',
+      body: 'Why\nи как',
       author: 'Ada Lindqvist',
       parents: [first],
       refs: [

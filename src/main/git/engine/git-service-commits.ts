@@ -19,7 +19,7 @@ import { detectConflictState } from './git-status.ts';
 
 const MAX_PAGE = 200;
 const MAX_QUERY_LENGTH = 256;
-const LOG = ['log', '-z', '--decorate=short', '--encoding=UTF-8', COMMIT_FORMAT];
+const LOG = ['log', '-z', '--decorate=short', COMMIT_FORMAT];
 
 /** Of the newest commits, those that the upstream lacks, or all remotes where there is none. Without a remote none is told. */
 async function unpushedAmong(git: GitClient, newest: number): Promise<ReadonlySet<string>> {
