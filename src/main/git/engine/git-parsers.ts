@@ -116,7 +116,7 @@ export function parseStashes(text: string): GitStash[] {
   return text.split('\n').flatMap((line) => {
     const [id, message = '', seconds] = line.split('\0');
     if (!id) return [];
-    const branch = /^(?:WIP on|On) ([^\s:]+):/.exec(message)?.[1] ?? null;
+    const branch = /^(?:WIP on|On) ([^ :]+):/.exec(message)?.[1] ?? null;
     return [{ id, message, branch, date: Number(seconds) * 1000 || Date.now() }];
   });
 }

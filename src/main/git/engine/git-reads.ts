@@ -39,7 +39,7 @@ export async function writablePath(directory: string, path: string): Promise<str
 /** A name for a commit that git can't take for an option, a range or a file in a commit. */
 export function assertTreeIsh(value: string): string {
   const name = value.trim();
-  if (!/^[^-\s:\p{Cc}][^\s:\p{Cc}]*$/u.test(name) || name.includes('..'))
+  if (!/^[^- :\p{Cc}][^ :\p{Cc}]*$/u.test(name) || name.includes('..'))
     throw new TypeError('That is not the name of a commit');
   return name;
 }

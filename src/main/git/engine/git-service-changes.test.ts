@@ -38,6 +38,8 @@ test('the status has a change for each side of a file', async () => {
   expect(await git.getDiff(repo.path, 'new name', true)).toMatchObject({ additions: 0, before: 'a\nb\nc\nd\n' });
   repo.git('checkout', '-q', '--detach');
   expect(await git.getStatus(repo.path)).toMatchObject({ branch: 'HEAD', detached: true });
+  repo.git('checkout', '-q', '-b', '検索\u3000機能');
+  expect(await git.getStatus(repo.path)).toMatchObject({ branch: '検索\u3000機能', detached: false });
 });
 
 test.each([

@@ -81,10 +81,10 @@ async function markTakenBack(
   return changes;
 }
 
-/** Such as `## main...origin/main [ahead 1]`. */
+/** Such as `## main...origin/main [ahead 1]`. Of all spaces a branch can't have the ordinary one alone. */
 function parseBranchLine(line: string): Pick<GitStatus, 'branch' | 'upstream' | 'ahead' | 'behind'> {
   const [, branch, upstream, drift = ''] =
-    /^## (?:No commits yet on )?(\S+?)(?:\.\.\.(\S+))?(?: (.*))?$/.exec(line) ?? [];
+    /^## (?:No commits yet on )?([^ ]+?)(?:\.\.\.([^ ]+))?(?: (.*))?$/.exec(line) ?? [];
   return { branch: branch ?? null, upstream: upstream ?? null, ...parseDrift(drift) };
 }
 

@@ -47,5 +47,5 @@ function parseSession(value: unknown, branch: string, pullNumber: number): PrRes
 }
 
 function isName(value: unknown): value is string {
-  return typeof value === 'string' && /^[^-\s:][^\s:]*$/.test(value);
+  return typeof value === 'string' && /^[^- :\p{Cc}][^ :\p{Cc}]*$/u.test(value);
 }
