@@ -1,3 +1,5 @@
+import { pastedFiles } from '../lib/pasted-files.ts';
+
 /**
  * Knows where files from outside lie. The browser tells the main process only, so an event that brings files is
  * held back until their paths are here, and is then raised again: its listeners can ask without waiting.
@@ -52,7 +54,7 @@ export class FilePaths {
 
 function filesOf(event: Event): File[] {
   if (event instanceof DragEvent) return [...(event.dataTransfer?.files ?? [])];
-  if (event instanceof ClipboardEvent) return [...(event.clipboardData?.files ?? [])];
+  if (event instanceof ClipboardEvent) return event.clipboardData ? pastedFiles(event.clipboardData) : [];
   return event.target instanceof HTMLInputElement ? [...(event.target.files ?? [])] : [];
 }
 

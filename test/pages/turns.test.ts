@@ -285,6 +285,19 @@ test('a long text that is pasted goes along as a file, and back among the words 
   await soon(() => page.getByText('Pasted text').count()).toBe(0);
 });
 
+test('cells copied in an office program are pasted as words, not as the picture of them', async () => {
+  const page = await host.open({ scenario: 'busy' });
+  await open(page, 'Upgrade Fastify');
+  const isLeftToBrowser = await message(page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'Paul\t12,50');
+    clipboardData.setData('text/html', '<table><tr><td>Paul<td>12,50</table>');
+    clipboardData.items.add(new File(['picture'], 'image.png', { type: 'image/png' }));
+    return field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+  });
+  expect(isLeftToBrowser).toBe(true);
+});
+
 test('a picture dragged out of a web page is attached, not the link around it', async () => {
   const page = await host.open({ scenario: 'busy' });
   await open(page, 'Upgrade Fastify');

@@ -1,4 +1,5 @@
 import { useRef, useState, type ClipboardEvent, type DragEvent } from 'react';
+import { pastedFiles } from '../../lib/pasted-files.ts';
 import type { Thread } from '../../lib/types/thread.ts';
 import { DRAGGED_PATH } from '../files/use-tree-drop.ts';
 import type { DraftFile } from '../state/drafts.ts';
@@ -52,9 +53,10 @@ export function useAttaching(thread: Thread, nameFile: (path: string) => void) {
   };
   const takePasted = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain');
-    if (event.clipboardData.files.length) {
+    const files = pastedFiles(event.clipboardData);
+    if (files.length) {
       event.preventDefault();
-      take(event.clipboardData.files);
+      take(files);
     } else if (isLongText(text)) {
       event.preventDefault();
       add(async () => {
