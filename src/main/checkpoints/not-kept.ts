@@ -66,9 +66,14 @@ function realPlace(path: string): string {
 /** Data that is gone for good may live on in a file that the turn made: moved, packed, converted or saved before it was overwritten. */
 export function mayHoldLost({ path, kind, after }: CheckpointChange, lost: NotKept): boolean {
   // Of what the turn made itself nothing is lost.
-  const isData = lost.kind !== 'created' && ['large', 'link', 'limit'].includes(lost.reason);
-  return isData && kind === 'created' && (after?.unkept === 'large' || stemOf(path) === stemOf(lost.path));
+  if (kind !== 'created' || lost.kind === 'created') return false;
+  if (hasOddName(lost.path)) return plainLettersOf(path) === plainLettersOf(lost.path);
+  const isData = ['large', 'link', 'limit'].includes(lost.reason);
+  return isData && (after?.unkept === 'large' || stemOf(path) === stemOf(lost.path));
 }
+
+/** What stays of a name when it is written in another encoding. Odd bytes stand as numbers. */
+const plainLettersOf = (path: string): string => basename(path).replaceAll(/\uFFFD..|\P{ASCII}/gu, '');
 
 /**
  * Where each file of the user's lay before the turn moved it into the project, if it is not there any more: no undo brings it

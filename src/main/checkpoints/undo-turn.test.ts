@@ -334,15 +334,19 @@ test('an undo leaves what may be all that is left of data that it can’t bring 
   writeFileSync(join(root, 'disk/2025.csv'), 'rows');
   write({ 'clicks.csv': 'c'.repeat(17 * 1024 ** 2) });
   symlinkSync(join(root, 'disk'), at('raw'));
+  // From an old archive, in Windows' letters.
+  const odd = Buffer.concat([Buffer.from(`${at('')}/`), Buffer.from([0xe0, 0xea, 0xf2]), Buffer.from(' 1.txt')]);
+  writeFileSync(odd, 'signed');
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
   write({ 'old.csv': read('clicks.csv'), '2025.csv': read('raw/2025.csv'), 'notes.md': 'All is cleaned' });
   write({ 'clicks.csv': 'clean', 'raw/2025.csv': undefined });
+  renameSync(odd, at('акт 1.txt'));
   const evidencedPaths = new Set(['raw/2025.csv']);
   await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: { evidencedPaths } });
   const done = await manager.undoTurn('p', 't', id, 'before');
   expect(done.paths).toEqual(['notes.md']);
-  expect(done.left.map(({ path }) => path)).toEqual(['2025.csv', 'old.csv']);
+  expect(done.left.map(({ path }) => path)).toEqual(['2025.csv', 'old.csv', 'акт 1.txt']);
   await manager.undoTurn('p', 't', id, 'before', { paths: ['2025.csv'] });
   expect(read('2025.csv')).toBeUndefined();
 });
