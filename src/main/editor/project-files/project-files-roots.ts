@@ -1,4 +1,4 @@
-import { lstat, realpath, stat } from 'node:fs/promises';
+import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import type { Stats } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { ASSISTANT_SPACE_ID, GLOBAL_BROWSER_PROJECT_ID, INBOX_PROJECT_ID } from '../../../lib/types/project.ts';
@@ -155,7 +155,9 @@ export class ProjectFilesRootResolver {
       if (isMissingPathError(error)) return undefined;
       throw error;
     });
-    if (taken) throw new Error(`A file or directory named "${name}" already exists`);
+    // Two names that differ only in how an accent is stored look the same, and are one on other machines.
+    if (taken || (await readdir(parent)).some((each) => each.normalize() === name.normalize()))
+      throw new Error(`A file or directory named "${name}" already exists`);
     return { absolutePath, relativePath };
   }
 
