@@ -245,8 +245,10 @@ class Work {
     await this.pause(300 + chance(`${this.#word} thinks`) * 3_000);
     const { journal } = computer;
     const outage = Date.now() < journal.outage.until ? OUTAGES[journal.outage.way] : undefined;
-    // A worker's report is news, as a person's words are.
-    if (/ reported the task “/.test(turn.prompt.text)) journal.noteWorth(turn.sessionId);
+    // A report of a worker or a pawn is news, as a person's words are.
+    const { prompt, sessionId } = turn;
+    if (/ reported the task “/.test(prompt.text) || (isReport(prompt.text) && !isReminder(prompt)))
+      journal.noteWorth(sessionId);
     const isLimit = outage ? outage.isLimit : this.#habit === 'reaches a usage limit' && !isReminder(turn.prompt);
     if (!outage?.isFree && !isLimit) journal.notePaid(turn.sessionId);
     if (outage) {
