@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PageHost } from './open-pages.ts';
-import { callsOf, open, soon, threads } from './steps.ts';
+import { callsOf, message, open, soon, threads } from './steps.ts';
 
 let host: PageHost;
 beforeAll(async () => {
@@ -86,8 +86,12 @@ test('an assistant gets tasks, runs them, makes up for a missed one and goes bac
   await main.getByRole('button', { name: 'Restore it' }).click();
   await soon(() => callsOf(page, 'assistant:restoreKnowledgeRevision')).toEqual([['watch', 'version-2']]);
 
+  await page.evaluate(() => standIn.held.set('thread:create', Promise.withResolvers()));
   await page.keyboard.press('Control+n');
+  await page.keyboard.type('Look at');
+  await page.evaluate(() => standIn.held.get('thread:create')?.resolve());
   await main.getByText('Say below what it should do.').waitFor();
+  await soon(() => message(page).inputValue()).toBe('Look at');
   expect((await callsOf(page, 'thread:create')).at(-1)).toMatchObject([{ assistantId: 'watch', scheduled: false }]);
 });
 

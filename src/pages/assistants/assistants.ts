@@ -104,12 +104,17 @@ export class Assistants {
     });
   }
 
-  async newOrvoConversation(): Promise<void> {
-    const { api, navigation, notices, threads } = this.#workspace;
-    const thread = await notices.attempt(() => api.invoke('assistant:createOrvoConversation'));
-    if (!thread) return;
-    threads.put([thread]);
-    navigation.openThread(thread.id);
+  newOrvoConversation(): Promise<void> {
+    return this.#begin(ORVO_ASSISTANT_ID, () => this.#workspace.api.invoke('assistant:createOrvoConversation'));
+  }
+
+  #begin(assistantId: string, make: () => Promise<Thread>): Promise<void> {
+    const { notices, threads } = this.#workspace;
+    return this.#workspace.beginThread(assistantId, async () => {
+      const thread = await notices.attempt(make);
+      if (thread) threads.put([thread]);
+      return thread;
+    });
   }
 
   // Setting one up
@@ -296,16 +301,16 @@ export class Assistants {
   }
 
   /** A conversation with the assistant, which takes its name from what is said first. */
-  async talk(assistant: Assistant): Promise<void> {
-    const { navigation, notices, threads, api } = this.#workspace;
+  talk(assistant: Assistant): Promise<void> {
     const untouched = this.tasksOf(assistant).find(
       (task) => task.status === 'created' && task.titleSource === 'default' && !task.drafting && !task.lastRunAt,
     );
     const settings = this.#settingsOf(assistant);
-    const task =
-      untouched ??
-      (await notices.attempt(() =>
-        api.invoke('thread:create', {
+    return this.#begin(
+      assistant.id,
+      async () =>
+        untouched ??
+        this.#workspace.api.invoke('thread:create', {
           projectId: ASSISTANT_SPACE_ID,
           providerId: settings?.providerId || 'default',
           title: 'New task',
@@ -314,10 +319,7 @@ export class Assistants {
           scheduled: false,
           ...(settings && { settings }),
         }),
-      ));
-    if (!task) return;
-    threads.put([task]);
-    navigation.openThread(task.id);
+    );
   }
 
   /** Everything that it does by itself; what was asked for once is not done again. */

@@ -336,11 +336,17 @@ export class Workspace {
     if (own) return own.run();
     const projectId = wanted ?? this.#projectAtHand();
     if (!projectId) return this.openFolder();
-    const place = `${projectId} ${scopeBucketId}`;
+    return this.beginThread(`${projectId} ${scopeBucketId}`, () => this.#freshThread(projectId, scopeBucketId), from);
+  }
+
+  /** Opens the thread that is made for a place. What is typed until it is there is for that one. */
+  async beginThread(
+    place: string,
+    make: () => Promise<Thread | undefined>,
+    from = this.navigation.whereabouts,
+  ): Promise<void> {
     // A double click asks again before the first thread is there.
-    const begun =
-      this.#beginning.get(place) ??
-      this.#beginThread(projectId, scopeBucketId).finally(() => this.#beginning.delete(place));
+    const begun = this.#beginning.get(place) ?? this.#made(make).finally(() => this.#beginning.delete(place));
     this.#beginning.set(place, begun);
     const thread = await begun;
     if (thread) this.navigation.arriveAt(thread.id, from);
@@ -364,9 +370,9 @@ export class Workspace {
     await this.threads.changeSettings(meant, withoutAbsent({ ...settings, ...Object.fromEntries(chosen) }));
   }
 
-  async #beginThread(projectId: string, scopeBucketId: string): Promise<Thread | undefined> {
+  async #made(make: () => Promise<Thread | undefined>): Promise<Thread | undefined> {
     this.earlyWords.expect();
-    const thread = await this.#freshThread(projectId, scopeBucketId);
+    const thread = await make();
     if (thread) this.earlyWords.giveTo(thread);
     else this.earlyWords.leaveWith(this.currentThread());
     return thread;
