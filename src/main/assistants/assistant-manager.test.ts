@@ -70,11 +70,12 @@ test('a clock that is set later finds a task to run, and makes no second one', a
   const regular = () => manager.tasks.list(id).flatMap(({ title, scheduled }) => (scheduled === false ? [] : title));
   await manager.updateAssistant(id, { name: 'Kimberly' });
   expect(regular()).toEqual([]);
-  await manager.updateAssistant(id, {
+  const clock = {
     scheduled: true,
     scheduleName: 'Morning news',
     schedule: { ...schedule, times: [...schedule.times] },
-  });
+  };
+  await Promise.all([manager.updateAssistant(id, clock), manager.updateAssistant(id, clock)]);
   await manager.updateAssistant(id, { schedule: { cadence: 'hourly', times: [] } });
   expect(regular()).toEqual(['Morning news']);
 });

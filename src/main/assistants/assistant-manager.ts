@@ -23,6 +23,7 @@ import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CustomIconImage } from '../../lib/workspace/custom-icon.ts';
 import { pickRandomColor } from '../../lib/workspace/project-colors.ts';
 import { isAssistantRunThread, isAssistantSetupThread } from '../../lib/workspace/thread-roles.ts';
+import { CrossProcessMutex } from '../base/cross-process-mutex.ts';
 import { type Log, Logger } from '../base/logger.ts';
 import type { Database } from '../database/database.ts';
 import { AssistantKnowledgeRevisionRepo } from '../database/repositories/assistant-knowledge-revision-repo.ts';
@@ -238,9 +239,17 @@ export class AssistantManager {
       .filter(({ assistantId }) => assistantId === id);
   }
 
-  /** Gives an assistant something to do by itself, unless it has that. */
-  async ensureTask({ id, scheduleName, agents }: Assistant): Promise<void> {
-    if (this.tasks.list(id).some(taskIsRegular)) return;
+  /** Gives an assistant something to do by itself, unless it has that. Two windows may ask at the same moment. */
+  async ensureTask(assistant: Assistant): Promise<void> {
+    const release = await new CrossProcessMutex(`assistant-task-${assistant.id}`, this.#options.configRoot).acquire();
+    try {
+      if (!this.tasks.list(assistant.id).some(taskIsRegular)) await this.#addFirstTask(assistant);
+    } finally {
+      await release();
+    }
+  }
+
+  async #addFirstTask({ id, scheduleName, agents }: Assistant): Promise<void> {
     const model = agents?.primary ?? modelSelectionFromThreadSettings(this.knowledgeThread(id)?.settings);
     const task = await this.#options.threadManager.createThread({
       projectId: ASSISTANT_SPACE_ID,
