@@ -159,6 +159,7 @@ test('entries are created and renamed without ever replacing another', async () 
   await expect(files.renameEntry('p', 'docs/new.md', 'guide.md')).rejects.toThrow('already exists');
   await files.createFile('p', 'lib', 'été'.normalize('NFD'));
   await expect(files.createFile('p', 'lib', 'été'.normalize('NFC'))).rejects.toThrow('already exists');
+  await files.renameEntry('p', `lib/${'été'.normalize('NFD')}`, 'été'.normalize('NFC'));
   expect((await files.renameEntry('p', 'docs/new.md', 'old.md')).path).toBe('docs/old.md');
   expect((await files.renameEntry('p', 'lib', 'source')).path).toBe('source');
   expect(await readdir(join(root, 'docs'))).toEqual(['guide.md', 'old.md']);

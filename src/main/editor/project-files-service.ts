@@ -252,8 +252,9 @@ export class ProjectFilesService {
     return this.#runMutationExclusive(async () => {
       const root = await this.#roots.rootForChange(projectId, scopeBucketId, threadId);
       const source = await this.#roots.resolveExistingEntry(root, relativePath);
-      const parent = relativePath.includes('/') ? relativePath.slice(0, relativePath.lastIndexOf('/')) : '';
-      const target = await this.#roots.resolveNewPath(root, parent, name);
+      const end = relativePath.lastIndexOf('/');
+      const [parent, oldName] = [relativePath.slice(0, Math.max(end, 0)), relativePath.slice(end + 1)];
+      const target = await this.#roots.resolveNewPath(root, parent, name, oldName);
       const renamed = await moveEntry(source, target);
       this.invalidateProject(projectId, scopeBucketId);
       return renamed;

@@ -142,8 +142,8 @@ export class ProjectFilesRootResolver {
     return false;
   }
 
-  /** Where a new entry goes; a name that is taken, even by a broken link, is refused. */
-  async resolveNewPath(root: string, relativeDirectory: string, name: string): Promise<NewEntryPath> {
+  /** Where a new entry goes, or one that leaves its old name; a name that is taken, even by a broken link, is refused. */
+  async resolveNewPath(root: string, relativeDirectory: string, name: string, oldName?: string): Promise<NewEntryPath> {
     validateEntryName(name);
     const directory = relativeDirectory === '.' ? '' : relativeDirectory;
     const parent = await this.resolveExistingPath(root, directory, true);
@@ -156,7 +156,8 @@ export class ProjectFilesRootResolver {
       throw error;
     });
     // Two names that differ only in how an accent is stored look the same, and are one on other machines.
-    if (taken || (await readdir(parent)).some((each) => each.normalize() === name.normalize()))
+    const looksAlike = (each: string) => each !== oldName && each.normalize() === name.normalize();
+    if (taken || (await readdir(parent)).some(looksAlike))
       throw new Error(`A file or directory named "${name}" already exists`);
     return { absolutePath, relativePath };
   }
