@@ -144,8 +144,15 @@ test('a summary that failed is not told as made', async () => {
     page.evaluate((thread) => api.invoke('agent:compactSession', thread.projectId, thread.id), { projectId, id });
   model.sideAnswer = () => ({ status: 400, error: 'Too much to read' });
   await expect(summarise()).rejects.toThrow('Too much to read');
-  model.sideAnswer = undefined;
   await conversation.getByText('Too much to read').waitFor();
+  model.sideAnswer = () => ({ hang: true });
+  const stopped = expect(summarise()).rejects.toThrow('The summary was stopped');
+  await page.getByText('Summarising the conversation').waitFor();
+  // It waits for the summary, and a stop is meant for both.
+  await say(page, 'Are you there?');
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await stopped;
+  model.sideAnswer = undefined;
   await conversation.getByText('could not be summarised').waitFor();
   await expect.poll(() => conversation.innerText()).not.toContain('was summarised');
   await summarise();

@@ -76,6 +76,13 @@ export function RunningLine({
   const note = !waiting || runsOnVantle(settingsOfTurn(thread)) ? status?.note : undefined;
 
   if (!busy && !waiting && isSending) return <Sending thread={thread} />;
+  // The conversation is summarised between two turns.
+  if (!busy && !waiting && status?.state === 'working' && note)
+    return (
+      <Strip mark="run">
+        <span className="now cut">{note}</span>
+      </Strip>
+    );
   if (!busy && !waiting) return <Standstill thread={thread} status={status} conversation={conversation} turn={turn} />;
   const refusal = status?.state === 'waiting' ? status.issue : undefined;
   const began = status?.startedAt ?? thread.statusAt;

@@ -128,7 +128,7 @@ const sessionNotes = () =>
   ({
     sessionRegistry: new Map<string, SessionRecord>(),
     sessionStatuses: new Map<string, SessionStatus>(),
-    activeCompactions: new Set<string>(),
+    activeCompactions: new Map<string, Promise<void>>(),
     agentCreatedFiles: new Map<string, Set<string>>(),
     childSessions: new Map<string, ChildSession>(),
     /** Vision models at work. */

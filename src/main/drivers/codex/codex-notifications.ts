@@ -119,8 +119,11 @@ export class CodexNotifications {
     const item = recordOf(params, 'item');
     if (method === 'item/completed' && item?.['type'] === 'contextCompaction')
       units.sessions.takeCompactionSummary(compaction, item);
-    if (method === 'turn/completed')
-      units.sessions.settleCompaction(threadId, compaction, failureOf(recordOf(params, 'turn') ?? {})?.text);
+    if (method === 'turn/completed') {
+      const turn = recordOf(params, 'turn') ?? {};
+      const failure = turn['status'] === 'interrupted' ? 'The summary was stopped.' : failureOf(turn)?.text;
+      units.sessions.settleCompaction(threadId, compaction, failure);
+    }
     return true;
   }
 

@@ -153,7 +153,9 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
       const preparing = !driver || status.note !== undefined || status.steps !== undefined;
       const compacting = host.state.activeCompactions.has(sessionId) && !source.record?.activeTurnId;
       if (isStopped(source.host, source.sessionId) && !preparing) return;
-      if (isRoot(source) && !preparing && !compacting) signalWork(source, event);
+      // It says by itself what it does.
+      if (compacting) return;
+      if (isRoot(source) && !preparing) signalWork(source, event);
       return store();
     }
     case 'waiting': {

@@ -11,7 +11,7 @@ function engineDrivenSessions(host: ChatEngine): Set<string> {
     ...openCards(host).map(({ askedBy }) => askedBy),
     ...childSessions.keys(),
     ...completionWaiters.keys(),
-    ...activeCompactions,
+    ...activeCompactions.keys(),
     ...planningSessions,
   ]);
 }

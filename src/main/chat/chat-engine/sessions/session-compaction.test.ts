@@ -31,7 +31,7 @@ class CompactingDriver extends ScriptedDriver {
       this.busySessions.delete(sessionId);
       this.emit({ type: 'message.completed', sessionId, messageId: 'summary', compaction: true });
       this.emit({ type: 'session.idle', sessionId });
-    }, 50);
+    }, 200);
   }
 }
 
@@ -114,6 +114,15 @@ test('a conversation that would fill the next model is compacted before the prom
   await engine.threadManager.updateSettings(TEST_PROJECT, 't', { harnessId: 'codex', modelId: 'other' });
   await compactSession(engine, TEST_PROJECT, 't');
   expect(driver.order).toEqual(['compact for small', 'compacted']);
+
+  // What the user says meanwhile waits for the summary.
+  driver.order.length = 0;
+  const summary = compactSession(engine, TEST_PROJECT, 't');
+  await expect.poll(() => driver.order).toEqual(['compact for small']);
+  expect([...engine.sessionStatuses.values()]).toMatchObject([{ state: 'working', note: expect.any(String) }]);
+  await say('large');
+  await summary;
+  expect(driver.order).toEqual(['compact for small', 'compacted', 'prompt for large']);
 
   driver.order.length = 0;
   await engine.threadManager.setSessionId(TEST_PROJECT, 't', await driver.createSession(), 'pi');

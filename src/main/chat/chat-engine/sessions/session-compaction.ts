@@ -12,6 +12,7 @@ import type { TurnRuntime } from '../threads/thread-session.ts';
 import { resolveThreadPlan } from '../threads/thread-paths.ts';
 import { waitForSessionCompletion } from './session-completion.ts';
 import { sessionRuntime } from './session-registry.ts';
+import { publishWorkingNote, setSessionStatus } from './shown-status.ts';
 import { probeNativeHistory } from '../prompts/history-recap-builder.ts';
 import { recordSettledTurn } from '../utilities/tool-usage.ts';
 
@@ -19,6 +20,7 @@ import { recordSettledTurn } from '../utilities/tool-usage.ts';
 const COMPACTION_SILENCE_MS = 600_000;
 const SWITCH_THRESHOLD = 0.8;
 const RECENT_MESSAGES = 100;
+const NOTE = 'Summarising the conversation for the agent';
 
 export type CompactionDecision = { shouldCompact: false } | { shouldCompact: true; reason: string };
 
@@ -43,6 +45,8 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const thread = await host.threadManager.getThread(projectId, threadId);
   if (!thread?.sessionId) throw new Error('No active session for this thread');
   const { sessionId, settings } = thread;
+  const running = host.state.activeCompactions.get(sessionId);
+  if (running) return running;
   if (!settings) throw new Error('Select a model before compacting this thread');
   const { harnessId, accountId } = sessionRuntime(host, thread, sessionId);
   const { driver, projectPath } = await host.units.turns.resolve(projectId, harnessId, threadId, accountId);
@@ -52,20 +56,23 @@ export async function compactSession(host: ChatEngine, projectId: string, thread
   const known = new Set((await recent()).map(({ id }) => id));
   // The summary, or why there is none, stands in the conversation like any other message, and was paid like one.
   const keep = async () => {
-    await host.units.turns.onSessionIdle(sessionId);
+    await host.units.turns.keepSaidBetweenTurns(sessionId);
     const added = (await recent()).filter(({ id }) => !known.has(id));
     recordSettledTurn(host, { sessionId, threadId }, thread, undefined, added);
   };
-  try {
-    // The models of the agent that was chosen for the next turn are unknown to this one.
-    const isChosen = (settings.harnessId ?? DEFAULT_AGENT_ID) === harnessId;
-    await compact(host, driver, projectPath, sessionId, (isChosen ? settings : settingsOfTurn(thread)) ?? settings);
-  } catch (error) {
-    // A turn for whose sake it was refused has its own end.
-    if (!isThreadBusyStatus(thread.status) && !host.sessionRegistry.get(sessionId)?.activeTurnId) await keep();
-    throw error;
-  }
-  await keep();
+  // The models of the agent that was chosen for the next turn are unknown to this one.
+  const isChosen = (settings.harnessId ?? DEFAULT_AGENT_ID) === harnessId;
+  const model = (isChosen ? settings : settingsOfTurn(thread)) ?? settings;
+  await whileCompacting(host, sessionId, async () => {
+    try {
+      await compact(host, driver, projectPath, sessionId, model);
+    } catch (error) {
+      // A turn for whose sake it was refused has its own end.
+      if (!isThreadBusyStatus(thread.status) && !host.sessionRegistry.get(sessionId)?.activeTurnId) await keep();
+      throw error;
+    }
+    await keep();
+  });
 }
 
 /** Before a session goes on with a model whose window the conversation would fill. Never rejects: the turn then goes on without it. */
@@ -98,7 +105,7 @@ export async function maybeAutoCompactOnModelSwitch(
 
   const ids = { projectId, threadId, sessionId };
   try {
-    await compact(host, driver, projectPath, sessionId, settings);
+    await whileCompacting(host, sessionId, () => compact(host, driver, projectPath, sessionId, settings));
     const message = `Auto-compacted the thread's context before switching to ${modelId}.`;
     new AppToasts(state.windows).broadcastAppToast({ type: 'info', message });
     log.dev('Auto-compacted native session on model switch', {
@@ -160,6 +167,16 @@ function canCompact(driver: AgentDriver): driver is CompactingDriver {
   return driver.capabilities.compaction === true && driver.compactSession !== undefined;
 }
 
+/** The session's next turn waits for it. */
+function whileCompacting(host: ChatEngine, sessionId: string, run: () => Promise<void>): Promise<void> {
+  const { activeCompactions } = host.state;
+  const running = Promise.resolve()
+    .then(run)
+    .finally(() => activeCompactions.delete(sessionId));
+  activeCompactions.set(sessionId, running);
+  return running;
+}
+
 /** Drivers may answer as soon as their harness has begun, and the next prompt would cut it off. */
 async function compact(
   host: ChatEngine,
@@ -168,8 +185,7 @@ async function compact(
   sessionId: string,
   settings: ThreadSettings,
 ): Promise<void> {
-  const { activeCompactions } = host.state;
-  activeCompactions.add(sessionId);
+  publishWorkingNote(host, sessionId, NOTE);
   const ended = waitForSessionCompletion(host, sessionId, { timeoutMs: COMPACTION_SILENCE_MS, label: 'Compaction' });
   ended.catch(() => {});
   try {
@@ -180,6 +196,6 @@ async function compact(
       .catch((error: unknown) => host.log.dev('What a harness can do could not be recorded:', error));
   } finally {
     clearCompletionWaiter(host, sessionId);
-    activeCompactions.delete(sessionId);
+    if (host.sessionStatuses.get(sessionId)?.note === NOTE) setSessionStatus(host, sessionId, { state: 'idle' });
   }
 }

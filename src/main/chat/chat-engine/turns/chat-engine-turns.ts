@@ -23,7 +23,7 @@ import { lastStop } from './stops.ts';
 import type { TurnSignals } from './turn-signals.ts';
 import { resolveThreadPath } from '../threads/thread-paths.ts';
 import { driverForRuntime } from './chat-engine-turns-dispatch.ts';
-import { endTurn } from './turn-end.ts';
+import { endTurn, keepSaidBetweenTurns } from './turn-end.ts';
 import { reviewOnceAwake } from './work-end.ts';
 
 export interface ResolvedDriver {
@@ -95,6 +95,12 @@ export class ChatEngineTurns extends EngineUnit {
   async onSessionIdle(sessionId: string): Promise<void> {
     const record = this.host.sessionRegistry.get(sessionId);
     if (record && !record.ephemeral) await endTurn(this.host, record);
+  }
+
+  /** The next turn may be on its way already. */
+  async keepSaidBetweenTurns(sessionId: string): Promise<void> {
+    const record = this.host.sessionRegistry.get(sessionId);
+    if (record && !record.ephemeral) await keepSaidBetweenTurns(this.host, record);
   }
 
   /** Settles when the failure that the session's driver reported is shown on its thread. */

@@ -186,8 +186,16 @@ async function settleTurn(turn: EndingTurn, thread: Thread): Promise<EndedTurn |
   };
 }
 
+export async function keepSaidBetweenTurns(host: ChatEngine, record: SessionRecord): Promise<void> {
+  if (await idleTurnThread(host, record, record.sessionId)) await keepTranscript({ host, record });
+}
+
 /** Answers the turn's messages. Where the agent can't give them, they are taken from the stream log. */
-async function keepTranscript({ host, record, userMessageId }: EndingTurn): Promise<AgentMessage[]> {
+async function keepTranscript({
+  host,
+  record,
+  userMessageId,
+}: Pick<EndingTurn, 'host' | 'record' | 'userMessageId'>): Promise<AgentMessage[]> {
   const { projectId, threadId, sessionId } = record;
   try {
     const turn = await readTurnMessages(host, record, userMessageId);

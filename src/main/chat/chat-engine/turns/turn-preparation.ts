@@ -164,9 +164,11 @@ export async function prepareTurn(
   // No old wait wakes up into the user's own prompt, and every correction may be tried again.
   if (origin === 'user') endRequest(host, sessionId);
   const allowed = await timer.step('programs', () => allowPrograms(host, request, runtime, sessionId));
-  await timer.step('compaction', () =>
-    maybeAutoCompactOnModelSwitch(host, projectId, threadId, sessionId, runtime, settings),
-  );
+  await timer.step('compaction', async () => {
+    // The turn would cut off the summary that the user has asked for.
+    await host.state.activeCompactions.get(sessionId)?.catch(() => undefined);
+    await maybeAutoCompactOnModelSwitch(host, projectId, threadId, sessionId, runtime, settings);
+  });
 
   const images = await timer.step('images', () => describeImages(host, request, runtime.projectPath, sessionId));
 
