@@ -269,16 +269,19 @@ export class ChatEngineTurnsSendPrompt extends EngineUnit {
     const wanted = said.filter((message) => saidAt(message) > lastStop(host, threadId));
     const isNew = origin === 'user' && !said.some(({ id }) => id === userMessageId);
     const agent = request.settings.harnessId ?? DEFAULT_AGENT_ID;
+    const dropped = isNew ? await droppedRequests(host, thread, agent, said) : [];
     // What was stopped before anybody read it cut no answer off.
-    const mayBeCutOff = wasAnswerCutOff || said.at(-1)?.unread !== 'stopped';
+    const mayBeCutOff = wasAnswerCutOff || (dropped.length === 0 && said.at(-1)?.unread !== 'stopped');
+    const read = said.filter((message) => !dropped.includes(message));
     request.unfinishedAnswer =
       lostHelperNote(thread) ||
       (thread.status === 'working-paused' && overtakenNote(wanted, request.text)) ||
       (isNew &&
         (lostRequestsNote(said) ||
-          (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(wanted)) ||
-          droppedRequestsNote(await droppedRequests(host, thread, agent, said)))) ||
-      (mayBeCutOff && (await forgottenAnswer(host, thread, agent, said))) ||
+          (isRemoteVantleId(request.settings.vantleId) && !wasStopped && unreachedRequestsNote(wanted)))) ||
+      [mayBeCutOff && (await forgottenAnswer(host, thread, agent, read)), droppedRequestsNote(dropped)]
+        .filter(Boolean)
+        .join('\n\n') ||
       host.state.untoldAnswers.get(thread.sessionId ?? '');
     const message = await this.#threads.run(threadId, async () => {
       const current = await requireActiveThread(host, projectId, threadId);

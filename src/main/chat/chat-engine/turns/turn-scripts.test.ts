@@ -574,16 +574,31 @@ describe('what the user does meanwhile', () => {
 
   test('what a stopped agent took and dropped is told with the next words, and is no part of them', async () => {
     const driver = Object.assign(new ScriptedDriver(), { holdsPrompt: async () => false });
-    driver.play((turn) => turn.accept());
+    driver.play(
+      (turn) => {
+        turn.accept();
+        turn.say('Ten swans');
+      },
+      (turn) => turn.accept(),
+    );
     await using running = await testEngine([driver]);
     const { engine } = running;
     await running.createThread('thread');
-    await say(engine, 'thread', 'Count the ducks');
-    await engine.abort(TEST_PROJECT, 'thread');
-    await rest(running, 'thread', 'interrupted');
+    engine.database.run(
+      "INSERT INTO turn_checkpoints (turn_id, project_id, thread_id, created_at, data) VALUES ('stopped', ?, 'thread', 1, ?)",
+      TEST_PROJECT,
+      JSON.stringify({ status: 'interrupted' }),
+    );
+    for (const words of ['Count the swans', 'Count the ducks']) {
+      await say(engine, 'thread', words);
+      await engine.abort(TEST_PROJECT, 'thread');
+      await rest(running, 'thread', 'interrupted');
+    }
     await say(engine, 'thread', 'And the geese');
     await rest(running, 'thread', 'completed');
-    expect(driver.prompts[1]?.text).toMatch(/before you read it:\nCount the ducks\n[^]*And the geese$/);
+    expect(driver.prompts[2]?.text).toMatch(
+      /cut off[^]*\nTen swans\n[^]*before you read it:\nCount the ducks\n[^]*And the geese$/,
+    );
     const stored = await engine.threadManager.loadMessageRecords(TEST_PROJECT, 'thread');
     expect(JSON.stringify(stored).match(/before you read it/g)).toBeNull();
   });
