@@ -45,3 +45,15 @@ test('a message is sent again at once as long as nothing later is lost with it',
   asked.mock.calls[0]?.[0].run();
   expect(sendAgain.mock.calls.map(([, { replaces }]) => replaces)).toEqual(['last', 'first']);
 });
+
+test('a new thread goes on from any answer but the one that is being written', () => {
+  const conversation = { isStored: (id: string) => id === 'kept' };
+  const workspace = { currentThread: () => ({ id: 'thread' }), open: { get: () => ({ conversation }) } };
+  const ask = askOf({ id: 'm', role: 'user', createdAt: 0, parts: [] });
+  const isOffered = ['kept', 'written'].map((lastId) => {
+    const turn = { id: 'm', lastId, stretches: [], items: [], tasks: [], ask };
+    const entry = entriesOf(workspace as never, turn, true).find(({ label }) => label.startsWith('Go on from here'));
+    return !entry?.disabled;
+  });
+  expect(isOffered).toEqual([true, false]);
+});

@@ -115,6 +115,8 @@ export function entriesOf(workspace: Workspace, turn: AskedTurn, busy: boolean):
     { label: 'Send it again', disabled: busy, run: sendAgain },
     {
       label: 'Go on from here in a new thread',
+      // What the agent is writing is not kept yet.
+      disabled: busy && !conversation.isStored(turn.lastId),
       run: () =>
         void threads.fork(thread, { messageId: turn.lastId }).then((fork) => {
           if (fork) workspace.navigation.openThread(fork.id);

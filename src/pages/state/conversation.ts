@@ -142,6 +142,10 @@ export class Conversation {
     }
   }
 
+  isStored(id: string): boolean {
+    return this.#stored.some((message) => message.id === id);
+  }
+
   /** Brings a message into view, however far back it stands. */
   async goTo(id: string): Promise<void> {
     const thread = this.#thread();
