@@ -4,6 +4,7 @@ import type { Utilities } from '../agent-tools/install.ts';
 import { Logger } from '../base/logger.ts';
 import type { Core } from '../core/core.ts';
 import type { FirstUse } from '../core/first-use.ts';
+import { OwnRuns } from './client/own-runs.ts';
 import { LOCAL_VANTLE } from './registry/local-vantle.ts';
 import { VANTLE_REGISTRY_PATH } from './registry/registry-path.ts';
 import { PREFERENCES_PATH, wantsAutoUpdates } from './setup/harnesses/update-preferences.ts';
@@ -54,5 +55,9 @@ export function installVantles(core: Core, utilities?: Utilities): FirstUse<Vant
     update().catch((error: unknown) => Logger.error('The updates of harnesses on Vantles could not begin', error));
   });
   core.onStart('upkeep', 'updates of harnesses on Vantles', update);
+  core.onStart('upkeep', 'runs on Vantles that are to end', async () => {
+    for (const { vantleId, runId } of await new OwnRuns(core.storage).unwanted())
+      void (await vantles.get()).turns.drop(vantleId, runId);
+  });
   return vantles;
 }

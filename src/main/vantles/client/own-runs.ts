@@ -14,6 +14,8 @@ interface StartedRun {
   pid: number;
   /** Some have none: they are older than this field. */
   startedAt?: number;
+  /** Nobody wants it any more, and its Vantle may not know yet. */
+  isUnwanted?: boolean;
 }
 
 interface ClientDocument {
@@ -49,9 +51,22 @@ export class OwnRuns {
     const run = { vantleId, runId, pid: process.pid, startedAt: Date.now() };
     const { clientId } = await this.#document.update(({ runs, ...document }) => ({
       ...document,
-      runs: [...runs.filter((each) => this.#isFollowed(each)), run],
+      runs: [...runs.filter((each) => each.isUnwanted || this.#isFollowed(each)), run],
     }));
     return clientId;
+  }
+
+  /** For the next start of the app, should this one end before the Vantle has heard of it. */
+  async disown(vantleId: string, runId: string): Promise<void> {
+    const run = { vantleId, runId, pid: process.pid, isUnwanted: true };
+    await this.#document.update(({ runs, ...document }) => ({
+      ...document,
+      runs: [...runs.filter((each) => each.runId !== runId), run],
+    }));
+  }
+
+  async unwanted(): Promise<StartedRun[]> {
+    return (await this.#document.read()).runs.filter(({ isUnwanted }) => isUnwanted);
   }
 
   async forget(vantleId: string, runIds: readonly string[]): Promise<void> {
@@ -69,7 +84,8 @@ export class OwnRuns {
   }
 
   /** An earlier instance may have had the id of this one. */
-  #isFollowed({ runId, pid, startedAt = Infinity }: StartedRun): boolean {
+  #isFollowed({ runId, pid, startedAt = Infinity, isUnwanted }: StartedRun): boolean {
+    if (isUnwanted) return false;
     if (pid === process.pid) return this.#startedHere.has(runId);
     return mayStillRun(pid, startedAt);
   }

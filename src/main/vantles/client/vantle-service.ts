@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { reachesGitRemote } from '../../../lib/vantles/root-channels.ts';
+import { VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import {
   encodeArguments,
   MAX_ROOT_OPERATION_BYTES,
@@ -20,6 +21,7 @@ import {
   type WorkspaceOperations,
   type WorkspaceRequest,
 } from '../../../lib/vantles/service-protocol.ts';
+import { VANTLE_MISSING } from '../registry/vantle-registry.ts';
 import type { ServiceBundle } from '../service-bundle.ts';
 import { remoteServiceCommand } from '../ssh/remote-commands.ts';
 import { remoteShell } from '../ssh/vantle-remote-shell.ts';
@@ -182,15 +184,22 @@ export class VantleService {
     await this.#control(vantleId, { method: 'stop', runId });
   }
 
+  /** Before a run is ended for good: it must end also when the app does so first. */
+  disown(vantleId: string, runId: string): Promise<void> {
+    return this.#ownRuns.disown(vantleId, runId);
+  }
+
   /** Nobody follows the run from now on. One that cannot be removed is ended with the next look at its Vantle. */
   async remove(vantleId: string, runId: string): Promise<void> {
-    await this.#ownRuns.forget(vantleId, [runId]);
     try {
       await this.#control(vantleId, { method: 'remove', runId });
     } catch (error) {
       this.#updates.reapAgain(vantleId);
+      const isGone = [VANTLE_RUN_MISSING, VANTLE_MISSING].includes(errorText(error));
+      await (isGone ? this.#ownRuns.forget(vantleId, [runId]) : this.#ownRuns.disown(vantleId, runId));
       throw error;
     }
+    await this.#ownRuns.forget(vantleId, [runId]);
     void this.#updates.runEnded(vantleId);
   }
 

@@ -10,6 +10,7 @@ const PAUSE_MS = 300;
 const LONGEST_PAUSE_MS = 300_000;
 
 type Service = Pick<VantleService, 'stop' | 'remove'>;
+type LastingService = Service & Pick<VantleService, 'disown'>;
 
 /**
  * Ends a run that nobody follows any more and has its Vantle forget it: one that is left behind would count against what the
@@ -30,8 +31,12 @@ export async function dropRun(service: Service, vantleId: string, runId: string)
   }
 }
 
-/** The same for a run that must not go on. While its Vantle is out of reach the caller does not wait for that. */
-export async function dropRunForSure(service: Service, vantleId: string, runId: string): Promise<void> {
+/**
+ * The same for a run that must not go on, be it that the next start of the app ends it. While its Vantle is out of reach the
+ * caller does not wait for that.
+ */
+export async function dropRunForSure(service: LastingService, vantleId: string, runId: string): Promise<void> {
+  await service.disown(vantleId, runId);
   await dropRun(service, vantleId, runId).catch((error: unknown) => {
     Logger.dev('A run was left on its Vantle for now', { vantleId, runId, error: errorText(error) });
     void dropLater(service, vantleId, runId);

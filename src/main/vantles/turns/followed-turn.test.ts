@@ -47,6 +47,7 @@ class ScriptedRun {
       if (this.run.status !== 'running') throw new Error('The remote run is no longer working.');
       this.inputs.push([input, closes]);
     },
+    disown: async () => {},
     stop: async () => this.end('stopped', null),
     remove: async () => this.removed(),
   };

@@ -51,7 +51,7 @@ export interface TurnFailure {
 }
 
 export interface FollowedTurnParts {
-  service: Pick<VantleService, 'events' | 'write' | 'stop' | 'remove'>;
+  service: Pick<VantleService, 'events' | 'write' | 'disown' | 'stop' | 'remove'>;
   bindings: VantleTurnBindings;
   threads: Pick<ThreadManager, 'upsertMessages'>;
   estimateCost: EstimateModelCost;

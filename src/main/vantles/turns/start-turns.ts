@@ -6,6 +6,7 @@ import type { VantleRegistry } from '../registry/vantle-registry.ts';
 import type { VantleSsh } from '../ssh/vantle-ssh.ts';
 import { VantleUtilityRelays } from '../utility-host/vantle-utility-relays.ts';
 import type { UtilityOrchestrationService } from '../../utilities/utility-orchestration-service/utility-orchestration-service.ts';
+import { dropRunForSure } from './drop-run.ts';
 import { VantlePiRuntime } from './pi/vantle-pi-runtime.ts';
 import { VantleAccountUsage } from './vantle-account-usage.ts';
 import { VantleChat } from './vantle-chat.ts';
@@ -28,6 +29,8 @@ export interface VantleTurns {
   pi: VantlePiRuntime;
   /** Through which agents there reach the tools of the app. */
   relays: VantleUtilityRelays;
+  /** Ends a run that must not go on, as soon as its Vantle can be reached. */
+  drop(vantleId: string, runId: string): Promise<void>;
 }
 
 export function startTurns(
@@ -65,6 +68,7 @@ export function startTurns(
     preparation,
     pi,
     relays,
+    drop: (...run) => dropRunForSure(service, ...run),
     chat: new VantleChat({
       engine,
       registry,

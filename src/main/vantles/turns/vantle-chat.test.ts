@@ -48,9 +48,11 @@ test('a deleted thread leaves no record of its turn, also while its Vantle is ou
   const { engine } = running;
   const { place, bindings } = await unfinishedTurn(engine);
   const stop = vi.fn(() => new Promise<never>(() => {}));
-  const chat = new VantleChat({ engine, service: { stop } } as unknown as VantleChatParts);
+  const disown = vi.fn();
+  const chat = new VantleChat({ engine, service: { disown, stop } } as unknown as VantleChatParts);
   expect(await chat.release(TEST_PROJECT, 'thread')).toBe(true);
-  expect(stop).toHaveBeenCalledWith('attic', 'run');
+  await vi.waitFor(() => expect(stop).toHaveBeenCalledWith('attic', 'run'));
+  expect(disown).toHaveBeenCalledBefore(stop);
   expect(await bindings.read(place)).toBeUndefined();
   expect(await chat.release(TEST_PROJECT, 'thread')).toBe(false);
 });
@@ -68,7 +70,7 @@ test('a turn whose Vantle is out of reach goes on unless the user says otherwise
   const stop = vi.fn(never);
   const chat = new VantleChat({
     engine,
-    service: { events, runs, remove: never, stop },
+    service: { events, runs, disown: async () => {}, remove: never, stop },
   } as unknown as VantleChatParts);
   const thread = (await engine.threadManager.getThread(TEST_PROJECT, 'thread'))!;
   await chat.restore(thread);

@@ -21,7 +21,7 @@ test('a turn of Pi whose Vantle is out of reach says so, and does not count as s
   const service = { probe: async () => ({ home: '/home/me' }), start: async () => ({ id: 'run' }) };
   const runtime = new VantlePiRuntime({
     engine,
-    service: { ...service, events: lost, stop: lost, remove: async () => undefined },
+    service: { ...service, events: lost, disown: async () => undefined, stop: lost, remove: async () => undefined },
   } as unknown as VantlePiRuntimeParts);
   const prepared = { root: '/srv/roof', dataRoot: '/srv/data', environment: {} };
   await runtime.bind({ sessionId, vantleId: 'attic', prepared: prepared as never });

@@ -12,7 +12,7 @@ test('Pi that is stopped while its Vantle is out of reach ends once that is back
     if (!isReached) throw new Error('Connection lost.');
     ended.push(what);
   };
-  const service = { events: vi.fn(), write: vi.fn(), stop: end('stopped'), remove: end('removed') };
+  const service = { events: vi.fn(), write: vi.fn(), disown: vi.fn(), stop: end('stopped'), remove: end('removed') };
   await vantleRpcTransport(service, 'attic', 'run').close();
   // Each may take long, or bring a refused user closer to being locked out.
   expect([tries, ended]).toEqual([2, []]);
@@ -34,6 +34,7 @@ test('Pi goes on through a lost connection, and gets what it was answered meanwh
     events: async (_vantle: string, _run: string, after: number) =>
       reach({ run, events: journal.filter(({ sequence }) => sequence > after) }),
     write: vi.fn(async (..._input: unknown[]) => reach(undefined)),
+    disown: async () => {},
     stop: async () => reach(undefined),
     remove: async () => reach(undefined),
   };

@@ -15,7 +15,7 @@ const IDLE_POLL_MS = 1_000;
 const IDLE_AFTER_MS = 60_000;
 const CLOSED = 'The Vantle run is no longer accepting input';
 
-type Service = Pick<VantleService, 'events' | 'write' | 'stop' | 'remove'>;
+type Service = Pick<VantleService, 'events' | 'write' | 'disown' | 'stop' | 'remove'>;
 
 /** Carries Pi's lines over a run on a Vantle, which keeps them in a journal that is asked for. */
 export function vantleRpcTransport(
