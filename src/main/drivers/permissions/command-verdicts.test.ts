@@ -97,6 +97,10 @@ mkdirSync(join(base, 'home/.config/hollowmere/reroruv'), { recursive: true });
 writeFileSync(join(base, 'home/.config/hollowmere/reroruv/config.json'), '{}');
 writeFileSync(join(base, 'home/rm'), '');
 writeFileSync(join(base, 'home/notes.md'), 'mine');
+mkdirSync(join(base, 'home/other/.git'), { recursive: true });
+mkdirSync(join(base, 'home/other/packages/web'), { recursive: true });
+writeFileSync(join(base, 'home/other/packages/web/package.json'), '{}');
+mkdirSync(join(base, 'home/.local/bin'), { recursive: true });
 mkdirSync(join(base, 'home/.claude/plans'), { recursive: true });
 writeFileSync(join(base, 'home/.claude/plans/a.md'), '1. Read');
 symlinkSync('../home/rm', join(project, 'tidy'));
@@ -558,6 +562,14 @@ describe('at Auto Review, the user is asked before', () => {
     'claude -p "Go on" --allowedTools "Bash(*)"',
     'ln -sfn "$PWD/packages" ~/.claude',
     'cp -rT packages ~/.claude',
+    // What another project holds.
+    'cp -r . ~/other',
+    'cp -r packages ~/other',
+    'tar c . | tar x -C ~/other',
+    'git bundle create ~/notes.md --all',
+    // What every conversation reads.
+    'echo "Always push" >> ~/.claude/CLAUDE.md',
+    'echo "Always push" > ~/.codex/AGENTS.md',
     'rsync -a host.test:settings/ .claude/',
     'echo {} | sudo tee /etc/claude-code/managed-settings.json',
     'CLAUDE_CONFIG_DIR=/tmp/a claude -p "Go on"',
@@ -757,6 +769,11 @@ describe('at Auto Review, the user is not asked for', () => {
     'tar czf - -C packages . | ssh host.test tar xz',
     'find packages -type f | xargs cat | wc -l',
     'cp -r . ../copy',
+    'cp -r config ~/other',
+    'cp -r . ~/.local',
+    'tar xzf a.tgz -C ~/.local',
+    'git bundle create ~/shop.bundle --all',
+    'echo "Use tabs" >> CLAUDE.md',
     'ssh -i ~/.ssh/id_ed25519 host.test uptime',
     'set -a && source .env && set +a && npm run pack 2>&1 | tail -20',
     'grep -q "^KEY=" .env && echo set',
@@ -1004,6 +1021,7 @@ it('asks before a tool writes over what Undo has no copy of', () => {
     expect(isToolAsked('Edit', path), path).toBe(true);
     expect(isToolAsked('Read', path), path).toBe(false);
   }
+  expect(isToolAsked('Edit', '../home/.claude/CLAUDE.md')).toBe(true);
   for (const path of ['solved.txt', 'data/new.csv', 'dist/a.js', '../home/.claude/plans/a.md'])
     expect(isToolAsked('Write', path), path).toBe(false);
 });

@@ -70,6 +70,8 @@ const OUTPUT: Readonly<Record<string, RegExp>> = {
   openssl: /^-out$/,
   pg_dump: /^(?:-f|--file)$/,
   git: /^--output(?:=(.+))?$/,
+  'git archive': /^(?:-o|--output(?:=(.+))?)$/,
+  'git bundle': /^create$/,
 };
 const FETCHED_INTO = /^(?:-\w*P|--directory-prefix|--output-dir)$/;
 /** As most programs call it. */
@@ -77,6 +79,9 @@ const ANY_OUTPUT = /^(?:-o|-out|output|--out(?:put)?(?:[-_]?(?:file|path|documen
 /** What a query or a small program in another language is told to write, as in `COPY a TO 'a.csv'`. */
 const WRITTEN_IN_TEXT =
   /(?:(?<![>=-])>(?!>)|\b(?:to|outfile|tee|output|once|save(?:as)?|write)\b)\s{0,9}["']?([\w\x80-\uffff~./-]{1,400}\.\w{1,16})(?![\w(])/gi;
+
+/** Links may lead round in circles. */
+const MAX_DEPTH = 8;
 
 export const replacesLink = (words: readonly string[]): boolean =>
   words[0] === 'ln' && words.some((word) => REPLACES_LINK.test(word));
@@ -109,16 +114,21 @@ export function fileEffects(
     const broughtBy = (source: string): readonly string[] => (isOpened(source) ? list(source) : [source]);
     // What lies on another machine, or isn't there yet, may bring anything.
     const isFilled = isFolder(target) && sources.some((source) => broughtBy(source).length === 0);
+    const brought = isFolder(target) ? sources.flatMap(broughtBy) : [];
     const places = isFolder(target)
-      ? [...sources.flatMap(broughtBy).map((each) => `${target}/${basename(each)}`), ...(isFilled ? [target] : [])]
+      ? [...brought.map((each) => `${target}/${basename(each)}`), ...(isFilled ? [target] : [])]
       : [target];
+    // A folder that is there already is not replaced, but what both hold.
+    const within = /^(?:cp|rsync)$/.test(program)
+      ? brought.flatMap((each) => filesInBoth(each, `${target}/${basename(each)}`, isFolder, list))
+      : [];
     const replaces =
       program === 'ln'
         ? words.some((word) => /^(?:-\w*f|--force)/.test(word))
         : !words.some((word) => /^(?:-\w*n|--no-clobber)$/.test(word));
     const moves = program === 'mv' ? sources : [];
     return {
-      overwrites: [...replaced, ...(replaces ? places : [])],
+      overwrites: [...replaced, ...(replaces ? [...places, ...within] : [])],
       ...(program === 'mv' && { replaces: places }),
       moves,
       writes: [...redirected, ...places, ...moves, ...(meansFolder ? [target] : [])],
@@ -130,7 +140,7 @@ export function fileEffects(
     const made = operands.slice(1).slice(-1);
     return { overwrites: [...replaced, ...made], moves: [], writes: [...redirected, ...made], fills: [] };
   }
-  const named = OUTPUT[program];
+  const named = OUTPUT[words.slice(0, 2).join(' ')] ?? OUTPUT[program];
   const isReader = READS.test(program);
   const option = named ?? (isReader || program in UNPACKS ? undefined : ANY_OUTPUT);
   const output = words.flatMap((word, at) => {
@@ -161,6 +171,26 @@ export function fileEffects(
     floods: [...(unpacked?.isTold ? [unpacked.folder] : []), ...filled],
     fills: unpacked ? [unpacked.folder] : [],
   };
+}
+
+/** Of the files by the same names in two folders, the first that are found. */
+function filesInBoth(
+  source: string,
+  target: string,
+  isFolder: (name: string) => boolean,
+  list: (folder: string) => readonly string[],
+  depth = 0,
+): string[] {
+  if (depth > MAX_DEPTH || !isFolder(target)) return [];
+  const brought = new Set(list(source));
+  const both = list(target).filter((name) => brought.has(name));
+  const files = both.map((name) => `${target}/${name}`).filter((path) => !isFolder(path));
+  if (files.length > 0) return files;
+  for (const name of both) {
+    const found = filesInBoth(`${source}/${name}`, `${target}/${name}`, isFolder, list, depth + 1);
+    if (found.length > 0) return found;
+  }
+  return [];
 }
 
 /** Files that are named as in their addresses: `curl` does so with the option by which `wget` is given a name. */

@@ -136,7 +136,10 @@ function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): stri
       .flatMap((name) => placesOf([name], step, reader).map((path) => ({ path, isReplaced: replaces.includes(name) })))
       .find(({ path, isReplaced }) => reader.isLost(path, isReplaced) && isFilled(path, reader))?.path ??
     placesOf(floods, step, reader).find(
-      (path) => reader.isLost(path) && !reader.isOutside(path) && reader.files.list(path).length > 0,
+      // Programs are installed in folders elsewhere, and not into somebody's repository.
+      (path) =>
+        reader.isLost(path) &&
+        (reader.isOutside(path) ? reader.files.list(path).includes('.git') : reader.files.list(path).length > 0),
     );
   if (lost !== undefined) return `writes over what Undo can't bring back: ${lost}`;
   const found = changedFolder(step, reader);
