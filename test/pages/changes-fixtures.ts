@@ -171,6 +171,7 @@ export function planUndo(turn: TurnCheckpointSummary | undefined, { paths }: Und
     others: ['Rotate the webhook secret'],
     unnamed: turn?.unnamedPaths ?? [],
     lostVersions: [],
+    committedTo: [],
     notKept: turn?.notKept ?? [],
   };
 }

@@ -45,6 +45,7 @@ export function warningsOf({
   others,
   unnamed,
   lostVersions,
+  committedTo,
   notKept,
 }: Omit<UndoPlan, 'paths' | 'left'>): string {
   const who = others.length > 0 ? others.map((title) => `“${title}”`).join(' and ') : 'Other threads';
@@ -56,6 +57,8 @@ export function warningsOf({
     unnamed.length > 0 && `You or another program may have written ${named(unnamed)}, too.`,
     lostVersions.length > 0 &&
       `If so, what was saved in ${named(lostVersions)} before the agent wrote there can’t be brought back.`,
+    committedTo.length > 0 &&
+      `What was committed of it stays in ${listed(committedTo, committedTo.length, 'branches')}.`,
   ]
     .filter(Boolean)
     .join(' ');

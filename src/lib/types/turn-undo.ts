@@ -36,6 +36,8 @@ export interface UndoPlan extends UndoOutcome {
   unnamed: string[];
   /** Those of them where somebody else's version from during the turn is not kept. */
   lostVersions: string[];
+  /** The branches that hold a commit of `paths` since the turn began, which stays. */
+  committedTo: string[];
   /** What the turn changed besides, and no undo brings back. */
   notKept: NotKept[];
 }

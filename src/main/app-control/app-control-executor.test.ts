@@ -34,6 +34,7 @@ function control(permissionLevel: PermissionLevel, openBrowser?: OpenBrowser) {
       others: ['Webhooks'],
       unnamed: [],
       lostVersions: [],
+      committedTo: [],
       notKept: [{ path: 'data/all.csv', reason: 'large', size: 300 * 1_024 ** 2, kind: 'deleted' }],
     }),
     openBrowser: () => openBrowser,

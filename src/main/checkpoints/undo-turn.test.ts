@@ -410,6 +410,21 @@ test('a moved file is in one of its places, whichever of them goes back or comes
   expect(['a.txt', 'b.txt'].map(read)).toEqual([undefined, 'text']);
 });
 
+test('an undo says in which branches the work stays', async () => {
+  const repository = TestRepository.create(at(''));
+  repository.commit('Start', { 'a.txt': 'old' });
+  repository.git('branch', 'older');
+  const turn = await work('message', { 'a.txt': 'new' });
+  const committedTo = async () => (await manager.planUndo('p', 't', turn, 'before')).committedTo;
+  write({ 'b.txt': 'by the user' });
+  repository.git('add', 'b.txt');
+  repository.git('commit', '-qm', 'Another');
+  expect(await committedTo()).toEqual([]);
+  repository.commit('Task');
+  repository.git('branch', 'plan');
+  expect(await committedTo()).toEqual(['main', 'plan']);
+});
+
 test('a file that is moved again after an undo goes back again', async () => {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   write({ 'a.txt': 'text' });

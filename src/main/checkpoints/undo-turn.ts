@@ -20,6 +20,7 @@ import {
 } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { ABSENT, kindAt, readStatuses, savedAt } from '../git/file-status.ts';
+import { branchesWithCommit } from '../git/project-listing.ts';
 import type { RestoreStep } from '../git/project-restore.ts';
 import { leaveMovedLines } from './moved-lines.ts';
 import { findMoved, mayHoldLost } from './not-kept.ts';
@@ -57,9 +58,16 @@ export function planUndo(store: CheckpointStore, ...turn: TurnToMove): Promise<U
       others: await othersAtWork(store, parts, shared),
       unnamed: ofReady(({ unnamedPaths }) => unnamedPaths),
       lostVersions: ofReady(({ lostVersions }) => lostVersions),
+      committedTo: side === 'before' ? await committedTo(parts, [...ready.keys()]) : [],
       notKept: side === 'before' && !paths ? parts.flatMap(({ notKept = [] }) => notKept) : [],
     };
   });
+}
+
+async function committedTo(parts: readonly TurnCheckpoint[], paths: readonly string[]): Promise<string[]> {
+  const { projectRoot = '', git } = parts.at(-1)?.before ?? {};
+  // The commit may be gone, and the repository too.
+  return git && paths.length > 0 ? branchesWithCommit(projectRoot, git.head, paths).catch(() => []) : [];
 }
 
 /** Does what can be done, and answers what that was. */

@@ -29,6 +29,8 @@ const MAX_RULES_BYTES = GIT_OUTPUT_BYTES;
 /** A record holds no longer status. */
 const MAX_STATUS_LINES = 10_000;
 const GIT_TIMEOUT_MS = 600_000;
+/** A command takes so many names. */
+const MAX_COMMITTED = 500;
 /** No caller's thread is held longer than this at a time. */
 const SLICE_MS = 8;
 
@@ -235,6 +237,20 @@ export async function filesAt(
     else files.add(path.slice(prefix.length));
   }
   return files;
+}
+
+/** The branches that hold the last commit of any of these files, if there was one since the given commit. */
+export async function branchesWithCommit(
+  projectRoot: string,
+  since: string | null,
+  paths: readonly string[],
+): Promise<string[]> {
+  const range = since === null ? 'HEAD' : `${since}..HEAD`;
+  const files = paths.slice(0, MAX_COMMITTED);
+  const commit = await runGit(projectRoot, ['--literal-pathspecs', 'log', '-1', '--format=%H', range, '--', ...files]);
+  if (commit === '') return [];
+  const branches = ['for-each-ref', '--format=%(refname:short)', '--contains', commit.trim(), 'refs/heads'];
+  return (await runGit(projectRoot, branches)).split('\n').filter(Boolean);
 }
 
 /** Those of a project's folders, each ending in `/`, in which git has a submodule now, or had one at a commit. */

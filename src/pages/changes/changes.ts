@@ -156,8 +156,9 @@ export class Changes {
   async undoFile(turn: TurnCheckpointSummary, path: string): Promise<void> {
     const question = await this.#questionOn(turn, 'before', path);
     if (!question) return;
-    const { paths, left, shared, unnamed } = question;
-    if (left.length + shared.length + unnamed.length > 0) this.undoing.set(question);
+    const { paths, left, shared, unnamed, committedTo } = question;
+    const isElsewhere = committedTo.length > 1;
+    if (isElsewhere || left.length + shared.length + unnamed.length > 0) this.undoing.set(question);
     else await this.undo(turn, paths);
   }
 

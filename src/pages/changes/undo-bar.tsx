@@ -47,11 +47,7 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
       <p id={text}>
         {paths.length > 0 && <b>{`${word} ${file ? nameOf(file) : `the turn of ${when(turn.createdAt)}`}? `}</b>}
         {paths.length + left.length === 0 && <b>There is nothing to undo.</b>}
-        {[
-          leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'),
-          warningsOf(question),
-          isUndo && paths.length > 0 && turn.gitHeadMoved && 'Commits that were made meanwhile stay.',
-        ]
+        {[leftInWords(left, isUndo ? 'this turn' : 'this turn was undone'), warningsOf(question)]
           .filter(Boolean)
           .join(' ')}
       </p>
