@@ -1,5 +1,6 @@
 import type { PermissionLevel } from '../permission-level.ts';
 import type { ProviderIssue } from '../providers/provider-issue.ts';
+import type { ToolPart } from './agent-message.ts';
 import type { ToolSource } from './checkpoint.ts';
 
 /** One piece of preparing a remote Vantle for a turn. */
@@ -111,7 +112,7 @@ export interface TurnChanges {
   openUnboundedTools?: Set<string>;
   unboundedWindowToolIds?: Set<string>;
   /** The tools of the window that have ended. */
-  unboundedWindowSources?: ToolSource[];
+  unboundedWindowCalls?: ToolPart[];
   unboundedWindowOpenedAt?: number;
   unboundedToolObserved?: boolean;
   /** Resolves to nothing when the scan failed. */

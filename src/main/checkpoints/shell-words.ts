@@ -1,3 +1,5 @@
+import { globMatcher } from '../../lib/glob-matcher.ts';
+
 /** A word of a command line, or what stands between words. */
 export interface ShellWord {
   /** Quotes removed. What a shell would not expand, although it looks so, is masked: see `plainText`. */
@@ -88,8 +90,24 @@ export function plainText(word: string, expanded = false): string | undefined {
   return word.replace(/[\ue000-\ue07f]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - MASK));
 }
 
-function mask(text: string): string {
+/** As if it stood in quotes. */
+export function mask(text: string): string {
   return text.replace(EXPANDING, (sign) => String.fromCharCode(sign.charCodeAt(0) + MASK));
+}
+
+/** The signs of a pattern, and the same in quotes. */
+const PATTERN = /[*?]/;
+const QUOTED_PATTERN = /[\ue02a\ue03f]/;
+
+/** Which of these files, or of the folders in which they lie, a pattern stands for as a shell reads it. */
+export function filesMatching(pattern: string, files: readonly string[]): string[] {
+  if (!PATTERN.test(pattern) || QUOTED_PATTERN.test(pattern)) return [];
+  const names = plainText(pattern).split('/');
+  const matchers = names.map((name) => globMatcher(name));
+  const places = new Set(files.map((path) => path.split('/').slice(0, names.length).join('/')));
+  const isMeant = (name: string, at: number): boolean =>
+    name === names[at] || (!name.startsWith('.') && matchers[at]?.(name) === true);
+  return [...places].filter((path) => path.split('/').length === names.length && path.split('/').every(isMeant));
 }
 
 function maskDoubleQuoted(text: string): string {

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import { patchPaths } from './patch-paths.ts';
 import { scriptWritePaths } from './script-write-paths.ts';
-import { plainText, shellWords } from './shell-words.ts';
+import { filesMatching, mask, plainText, shellWords } from './shell-words.ts';
 import type { ShellWord } from './shell-words.ts';
 
 export const MAX_COMMAND_LENGTH = 262_144;
@@ -53,14 +53,24 @@ interface Shell {
   variables: Map<string, string>;
   /** Shell scripts that were read, and where they ran. One that calls itself for each of its steps would be read without end. */
   read: Set<string>;
+  files: readonly string[];
 }
 
-/** The absolute paths of the files that a command line writes or removes, as far as its words tell. */
-export function shellWrites(command: string, cwd: string, depth = 0, read = new Set<string>()): string[] {
+/**
+ * The absolute paths of the files that a command line writes or removes, as far as its words tell. Patterns stand for those of the
+ * given files that they match, which must have been there when it began.
+ */
+export function shellWrites(
+  command: string,
+  cwd: string,
+  files: readonly string[] = [],
+  depth = 0,
+  read = new Set<string>(),
+): string[] {
   if (command.length > MAX_COMMAND_LENGTH || depth > MAX_NESTED_SHELLS) return [];
   const paths: string[] = [];
   const outer: Shell[] = [];
-  let shell: Shell = { cwd, variables: new Map([['HOME', homedir()]]), read };
+  let shell: Shell = { cwd, variables: new Map([['HOME', homedir()]]), read, files };
   let segment: ShellWord[] = [];
   const endSegment = () => {
     paths.push(...segmentWrites(segment, shell, depth));
@@ -98,11 +108,16 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     if (word.value.includes('>') && target !== undefined && !(word.value === '>&' && /^(?:\d+|-)$/.test(target)))
       redirected.push(target);
   }
+  const expand = (word: string) => substitute(word.replace(/^~(?=\/)/, '$HOME'), shell.variables);
   const locate = (operands: readonly string[]) =>
     operands.flatMap((operand) => {
-      const path = plainText(substitute(operand.replace(/^~(?=\/)/, '$HOME'), shell.variables), true);
+      const path = plainText(expand(operand), true);
       return path ? [resolve(shell.cwd, path)] : [];
     });
+  const matching = (word: string) => {
+    const found = shell.files.length > 0 ? filesMatching(resolve(mask(shell.cwd), expand(word)), shell.files) : [];
+    return found.length > 0 ? found.map(mask) : [word];
+  };
   const written = locate(redirected);
 
   while (words[0] !== undefined && LEADING.has(words[0])) words.shift();
@@ -137,7 +152,7 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
     if (SHELLS.test(name)) shell.read.add(script);
   }
   if (SHELLS.test(name))
-    return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, depth + 1, shell.read))];
+    return [...written, ...code.flatMap((text) => shellWrites(text, shell.cwd, shell.files, depth + 1, shell.read))];
   if (SCRIPT_HOSTS.test(name))
     return [...written, ...code.flatMap(scriptWritePaths).map((path) => resolve(shell.cwd, path))];
   if (name === 'apply_patch')
@@ -145,7 +160,7 @@ function segmentWrites(segment: readonly ShellWord[], shell: Shell, depth: numbe
       ...written,
       ...[...args.map((arg) => plainText(arg)), ...bodies].flatMap(patchPaths).map((path) => resolve(shell.cwd, path)),
     ];
-  return [...written, ...locate(writtenOperands(name, args))];
+  return [...written, ...locate(writtenOperands(name, args.flatMap(matching)))];
 }
 
 function inlineCode(name: string, args: readonly string[]): string[] {

@@ -68,6 +68,10 @@ describe('a command is read as shells and interpreters run it', () => {
     'for f in 1 2; do echo; done; if true; then rm a.txt; fi',
     'A=1 B=2 touch env.txt',
     'true || true; rm -f a.txt b.txt',
+    'sed -i s/first/x/ *.txt web/*/ap?.txt',
+    'rm -r w*',
+    'mv *.txt web/src',
+    'cd web && cp *.txt src/; d=src; gzip "$d"/ap*.txt',
     'gzip -9 a.txt && gzip -c b.txt >/dev/null',
     'grep first a.txt',
     'cat a.txt b.txt | wc -l >/dev/null',
@@ -86,7 +90,10 @@ describe('a command is read as shells and interpreters run it', () => {
   const cases = [...COMMANDS, ...(has('python3') ? PYTHON : [])];
   test.for(cases)('%s', (command) => {
     const project = '/p';
-    expect(toolWriteTargets(project, part('Bash', { command })).toSorted()).toEqual(run(command));
+    const named = toolWriteTargets(project, part('Bash', { command }), FILES);
+    // Who removes a folder names all that it holds.
+    const files = named.flatMap((path) => [path, ...FILES.filter((file) => file.startsWith(`${path}/`))]);
+    expect(files.filter((path) => path !== 'web').toSorted()).toEqual(run(command));
   });
 
   test('in the folder it was started in', () => {

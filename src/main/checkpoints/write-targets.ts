@@ -117,12 +117,19 @@ function behindLinks(projectPath: string, path: string): string | undefined {
   }
 }
 
-/** The project's files that a call's input names as written. Evidence for a change that is seen, never a change by itself. */
-export function toolWriteTargets(projectPath: string, { tool, state: { input } }: ReadToolPart): string[] {
+/**
+ * The project's files that a call's input names as written. Evidence for a change that is seen, never a change by itself. Patterns
+ * stand for those of the given files, which were there before the call.
+ */
+export function toolWriteTargets(
+  projectPath: string,
+  { tool, state: { input } }: ReadToolPart,
+  files: readonly string[] = [],
+): string[] {
   const name = normalizedToolName(tool);
   const within = (candidates: readonly string[]) =>
     candidates.flatMap((candidate) => projectRelativePath(projectPath, candidate) ?? []);
-  if (UNBOUNDED_MUTATING_TOOLS.has(name)) return [...new Set(within(commandTargets(projectPath, input)))];
+  if (UNBOUNDED_MUTATING_TOOLS.has(name)) return [...new Set(within(commandTargets(projectPath, input, files)))];
   const paths = MUTATING_FILE_TOOLS.has(name) ? within(namedTargets(input)) : [];
   return [...new Set(paths.flatMap((path) => [path, behindLinks(projectPath, path) ?? path]))];
 }
@@ -143,8 +150,8 @@ export function switchesBranch({ state: { input } }: ReadToolPart): boolean {
   return /\bgit\b[^;&|\n]*\s(?:checkout|switch)\b/.test(shellCommand(input) ?? '');
 }
 
-export function changedPathsFromTool(projectPath: string, part: ReadToolPart): string[] {
-  return isSettled(part) ? toolWriteTargets(projectPath, part) : [];
+export function changedPathsFromTool(projectPath: string, part: ReadToolPart, files: readonly string[] = []): string[] {
+  return isSettled(part) ? toolWriteTargets(projectPath, part, files) : [];
 }
 
 /** The record of a call that may have written; nothing while it still runs. */
@@ -178,12 +185,17 @@ function isSettled({ state: { status } }: ReadToolPart): boolean {
   return status !== 'pending' && status !== 'running';
 }
 
-function commandTargets(projectPath: string, input: Readonly<Record<string, unknown>>): string[] {
+function commandTargets(
+  projectPath: string,
+  input: Readonly<Record<string, unknown>>,
+  files: readonly string[],
+): string[] {
   const command = shellCommand(input);
   if (command === undefined) return [];
   const folder = SHELL_WORKING_DIRECTORY_INPUT_KEYS.map((key) => input[key]).find((value) => typeof value === 'string');
   const place = folder === undefined ? undefined : projectRelativePath(projectPath, folder);
-  return shellWrites(command, resolve(projectPath, place ?? ''));
+  const existing = files.map((path) => resolve(projectPath, path));
+  return shellWrites(command, resolve(projectPath, place ?? ''), existing);
 }
 
 /** Some harnesses give the words of a command instead of its line. */

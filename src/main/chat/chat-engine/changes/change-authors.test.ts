@@ -238,6 +238,14 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['data/a.csv', 'data/b.csv', 'notes.md'],
   ],
   [
+    'a command that names its files by a pattern, as far as the turn had found them',
+    (scene) =>
+      scene.run('sed -i s/1/2/ data/*.csv *.md', () => {
+        for (const path of ['data/a.csv', 'data/c.csv', 'chapter.md', 'app.log']) scene.save(path);
+      }),
+    ['app.log?', 'chapter.md', 'data/a.csv', 'data/c.csv?'],
+  ],
+  [
     'a command that switches the branch',
     (scene) => scene.run('git switch feature', () => scene.git('switch', '-q', 'feature')),
     ['chapter.md?', 'feature.ts?'],

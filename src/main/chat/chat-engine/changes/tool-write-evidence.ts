@@ -11,13 +11,20 @@ import { liveChange } from './live-changes.ts';
 
 const BATCH = 8;
 
-/** Credits a call that has ended with the files its input names. Answers all of them, also those that are not the turn's. */
-export function recordToolChangeSources(record: SessionRecord, part: ToolPart): string[] {
+/**
+ * Credits a call that has ended with the files its input names, and with those that its patterns match of the ones that it found.
+ * Answers all of them, also those that are not the turn's.
+ */
+export function recordToolChangeSources(
+  record: SessionRecord,
+  part: ToolPart,
+  found: readonly string[] = [],
+): string[] {
   const source = fileChangeSource(part);
   if (!source || record.watch?.runs.get(part.callID ?? part.id)?.isRefused) return [];
   const isUnbounded = UNBOUNDED_MUTATING_TOOLS.has(normalizedToolName(part.tool));
   if (isUnbounded) record.unboundedToolObserved = true;
-  const paths = changedPathsFromTool(record.projectPath, part);
+  const paths = changedPathsFromTool(record.projectPath, part, found);
   for (const path of paths) {
     addSources(record, path, [source]);
     (record.changedPaths ??= new Set()).add(path);

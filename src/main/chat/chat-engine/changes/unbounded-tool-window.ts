@@ -6,7 +6,7 @@ import type { ProjectFingerprint, SessionRecord } from '../../../../lib/types/se
 import { HEARD_LATE_MS, timeOfFile } from '../../../checkpoints/file-authors.ts';
 import { fileChangeSource } from '../../../checkpoints/write-targets.ts';
 import type { ChatEngine } from '../chat-engine.ts';
-import { addSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
+import { addSources, recordToolChangeSources, scanLivePathsAfterTool } from './tool-write-evidence.ts';
 import { selfFamilyThreadIds, liveForeignClaimedPaths } from './turn-claims.ts';
 import { followBackgroundWork, lookAround, rivalTest } from './turn-watch.ts';
 
@@ -17,9 +17,9 @@ interface ToolWindow {
   closedAt: number;
   toolIds: ReadonlySet<string>;
   /** The commands that have ended. */
-  sources: readonly ToolSource[];
+  calls: readonly ToolPart[];
   /** What the turn's tools had named by its end. */
-  changeSources: ReadonlyMap<string, readonly ToolSource[]>;
+  changeSources: Map<string, readonly ToolSource[]>;
 }
 
 /** A command can write anywhere, so the project is looked at before and after. Commands that overlap share one window. */
@@ -34,8 +34,7 @@ export function trackUnboundedToolWindow(host: ChatEngine, record: SessionRecord
     return;
   }
   if (!open.delete(part.id)) return;
-  const source = fileChangeSource(part);
-  if (source) (record.unboundedWindowSources ??= []).push(source);
+  (record.unboundedWindowCalls ??= []).push(part);
   if (open.size === 0) closeUnboundedToolWindow(host, record);
 }
 
@@ -53,23 +52,23 @@ export function closeUnboundedToolWindow(host: ChatEngine, record: SessionRecord
     unboundedWindowOpenedAt: openedAt = Date.now(),
   } = record;
   const toolIds = record.unboundedWindowToolIds ?? new Set();
-  const sources = record.unboundedWindowSources ?? [];
+  const calls = record.unboundedWindowCalls ?? [];
   delete record.unboundedWindowStart;
   delete record.unboundedWindowOpenedAt;
   delete record.unboundedWindowToolIds;
-  delete record.unboundedWindowSources;
+  delete record.unboundedWindowCalls;
   record.openUnboundedTools?.clear();
   if (!opening || turnId === undefined) return;
 
   const scans = (record.pendingWindowScans ??= new Set());
-  const changeSources = new Map(record.changeSources);
+  const changeSources = new Map<string, readonly ToolSource[]>(record.changeSources);
   const scan = verify(host, record, {
     turnId,
     opening,
     openedAt,
     closedAt: Date.now(),
     toolIds,
-    sources,
+    calls,
     changeSources,
   })
     .catch((error: unknown) => log.error('turn change window scan failed:', error))
@@ -97,25 +96,44 @@ async function verify(host: ChatEngine, record: SessionRecord, window: ToolWindo
   const moved = [...watch.own].filter(
     ([, at]) => at >= window.openedAt - HEARD_LATE_MS && at <= window.closedAt + HEARD_LATE_MS,
   );
+  const unnamed = moved.flatMap(([path]) => (sourcesAbove(window, path).length === 0 ? path : []));
+  await creditMatched(host, record, window, unnamed);
+  if (isStale()) return;
   const places = withFolders(moved.map(([path]) => path));
   // Whoever has written a file again since hides whether a command had done so before.
   const isHidden = (path: string) =>
     (timeOfFile(join(closing.projectRoot, path)) ?? 0) > window.closedAt + HEARD_LATE_MS;
   for (const path of record.changeSources?.keys() ?? [])
     if (!places.has(path) && !isHidden(path)) reject(record, path, window.toolIds);
+  const sources = window.calls.flatMap((call) => fileChangeSource(call) ?? []);
   for (const [path, at] of moved) {
     const named = sourcesAbove(record, path);
     if (sourcesAbove(window, path).length === 0) watch.unnamed.add(path);
     // Nobody named the file, and nobody else can have written it.
-    if (named.length > 0 || !isForeign(path, at)) addSources(record, path, named.length > 0 ? named : window.sources);
-    const sources = record.changeSources?.get(path);
-    if (sources)
+    if (named.length > 0 || !isForeign(path, at)) addSources(record, path, named.length > 0 ? named : sources);
+    const known = record.changeSources?.get(path);
+    if (known)
       record.changeSources?.set(
         path,
-        sources.map((source) => (window.toolIds.has(source.toolPartId) ? confirmed(source, opening, closing) : source)),
+        known.map((source) => (window.toolIds.has(source.toolPartId) ? confirmed(source, opening, closing) : source)),
       );
     (record.changedPaths ??= new Set()).add(path);
   }
+}
+
+/** As in `sed -i s/a/b/ *.md`. It can only be told from what came since where the turn had found the files. */
+async function creditMatched(
+  { checkpointManager }: ChatEngine,
+  record: SessionRecord,
+  { calls, changeSources, turnId }: ToolWindow,
+  paths: readonly string[],
+): Promise<void> {
+  const { projectId, threadId } = record;
+  const turn = paths.length > 0 ? await checkpointManager.getActive(projectId, threadId, paths) : null;
+  if (turn?.id !== turnId || record.activeTurnId !== turnId) return;
+  for (const call of calls)
+    for (const path of recordToolChangeSources(record, call, Object.keys(turn.before.files)))
+      changeSources.set(path, record.changeSources?.get(path) ?? []);
 }
 
 /** With the folders that they lie in. */

@@ -16,7 +16,7 @@ const NO_CHANGES: Record<keyof TurnChanges, undefined> = {
   rejectedChangeSources: undefined,
   openUnboundedTools: undefined,
   unboundedWindowToolIds: undefined,
-  unboundedWindowSources: undefined,
+  unboundedWindowCalls: undefined,
   unboundedWindowOpenedAt: undefined,
   unboundedToolObserved: undefined,
   unboundedWindowStart: undefined,
