@@ -12,6 +12,7 @@ import {
   resolveDispatchOutcome,
 } from './install-records.ts';
 import type { UpdateClient } from './update-client.ts';
+import { compareVersions } from './versions.ts';
 
 const DEFERRED_POLL_MS = 5_000;
 /** An orderly quit takes at most half of this. */
@@ -72,6 +73,8 @@ export class InstallGate {
   readonly #transferMs: readonly number[];
   #hooks: UpdateQuitHooks | undefined;
   #failure: InstallFailure | null = null;
+  /** The person has put the running version in the place of this newer one. */
+  #left: string | undefined;
   /** Why a quit would not install what is ready. */
   #quitObstacle: string | undefined;
   #unmarkRelaunch: (() => void) | undefined;
@@ -129,6 +132,7 @@ export class InstallGate {
 
   /** Why this version is not even downloaded by itself any more, if that is so. */
   refusalOf(version: string): string | undefined {
+    if (version === this.#left) return describeReturn(version);
     const failure = this.#failure;
     return failure?.version === version && failure.attempts >= MAX_INSTALL_ATTEMPTS
       ? describeSuppression(failure)
@@ -140,6 +144,7 @@ export class InstallGate {
     this.#recovering = true;
     try {
       await this.#reconcileDispatch(currentVersion);
+      await this.#noticeReturn(currentVersion);
       await this.#resumePendingInstall();
     } finally {
       this.#recovering = false;
@@ -306,13 +311,14 @@ export class InstallGate {
     });
   }
 
-  /** False holds the update: it failed to install before, and is left to the user. */
+  /** False holds the update: it failed to install before, or was given up, and is left to the user. */
   #permitsTarget(): boolean {
     const { status, updateState } = this.#with;
     const { availableVersion: version } = status();
-    const failure = this.#failure;
-    if (version === undefined || !failure || allowsAutomaticInstall(failure, version, Date.now())) return true;
-    const blockedReason = describeSuppression(failure);
+    if (version === undefined) return true;
+    const failure = allowsAutomaticInstall(this.#failure, version, Date.now()) ? null : this.#failure;
+    const blockedReason = failure ? describeSuppression(failure) : this.refusalOf(version);
+    if (blockedReason === undefined) return true;
     Logger.error('Updater: automatic install suppressed', { version, reason: blockedReason });
     this.#pending = false;
     this.#stopPolling();
@@ -344,6 +350,17 @@ export class InstallGate {
       }
     } catch (error) {
       Logger.error('Updater: failed to reconcile the previous install', error);
+    }
+  }
+
+  async #noticeReturn(currentVersion: string): Promise<void> {
+    const { records } = this.#with;
+    try {
+      const newest = await records.newestRun();
+      if (newest !== undefined && compareVersions(newest, currentVersion) > 0) this.#left = newest;
+      else if (newest !== currentVersion) await records.keepNewestRun(currentVersion);
+    } catch (error) {
+      Logger.error('Updater: failed to read which versions have run', error);
     }
   }
 
@@ -449,6 +466,9 @@ export class InstallGate {
     this.#poll = undefined;
   }
 }
+
+const describeReturn = (version: string): string =>
+  `You went back from ${version} to an older version, so it is no longer installed by itself. Install it when it suits you.`;
 
 function countFailure(before: InstallFailure | null, version: string, failedAt: number): InstallFailure {
   return { version, attempts: before?.version === version ? before.attempts + 1 : 1, failedAt };

@@ -9,6 +9,7 @@ const CACHED_UPDATE_FILE = 'updater/cached-update.json';
 const PENDING_INSTALL_FILE = 'updater/pending-install.json';
 const INSTALL_DISPATCH_FILE = 'updater/install-dispatch.json';
 const INSTALL_FAILURE_FILE = 'updater/install-failure.json';
+const NEWEST_RUN_FILE = 'updater/newest-run.json';
 
 export const MAX_INSTALL_ATTEMPTS = 3;
 /** A failed version is tried by itself once more after a day. */
@@ -114,9 +115,25 @@ export class InstallRecords {
     return this.#remove(INSTALL_FAILURE_FILE, 'failed to clear the install failure record');
   }
 
+  /** The newest version that has run here, however it came. */
+  async newestRun(): Promise<string | undefined> {
+    const record = await this.#read(NEWEST_RUN_FILE);
+    return isRecord(record) && typeof record.version === 'string' ? record.version : undefined;
+  }
+
+  keepNewestRun(version: string): Promise<void> {
+    return this.#write(NEWEST_RUN_FILE, { version }, 'failed to keep the newest version that has run');
+  }
+
   /** Waits for the writes that run. */
   async settled(): Promise<void> {
-    const files = [CACHED_UPDATE_FILE, PENDING_INSTALL_FILE, INSTALL_DISPATCH_FILE, INSTALL_FAILURE_FILE];
+    const files = [
+      CACHED_UPDATE_FILE,
+      PENDING_INSTALL_FILE,
+      INSTALL_DISPATCH_FILE,
+      INSTALL_FAILURE_FILE,
+      NEWEST_RUN_FILE,
+    ];
     await Promise.all(files.map((file) => this.#writes.settled(file)));
   }
 

@@ -271,6 +271,28 @@ test('an install that did not happen is not tried again by itself, and its file 
   expect([await records.failure(), await records.cachedUpdate()]).toEqual([null, null]);
 });
 
+test('a version that the person went back from is installed again only when they ask for it', async () => {
+  const newer = launch('2.0.0');
+  newer.start();
+  await expect.poll(() => records.newestRun()).toBe('2.0.0');
+  await newer.stop();
+  const older = launch();
+  older.start();
+  await until(older).toMatchObject({ state: 'available', blockedReason: expect.stringContaining('back from 2.0.0') });
+  await older.downloadUpdate();
+  await until(older).toMatchObject({ state: 'downloaded', blockedReason: expect.stringContaining('back from 2.0.0') });
+  expect([client.installs, client.installsOnQuit]).toEqual([[], false]);
+  await older.retryInstall();
+  expect(client.installs).toHaveLength(1);
+  await older.stop();
+  // The next one may be without what drove them away.
+  const later = launch();
+  client.feed = () => release('2.0.1');
+  later.start();
+  await expect.poll(() => client.installs.length).toBe(1);
+  await later.stop();
+});
+
 test('an app that is still there long after its install says that this failed', async () => {
   const updater = launch('1.0.0', 30);
   await updater.checkForUpdates();
