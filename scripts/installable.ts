@@ -145,6 +145,7 @@ if [ ! -d "$home" ]; then
   rm -rf "$part"
   trap - EXIT HUP INT TERM
 fi
+[ -x "$home" ] || fail "${APP_NAME} can't run: \${store%/*} belongs to another user, as after a start with sudo. Make it yours again with: sudo chown -R $(id -un) '\${store%/*}'"
 [ -x "$home/bin/node" ] || fail "${APP_NAME} can't run: no program may be started from the disk that $store lies on. Let XDG_DATA_HOME name a folder on another disk, and start it again."
 for library in ${LIBRARY_FOLDERS.map((each) => `${each}/${RUNTIME_LIBRARY}`).join(' ')} none; do
   [ -e "$library" ] && break

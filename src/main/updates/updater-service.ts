@@ -1,6 +1,7 @@
 import type { Changelog, UpdateBlockers, UpdaterStatus } from '../../lib/types/updater.ts';
 import { withTimeout } from '../../lib/async/timing.ts';
 import { errorText } from '../../lib/error-text.ts';
+import { systemFailuresInWords } from '../../lib/failure-words.ts';
 import { isRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
 import { Logger } from '../base/logger.ts';
@@ -348,7 +349,8 @@ export class UpdaterService {
       if (this.#stopped.signal.aborted) return;
       Logger.error('Updater error:', error);
       this.installs.inBackground = false;
-      this.#updateState({ state: 'error', errorMessage: errorText(error), downloadProgress: undefined });
+      const errorMessage = systemFailuresInWords(errorText(error));
+      this.#updateState({ state: 'error', errorMessage, downloadProgress: undefined });
     }
   }
 
