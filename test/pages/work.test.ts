@@ -438,6 +438,13 @@ test('a file moves by hand, and a note stays with its thread', async () => {
   await soon(() => note.inputValue()).toBe('');
   await open(page, 'Upgrade Fastify');
   await soon(() => note.inputValue()).toBe('Ask Ada about the deadline');
+  // As another window would.
+  await page.evaluate(() => {
+    const { notes } = standIn.world;
+    for (const id of Object.keys(notes)) notes[id] += ' again';
+  });
+  await note.click();
+  await soon(() => note.inputValue()).toBe('Ask Ada about the deadline again');
 });
 
 describe('scopes', () => {

@@ -64,7 +64,8 @@ function Naming({ naming, onClose }: { naming: Extract<Editing, { kind: 'naming'
 
 function TabNote({ tabId, onClose }: { tabId: string; onClose: () => void }) {
   const { api } = useWorkspace();
-  const note = useAnswer(tabId, () => api.invoke('note:get', GLOBAL_BROWSER_PROJECT_ID, tabId));
+  const read = async () => (await api.invoke('note:get', GLOBAL_BROWSER_PROJECT_ID, tabId))?.body ?? '';
+  const note = useAnswer(tabId, read);
   const save = (text: string): Promise<unknown> =>
     text.trim()
       ? api.invoke('note:save', GLOBAL_BROWSER_PROJECT_ID, tabId, text)
@@ -81,7 +82,8 @@ function TabNote({ tabId, onClose }: { tabId: string; onClose: () => void }) {
               id={`tab ${tabId}`}
               label="Your note on this tab"
               placeholder="Only you read what stands here."
-              text={note.value?.body ?? ''}
+              text={note.value}
+              read={read}
               save={save}
             />
           ) : (

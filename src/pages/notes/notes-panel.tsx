@@ -12,7 +12,8 @@ import './notes.css';
 export function NotesPanel({ thread }: { thread: Thread }) {
   const workspace = useWorkspace();
   const { api } = workspace;
-  const answer = useAnswer(thread.id, () => api.invoke('note:get', thread.projectId, thread.id));
+  const read = async () => (await api.invoke('note:get', thread.projectId, thread.id))?.body ?? '';
+  const answer = useAnswer(thread.id, read);
   const called = noteCalledFor(workspace);
   const isCalled = useStore(called);
   const isRead = answer !== null;
@@ -44,7 +45,8 @@ export function NotesPanel({ thread }: { thread: Thread }) {
           id={`note ${thread.id}`}
           label="Your note on this thread"
           placeholder="Only you read what stands here."
-          text={answer.value?.body ?? ''}
+          text={answer.value}
+          read={read}
           save={save}
           autoFocus={isCalled}
         />

@@ -93,7 +93,8 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
   const [isNamed, setNamed] = useState(note.title !== UNNAMED);
   const typed = useUnsaved(`sticky title ${note.id}`, note.title);
   const title = typed.content ?? note.title;
-  const answer = useAnswer(note.id, () => api.invoke('note:getSticky', note.id));
+  const read = async () => (await api.invoke('note:getSticky', note.id))?.body ?? '';
+  const answer = useAnswer(note.id, read);
   const rename = useEffectEvent(() => {
     const name = title.trim();
     if (!name || name === note.title) return typed.change(null);
@@ -151,7 +152,8 @@ function OpenNote({ note }: { note: StickyNoteSummary }) {
           id={`sticky ${note.id}`}
           label="Text"
           placeholder="Write something to remember"
-          text={answer.value?.body ?? ''}
+          text={answer.value}
+          read={read}
           save={(text) => api.invoke('note:saveStickyBody', note.id, text)}
           autoFocus={isNamed}
         />

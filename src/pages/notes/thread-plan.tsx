@@ -39,6 +39,11 @@ function PlanAndChecklist({
     kept.current = api.invoke('plan:save', projectId, id, text);
     setPlan(await kept.current);
   };
+  const read = async () => {
+    const now = await api.invoke('plan:get', projectId, id);
+    setPlan(now);
+    return now?.content ?? '';
+  };
   const approve = () =>
     void notices.attempt(async () => {
       await kept.current;
@@ -79,6 +84,7 @@ function PlanAndChecklist({
           label="The plan of this thread"
           placeholder={'What is to be done.\n- Lines like this one make a checklist.'}
           text={plan?.content ?? ''}
+          read={read}
           save={save}
         />
         {plan && (

@@ -11,6 +11,7 @@ export function KeptText({
   label,
   placeholder,
   text: first,
+  read,
   save,
   autoFocus = false,
 }: {
@@ -19,6 +20,8 @@ export function KeptText({
   label: string;
   placeholder: string;
   text: string;
+  /** What stands there by now. */
+  read: () => Promise<string>;
   save: (text: string) => Promise<unknown>;
   autoFocus?: boolean;
 }) {
@@ -36,6 +39,12 @@ export function KeptText({
     setKept(text);
     unsaved.settle(text);
   });
+  /** Whoever comes back may have written in another window since. */
+  const look = async () => {
+    const now = await read().catch(() => kept);
+    setKept(now);
+    setText((text) => (text === kept ? now : text));
+  };
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     if (autoFocus) field.current?.focus();
@@ -54,6 +63,7 @@ export function KeptText({
         ref={field}
         value={text}
         onChange={({ target }) => change(target.value)}
+        onFocus={() => void look()}
         onBlur={() => void keep()}
       />
       <OutrunLine unsaved={{ ...unsaved, change }} theirs={kept} />
