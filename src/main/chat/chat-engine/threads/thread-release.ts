@@ -53,6 +53,8 @@ export async function releaseThreadForTransfer(
   const coordinatorThreadId = await findCoordinator(host, thread);
   if (coordinatorThreadId !== undefined) return releaseWorkflowForTransfer(host, projectId, coordinatorThreadId);
 
+  // A turn that is over holds the thread until its end is written down. To stop it now would have the taker begin another.
+  await host.state.sessionIdleFinalizations.get(thread.sessionId ?? '')?.catch(() => undefined);
   // Read before anything is stopped: the stop settles cards and workers.
   const workers = await host.units.subagents.runningWorkersOf(projectId, threadId);
   const owner = await ownerOf(host, thread);

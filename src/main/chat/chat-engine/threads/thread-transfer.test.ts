@@ -110,6 +110,15 @@ test('questions that moved together keep their thread until the last is answered
   await vi.waitFor(async () => expect([await fixture.status(), checkpoints.held.size]).toEqual(['completed', 0]));
 });
 
+test('a turn that ends as it is asked for is not begun again elsewhere', async () => {
+  await using fixture = await runningThread();
+  const { engine, driver, sessionId } = fixture;
+  driver.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
+  driver.emit({ type: 'session.idle', sessionId });
+  expect(await releaseThreadForTransfer(engine, TEST_PROJECT, 't', 1)).toMatchObject({ released: false });
+  expect(await fixture.status()).toBe('completed');
+});
+
 test('a Codex session that cannot be handed over keeps its run here', async () => {
   await using fixture = await runningThread({ id: 'codex' });
   const { driver, engine, checkpoints } = fixture;
