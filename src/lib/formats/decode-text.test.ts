@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { decodeText } from './decode-text.ts';
 
 test('an old text is read as it was written in its country, and UTF-8 everywhere', () => {
+  vi.stubEnv('LC_TIME', 'ru_RU.UTF-8');
   const cases: [locale: string, hex: string, text: string][] = [
     ['ru-RU', 'cff0e8e2e5f22c20ece8f0', 'Привет, мир'],
+    ['en-US', 'cff0e8e2e5f22c20ece8f0', 'Привет, мир'],
     ['ja-JP', '82e882f182b22c3130', 'りんご,10'],
     ['ar-EG', 'e3d1cdc8c7', 'مرحبا'],
     ['zh-CN', 'c4e3bac3', '你好'],

@@ -34,11 +34,17 @@ export function readerOf(versions: readonly Uint8Array[]): (version: Uint8Array,
 /** The one in which all of these texts can be read: UTF-8, or the old one of the user's country, where it fits them. */
 function encodingOf(texts: readonly Uint8Array[], locale = Intl.DateTimeFormat().resolvedOptions().locale): string {
   if (texts.every(isMostlyUtf8)) return 'utf-8';
-  const { language, script, region } = new Intl.Locale(locale);
+  const { language, script, region } = new Intl.Locale(atHome(locale));
   const names = [`${language}-${script}`, `${language}-${region}`, language];
   const encodings = Object.keys(OLD_ENCODINGS);
   const found = names.flatMap((name) => encodings.filter((each) => OLD_ENCODINGS[each]?.split(' ').includes(name)))[0];
   return found && texts.every((text) => isWrittenIn(found, text)) ? found : WESTERN;
+}
+
+/** Many use their desktop in English, and only how it writes dates tells of their country. */
+function atHome(locale: string): string {
+  const [dates] = /^[a-z]+_[A-Z]+/.exec(process.env['LC_TIME'] ?? '') ?? [];
+  return dates && locale.startsWith('en') ? dates.replace('_', '-') : locale;
 }
 
 /** A character that was cut in two doesn't make it another encoding. */
