@@ -37,6 +37,8 @@ describe('changes', () => {
       .click();
     const question = page.getByRole('alertdialog', { name: 'Undo this turn?' });
     await question.getByText('client.ts changed after this turn and stays as it is.').waitFor();
+    // A key that is held or pressed twice must not answer it.
+    expect(await question.locator(':focus').textContent()).toBe('Keep everything');
     await page.evaluate(() => standIn.emit('app:toast', { type: 'error', message: 'A server has ended.' }));
     await page.getByRole('alert').waitFor();
     const top = async (of: Locator) => (await of.boundingBox())?.y ?? 0;

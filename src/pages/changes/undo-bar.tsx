@@ -51,12 +51,8 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           .filter(Boolean)
           .join(' ')}
       </p>
-      <button
-        type="button"
-        className="quiet"
-        autoFocus={choices.length === 0}
-        onClick={() => changes.undoing.set(null)}
-      >
+      {/* Whoever is still pressing what has led here answers nothing by that. */}
+      <button type="button" className="quiet" autoFocus onClick={() => changes.undoing.set(null)}>
         {paths.length > 0 ? 'Keep everything' : 'Close'}
       </button>
       {changed.length > 0 && (
@@ -74,7 +70,6 @@ function UndoQuestionBar({ changes, question }: { changes: Changes; question: Un
           key={words}
           type="button"
           className={index === choices.length - 1 ? 'primary' : 'quiet'}
-          autoFocus={index === choices.length - 1}
           onClick={() => run(chosen)}
         >
           {isUndo ? <Undo2 className="i" /> : <Redo2 className="i" />}
