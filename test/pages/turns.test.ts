@@ -140,6 +140,8 @@ test('who hears the window is told once that the agent asks, was stopped or has 
     .getByRole('alertdialog')
     .getByText(/^“.+” and everything after it go for good\./)
     .waitFor();
+  // A question hides the page from those who hear it, but not what happens meanwhile.
+  expect(await spoken.getAttribute('aria-hidden')).toBeNull();
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await soon(() => page.getByRole('main').locator('.ask').count()).toBe(2);
   await page.waitForTimeout(500);

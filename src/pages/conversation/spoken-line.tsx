@@ -31,9 +31,9 @@ export function SpokenLine({ thread, changes, turn }: { thread: Thread; changes:
   return <Spoken words={isNews ? words : ''} />;
 }
 
-/** Stands there before its words do: what comes with them is not heard. */
+/** Stands there before its words do: what comes with them is not heard. An open dialog silences a status that isn't marked as live. */
 export const Spoken = ({ words }: { words: string }) => (
-  <p className="spoken" role="status">
+  <p className="spoken" role="status" aria-live="polite">
     {words && <Settled key={words}>{words}</Settled>}
   </p>
 );
