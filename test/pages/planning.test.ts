@@ -96,6 +96,33 @@ test('tasks are reached by arrow keys, changed while they are a draft, and signe
   await soon(() => callsOf(page, 'agent:startAssignment')).toHaveLength(1);
 });
 
+test('who signs off by a key stays with the tasks, and hears that the work begins', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await page.evaluate(() => standIn.failing.set('scope:worktree:sourceInfo', 'That is not a Git repository'));
+  await open(page, 'Share the proxy');
+  await page.keyboard.press('Control+Shift+E');
+  await page.getByRole('button', { name: 'Sign off' }).press('Enter');
+  await page.locator('body > .spoken', { hasText: 'hands out the tasks' }).waitFor({ state: 'attached' });
+  await soon(() => page.evaluate(() => document.activeElement?.closest('[role=group]')?.ariaLabel)).toBe('Tasks');
+});
+
+test('beside a plan one is told how a turn has ended, but not what its page asks itself', async () => {
+  const page = await plan('Share the proxy');
+  const { projectId, id: threadId } = await page.evaluate(() => {
+    const { projectId, id } = standIn.world.threads.find(({ title }) => title.startsWith('Share the proxy'))!;
+    return { projectId, id };
+  });
+  for (const kind of ['completed', 'attention'] as const) {
+    const news = { id: kind, kind, title: 'News', body: `It is ${kind}.`, projectId, threadId };
+    await page.evaluate(
+      (sent) => standIn.emit('notification:show', { ...sent, source: 'project', projectName: '' }, true),
+      news,
+    );
+  }
+  await page.getByText('It is completed.').waitFor();
+  expect(await page.getByText('It is attention.').count()).toBe(0);
+});
+
 test('a draft offers its workers work trees only where there is a repository', async () => {
   for (const refusal of [undefined, 'That is not a Git repository']) {
     const page = await host.open({ scenario: 'planned' });

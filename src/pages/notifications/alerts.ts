@@ -24,14 +24,14 @@ export function followAlerts(workspace: Workspace): void {
     playNotes(NOTES[kind], VOLUME);
   };
   api.on('notification:playSound', sound);
-  const isInView = ({ projectId, threadId, temporaryChatId }: NotificationPayload): boolean => {
-    const place = navigation.place.get();
-    // A page about a thread, as its plan, shows how it stands.
-    if (!temporaryChatId && place.sheet?.kind === 'page' && place.sheet.subject?.split(' ')[0] === threadId)
-      return true;
+  const isInView = ({ kind, projectId, threadId, temporaryChatId }: NotificationPayload): boolean => {
+    const { sheet, threadId: open, dock, rail } = navigation.place.get();
     // The global browser shows the conversation of a tab in its side.
-    const isCovered = place.sheet && !(projectId === GLOBAL_BROWSER_PROJECT_ID && place.sheet.kind === 'page');
-    return place.threadId === threadId && !isCovered && (!temporaryChatId || (place.dock === 'aside' && !place.rail));
+    const isBeside = projectId === GLOBAL_BROWSER_PROJECT_ID && sheet?.kind === 'page';
+    const isAbout = !temporaryChatId && sheet?.kind === 'page' && sheet.subject?.split(' ')[0] === threadId;
+    // Another page about a thread, as its plan, tells what waits for the reader there, but not how a turn has ended.
+    if (isAbout && (isBeside || kind === 'attention' || kind === 'spec')) return true;
+    return open === threadId && (!sheet || isBeside) && (!temporaryChatId || (dock === 'aside' && !rail));
   };
   /** The rail lists what waits and what has ended. */
   const isInRail = ({ kind, temporaryChatId }: NotificationPayload): boolean =>

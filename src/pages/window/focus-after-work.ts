@@ -3,6 +3,8 @@ const STOPS =
 /** Whoever answered one card by a key must not find the next one under it. */
 const CARD = '.card';
 const CARD_FIELDS = '.card :is(input, textarea)';
+/** Beside what a page shows. Whoever has decided on that goes on with it, and not with a choice among its details. */
+const SIDE = '.side';
 const REGIONS = '[role=dialog], main, aside, nav, header.bar, .notices';
 /** In front of the page. One that stands in a panel goes with what is pressed there. */
 const QUESTION = '[role=alertdialog]';
@@ -64,7 +66,10 @@ export function returnFocusAfterWork(): void {
     card = target.closest<HTMLElement>(CARD);
     // Next to a card that is answered stands what stops the agent.
     region = card ? null : (target.closest(REGIONS) ?? target.closest(QUESTION));
-    const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter((each) => !each.closest(CARD));
+    const side = target.closest(SIDE);
+    const stops = [...(region?.querySelectorAll<HTMLElement>(STOPS) ?? [])].filter(
+      (each) => !each.closest(CARD) && each.closest(SIDE) === side,
+    );
     const isAfter = (each: Element): boolean =>
       Boolean(target.compareDocumentPosition(each) & Node.DOCUMENT_POSITION_FOLLOWING);
     heirs = [...stops.filter(isAfter), ...stops.filter((each) => !isAfter(each) && each !== target).reverse()];

@@ -6,6 +6,7 @@ import { IconButton } from '../icon-button.tsx';
 import { Mark, type MarkName } from '../mark.tsx';
 import { Scale } from '../scale.tsx';
 import { dropSecondClick } from '../second-click.ts';
+import { useLate } from '../state-line.tsx';
 
 const RestOfHead = createContext<HTMLElement | null>(null);
 
@@ -209,10 +210,17 @@ export function UnderWay({
   steps?: { done: number; of: number } | undefined;
   children?: ReactNode;
 }) {
+  const { notices } = useWorkspace();
+  const words = useRef<HTMLSpanElement>(null);
+  const isSettled = useLate();
+  // A status is heard as it changes, not as it comes: whoever has just decided hears that the work has begun.
+  useEffect(() => {
+    if (isSettled) notices.say(words.current?.textContent ?? '', 'decision');
+  }, [notices, isSettled]);
   return (
     <div className="under-way" onClickCapture={dropSecondClick}>
       <Mark name="run" />
-      <span className="cut" role="status">
+      <span ref={words} className="cut" role="status">
         {what}
       </span>
       {steps && steps.of > 0 && (
