@@ -1,3 +1,4 @@
+import { callPanel } from '../dock/dock-focus.ts';
 import type { DockProps, Feature } from '../feature.ts';
 import { hasThread } from '../state/conditions.ts';
 import { useStore } from '../state/store.ts';
@@ -52,7 +53,10 @@ export const changes: Feature = {
       where: 'Commits, files and commands',
       also: 'usage cost tokens',
       when: hasThread,
-      run: (workspace) => workspace.showWholeThread(),
+      run(workspace) {
+        workspace.showWholeThread();
+        callPanel(workspace, 'changes');
+      },
     },
   ],
 };
