@@ -3,7 +3,10 @@ export function desktopEntry({ name, command, takesPaths = false, more = {} }: D
   // Desktops look whether the first word is there before they read "%%" as "%".
   const words = command[0]?.includes('%') ? ['env', ...command] : command;
   // Backslashes count twice: once for the file, once for the command in it.
-  const quoted = words.map((part) => `"${part.replace(/["`$\\]/g, String.raw`\\$&`).replaceAll('%', '%%')}"`).join(' ');
+  const inCommand = words
+    .map((part) => `"${part.replace(/["`$\\]/g, String.raw`\$&`).replaceAll('%', '%%')}"`)
+    .join(' ');
+  const quoted = inCommand.replaceAll('\\', String.raw`\\`);
   const lines = {
     Type: 'Application',
     Name: name,

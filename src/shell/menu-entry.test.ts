@@ -32,4 +32,7 @@ test('the menu leads to the program that was started last, and keeps what its us
   expect(readFileSync(path, 'utf8')).toMatch(
     /\nExec="env" "\/opt\/100%% mine\/app-2" %F\n[^]*TryExec=\/opt\/100% mine\/app-2\n/,
   );
+  // So the home of somebody from a company's directory may be called.
+  await write(String.raw`/home/FIRM\ana/$app`);
+  expect(readFileSync(path, 'utf8')).toContain(String.raw`Exec="/home/FIRM\\\\ana/\\$app" %F`);
 });
