@@ -173,6 +173,12 @@ test('a stash gives back what was staged as such, as long as that fits', async (
   repo.commit('The same', { a: '3\n' });
   await git.popStash(repo.path);
   expect([repo.status(), await git.listStashes(repo.path)]).toEqual([[], []]);
+  // Git would take the new file for one in the way, and unstage it.
+  await stashed();
+  repo.write({ b: 'b\n' });
+  repo.git('add', 'b');
+  await git.popStash(repo.path);
+  expect(repo.status()).toEqual(['A  b']);
 });
 
 test('a stash shows the new files that it holds, too, and gives one of them back', async () => {

@@ -56,13 +56,16 @@ export class GitServiceStashes {
   /** Fails on conflicts; git keeps the stash then, and the files wait to be resolved. */
   popStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
     const stash = assertTreeIsh(id);
-    return this.#core.mutate(projectPath, (git) =>
-      git.run('stash', 'pop', '--index', stash).catch((error: unknown) => {
+    return this.#core.mutate(projectPath, async (git) => {
+      // Beside what is staged by now git can't stage anything again, and would unstage that.
+      const staged = await git.read('diff', '--staged', '--name-only');
+      if (staged !== '') return git.run('stash', 'pop', stash);
+      return git.run('stash', 'pop', '--index', stash).catch((error: unknown) => {
         // What was staged doesn't fit any more; the files themselves may.
         if (!errorText(error).includes('Try without --index')) throw error;
         return git.run('stash', 'pop', stash);
-      }),
-    );
+      });
+    });
   }
 
   dropStash(projectPath: string, id = NEWEST): Promise<GitStatus> {
