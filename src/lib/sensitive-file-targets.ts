@@ -199,21 +199,27 @@ export function sensitiveFileTargets(
   const withoutHeredocs = (command: string, depth: number): string => {
     if (!command.includes('<<')) return command;
     // The mark is a whole word: with a part of it, the commands behind the text would pass for more of it.
-    const openings = /(^|\s)<<-?[ \t]*((?:'[^']*'|"[^"\\$`]*"|\\.|[^'"\\$`;&|<>() \t])+)(?=[;&|<>() \t]|$)/g;
+    const openings = /(?<!<)<<-?[ \t]*((?:'[^']*'|"[^"\\$`]*"|\\.|[^'"\\$`;&|<>() \t])+)(?=[;&|<>() \t]|$)/g;
     const open: { mark: string; runner: string | undefined; text: string[] }[] = [];
     const close = (): void => {
       const { runner = '', text = [] } = open.shift() ?? {};
       if (runner.endsWith('sh')) commandTargets(text.join('\n'), depth + 1);
       else if (runner !== '') languageTargets(text.join('\n'));
     };
-    const left = command.split('\n').flatMap((line) => {
+    const lines = command.split('\n');
+    const ends = new Map(lines.map((line, at) => [line.trim(), at]));
+    const left = lines.flatMap((line, row) => {
       if (open[0] === undefined)
-        return line.replace(openings, (_, before: string, mark: string, at: number) => {
-          const runner = /\b(?:python[\d.]*|node|bun|deno|ruby|perl|php|(?:ba|z)?sh)\b(?=[^|;&]*$)/.exec(
-            line.slice(0, at),
-          );
-          open.push({ mark: mark.replace(/['"]|\\(.)/g, '$1').trim(), runner: runner?.[0], text: [] });
-          return before;
+        return line.replace(openings, (opening: string, written: string, at: number) => {
+          const mark = written.replace(/['"]|\\(.)/g, '$1').trim();
+          // Without an end it is none, as in `$((1 << 3))`.
+          if ((ends.get(mark) ?? 0) <= row) return opening;
+          const runner =
+            /(?<=^|[\s/(])(?:python[\d.]*|node|bun|deno|ruby|perl|php|(?:ba|z|da|fi)?sh)(?=\.exe|\s|$)(?=[^|;&]*$)/.exec(
+              line.slice(0, at),
+            );
+          open.push({ mark, runner: runner?.[0], text: [] });
+          return '';
         });
       if (line.trim() === open[0].mark) close();
       else open[0].text.push(line);
