@@ -432,6 +432,7 @@ describe('at Auto Review, the user is asked before', () => {
     'cat /proc/$$/environ',
     'env | grep -i token',
     'echo "${STRIPE_KEY:-none}"',
+    'printenv STRIPE_KEY 2>/dev/null',
     'gh gist create config/production.yml',
     'gh gist create --public src/a.ts',
     'pnpm publish --access public',

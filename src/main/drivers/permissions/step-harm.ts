@@ -237,7 +237,7 @@ function showsVariable({ words, segment, later: [next] }: Step, text: string): b
   const printedBy = Array.from(segment.text.matchAll(PRINTED_VARIABLE), ([, variable = '']) => variable);
   if (secretVariablesIn(printedBy.join(' '), '', holdsPassword).length > 0 || PRINTED_SETTING.test(segment.text))
     return true;
-  const isKept = segment.tokens.some((token) => /^\d*>/.test(token));
+  const isKept = segment.tokens.some((token) => /^1?>/.test(token));
   const name = program || (segment.tokens[0] ?? '');
   // Who looks for keys among all variables means to see them.
   if (/^(?:env|printenv|set|export|declare|typeset)$/.test(name) && rest.every((word) => word.startsWith('-'))) {
