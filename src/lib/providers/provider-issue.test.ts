@@ -114,6 +114,8 @@ test('a bare failure becomes an issue a person can read', () => {
   for (const providerId of ['anthropic', 'tdl-mine']) {
     const barred = '403 {"type":"error","error":{"type":"forbidden","message":"Request not allowed"}}';
     expect(harnessFailureIssue(barred, 'pi', 'Pi', { providerId }).message).toBe('Request not allowed');
+    const closed = '403 Your account is closed';
+    expect(harnessFailureIssue(closed, 'pi', 'Pi', { providerId }).message).toBe(closed);
   }
   for (const words of [
     '404 {"detail":"Not Found"}',

@@ -180,6 +180,9 @@ const ROUTE_REFUSALS: readonly (number | undefined)[] = [404, 405];
 const NAMES_ROUTE =
   /^(?:404 )?(?:(?:page|file|path|endpoint|method|resource) )?not (?:found|allowed)\b|no body|^<|\b(?:url|route)\b|^cannot \w+ \/|endpoint or method/i;
 
+/** Some name a command of the agent's own, which nobody can give here. */
+const GIVES_NO_REASON = /^(?:forbidden)?$|no body|^<|\/login/i;
+
 const MAX_PRESENTED_LENGTH = 300;
 
 /** A failure in one readable line, with the raw text when that says more. */
@@ -237,10 +240,8 @@ export function harnessFailureIssue(
   const kind = known.kind ?? classifyProviderIssue(raw, statusCode);
   const isOwn = isReroruvCustomProviderId(known.providerId ?? '');
   const presented = presentProviderError(raw);
-  const isRouteMissing =
-    isOwn &&
-    ROUTE_REFUSALS.includes(statusCode) &&
-    NAMES_ROUTE.test(presented.message.replace(STATED_STATUS, '').trim());
+  const reason = presented.message.replace(STATED_STATUS, '').trim();
+  const isRouteMissing = isOwn && ROUTE_REFUSALS.includes(statusCode) && NAMES_ROUTE.test(reason);
   const explained = connection ?? (isRouteMissing ? NO_SUCH_ROUTE : undefined);
   const { message, rawError } = explained ? { message: explained, rawError: raw.trim() } : presented;
   const resets = isUsageResetWaitIssue({ kind });
@@ -248,7 +249,7 @@ export function harnessFailureIssue(
   const isCurable = resets || kind === 'authentication';
   const retryAt = known.retryAt ?? (resets ? parseUsageResetAt(raw) : undefined);
   // Whoever is known but not let in, as from this country or with a closed account, is told why.
-  const isBarred = statusCode === 403 && rawError !== undefined;
+  const isBarred = statusCode === 403 && !GIVES_NO_REASON.test(reason);
   const refusal =
     (isOwn && !isBarred) || isRefusedKey(raw)
       ? REFUSED_KEY_MESSAGE
