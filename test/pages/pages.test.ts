@@ -629,6 +629,14 @@ test('a quick question is answered beside the thread, and can become a thread', 
   await aside.waitFor({ state: 'detached' });
   await page.keyboard.press('Control+j');
   await aside.getByRole('region', { name: 'Question' }).and(page.locator(':focus')).waitFor();
+  // From there it leads on from thread to thread.
+  for (const name of ['Drop the legacy', 'Make the invoice table']) {
+    await page.keyboard.press('Control+j');
+    await page.getByRole('heading', { name, level: 1 }).waitFor();
+  }
+  await open(page, 'Stop sending accepted');
+  await page.keyboard.press('Control+j');
+  await aside.getByRole('region', { name: 'Question' }).and(page.locator(':focus')).waitFor();
   await aside.getByRole('radio', { name: 'The second' }).press('Space');
   await aside.getByRole('button', { name: /^Answer/ }).press('Enter');
   await page.getByRole('textbox', { name: 'Side question' }).and(page.locator(':focus')).waitFor();

@@ -432,18 +432,20 @@ export class Workspace {
     const { cards, ranOut } = this.waiting;
     const waiting = callingThreads(this.threads.known.get(), cards.get(), ranOut.get());
     // A side chat's card stands in no thread.
-    const [beside] = [...sideChatsOf(this).all.get()].find(([, { cards: asked }]) => asked.get().length > 0) ?? [];
-    if (beside !== undefined && (!waiting.length || !document.activeElement?.closest('.side-chat .card'))) {
-      this.navigation.openThread(beside);
-      return this.navigation.openDock('aside');
-    }
-    if (!waiting.length) return this.notices.say('All caught up.', 'next waiting');
-    const open = waiting.findIndex((thread) => thread.id === this.navigation.place.get().threadId);
+    const beside = [...sideChatsOf(this).all.get()].flatMap(([id, chat]) => (chat.cards.get().length ? [id] : []));
+    const stops = [...beside, ...waiting];
+    const { threadId } = this.navigation.place.get();
+    const open = waiting.findIndex(({ id }) => id === threadId);
     // Where there is no card after all, the next call leads on.
     const isPast = !asks(waiting[open]) || this.navigation.cardFocus.get() || document.activeElement?.closest('.card');
-    const next = waiting[isPast ? (open + 1) % waiting.length : open];
-    if (!next) return;
-    if (asks(next)) this.navigation.openWaiting(next.id);
+    const ofThread = open < 0 ? -1 : beside.length + open - (isPast ? 0 : 1);
+    const last = document.activeElement?.closest('.side-chat .card') ? beside.indexOf(threadId ?? '') : ofThread;
+    const next = stops[(last + 1) % stops.length];
+    if (!next) return this.notices.say('All caught up.', 'next waiting');
+    if (typeof next === 'string') {
+      this.navigation.openThread(next);
+      this.navigation.openDock('aside');
+    } else if (asks(next)) this.navigation.openWaiting(next.id);
     else this.navigation.openThread(next.id);
   }
 
