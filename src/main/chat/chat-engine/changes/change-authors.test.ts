@@ -332,6 +332,16 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
     ['chapter.md?'],
   ],
   [
+    'a command that names nothing, then the user, and at once another command',
+    async (scene) => {
+      await scene.run('make', () => scene.save('chapter.md', 'by the agent'));
+      await scene.pause();
+      scene.save('chapter.md');
+      await scene.run('ls');
+    },
+    ['chapter.md?'],
+  ],
+  [
     'a command of the agent, and then the user',
     async (scene) => {
       await scene.run('echo > chapter.md', () => scene.save('chapter.md', 'by the agent'));

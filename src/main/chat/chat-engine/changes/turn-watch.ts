@@ -234,7 +234,8 @@ async function sortChanges(
     });
     // A command may change it next. Who switches to another branch has those files in git.
     for (const path of theirs.size > BATCH ? [] : theirs)
-      if (!moved.has(path) && isSettled(projectPath, path)) {
+      // Where the turn was first, that is noted in any case.
+      if (!moved.has(path) && (watch.own.has(path) || isSettled(projectPath, path))) {
         keepSaved(watch, projectPath, path, true);
         const saved = watch.saved.get(path);
         if (saved) saved.isFollowed = true;
