@@ -17,25 +17,35 @@ export async function leaveMovedLines(
   standing: ReadonlyMap<string, CheckpointFile>,
   read: (hash: string) => Promise<Uint8Array | undefined>,
 ): Promise<void> {
-  const known = new Map<string, Promise<Set<string>>>();
+  const texts = new Map<string, Promise<Set<string>>>();
   const linesOf = (file: CheckpointFile | undefined): Promise<Set<string>> => {
     if (!file || file.binary || file.unkept || file.size > MAX_TEXT_BYTES) return Promise.resolve(new Set());
-    const lines = known.get(file.hash) ?? read(file.hash).then(textLines);
-    known.set(file.hash, lines);
+    const lines = texts.get(file.hash) ?? read(file.hash).then(textLines);
+    texts.set(file.hash, lines);
     return lines;
   };
   // The first part of a turn comes last, and tells how the turn found them.
   const before = new Map(parts.flatMap(({ changes }) => changes.map((change) => [change.path, change.before])));
+  if (left.size === 0) return;
+  const holders = new Map<string, string[]>();
+  const added = new Map<string, number>();
+  for (const { path, present, wanted } of ready.values()) {
+    const lines = (await linesOf(present)).difference(await linesOf(wanted));
+    added.set(path, lines.size);
+    for (const line of lines) {
+      const known = holders.get(line);
+      if (known) known.push(path);
+      else holders.set(line, [path]);
+    }
+  }
   // What stays because of another is looked at in its turn.
   for (const { path } of left.values()) {
-    const gone = (await linesOf(before.get(path))).difference(await linesOf(standing.get(path)));
-    if (gone.size === 0) continue;
-    for (const { path: other, present, wanted } of ready.values()) {
-      const added = (await linesOf(present)).difference(await linesOf(wanted));
-      if (added.size === 0 || added.intersection(gone).size < added.size / 2) continue;
-      ready.delete(other);
-      left.set(other, { path: other, reason: `it holds what is gone from ${basename(path)}` });
-    }
+    const held = new Map<string, number>();
+    for (const line of (await linesOf(before.get(path))).difference(await linesOf(standing.get(path))))
+      for (const other of holders.get(line) ?? []) held.set(other, (held.get(other) ?? 0) + 1);
+    for (const [other, count] of held)
+      if (count >= (added.get(other) ?? 0) / 2 && ready.delete(other))
+        left.set(other, { path: other, reason: `it holds what is gone from ${basename(path)}` });
   }
 }
 
