@@ -73,8 +73,19 @@ function useRefusal(): string | undefined {
   const { api } = useWorkspace();
   const [permission, setPermission] = useState<NotificationPermission>();
   useEffect(() => {
-    const ask = () => void api.invoke('notification:getPermissionStatus').then(setPermission, () => undefined);
-    const stop = api.on('notification:permissionChanged', setPermission);
+    let news = 0;
+    const ask = () => {
+      const before = news;
+      api.invoke('notification:getPermissionStatus').then(
+        // What was told meanwhile is newer.
+        (answer) => before === news && setPermission(answer),
+        () => undefined,
+      );
+    };
+    const stop = api.on('notification:permissionChanged', (changed) => {
+      news += 1;
+      setPermission(changed);
+    });
     addEventListener('focus', ask);
     ask();
     return () => {
