@@ -232,8 +232,9 @@ function freesGit({ segment: { tokens } }: Step): boolean {
 const signsInWith = ({ later: [next] }: Step): boolean => next?.joint === '|' && /\slogin\b/.test(next.text);
 
 function showsVariable({ words, segment, later: [next] }: Step, text: string): boolean {
+  const plain = words.filter((word) => !/^\d*>/.test(word));
   // Also in a container.
-  const [program = '', ...rest] = words.slice(Math.max(words.indexOf('printenv'), 0));
+  const [program = '', ...rest] = plain.slice(Math.max(plain.indexOf('printenv'), 0));
   const printedBy = Array.from(segment.text.matchAll(PRINTED_VARIABLE), ([, variable = '']) => variable);
   if (secretVariablesIn(printedBy.join(' '), '', holdsPassword).length > 0 || PRINTED_SETTING.test(segment.text))
     return true;
