@@ -24,7 +24,7 @@ export async function withoutOlderFiles(
  */
 async function olderFiles(
   store: CheckpointStore,
-  { id, projectId, before, changes: all }: TurnCheckpoint,
+  { id, projectId, before, changes: all, completedAt = Infinity }: TurnCheckpoint,
   changes: readonly CheckpointChange[],
 ): Promise<ReadonlySet<string>> {
   // A file keeps its time when it is moved.
@@ -45,7 +45,11 @@ async function olderFiles(
   );
   const earlier = new Set(touched.map(({ path }) => path));
   // Somebody may have deleted meanwhile what the earlier turn left.
-  const isUntouched = (path: string) =>
-    (lstatSync(join(projectRoot, path), { throwIfNoEntry: false })?.mtimeMs ?? Infinity) < createdAt - CLOCK_STEP_MS;
+  const isUntouched = (path: string) => {
+    const entry = lstatSync(join(projectRoot, path), { throwIfNoEntry: false });
+    const since = createdAt - CLOCK_STEP_MS;
+    // What was unpacked has the time of its original, and only the file system tells when it came.
+    return entry !== undefined && entry.mtimeMs < since && (entry.ctimeMs < since || entry.ctimeMs > completedAt);
+  };
   return new Set(created.filter((path) => known?.has(path) || (earlier.has(path) && isUntouched(path))));
 }

@@ -14,6 +14,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
@@ -425,16 +426,18 @@ test('an undo says in which branches the work stays', async () => {
   expect(await committedTo()).toEqual(['main', 'plan']);
 });
 
-test('a file that is moved again after an undo goes back again', async () => {
+test('a file that is moved or unpacked again after an undo goes back again', async () => {
   const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
   write({ 'a.txt': 'text' });
   for (const label of ['Do it', 'Do it again']) {
     await new Promise((resolve) => setTimeout(resolve, 50));
     const { id } = await manager.beginTurn({ ...place, label, includeGitMetadata: false });
     renameSync(at('a.txt'), at('b.txt'));
+    write({ 'site.html': 'from an archive' });
+    utimesSync(at('site.html'), 1, 1);
     await manager.completeTurn({ ...place, turnId: id, status: 'completed', options: {} });
     await manager.undoTurn('p', 't', id, 'before');
-    expect(['a.txt', 'b.txt'].map(read)).toEqual(['text', undefined]);
+    expect(['a.txt', 'b.txt', 'site.html'].map(read)).toEqual(['text', undefined, undefined]);
   }
 });
 
