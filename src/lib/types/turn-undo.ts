@@ -20,6 +20,9 @@ export const CHANGED_SINCE = 'changed since';
 /** A log or a database that a program may go on writing: an old version comes over it only where somebody names the file. */
 export const WRITTEN_ON = `${CHANGED_SINCE}, perhaps not by the agent`;
 
+/** The reason of a file that would be lost, as on a full disk. */
+export const NOT_KEPT = 'what is there now could not be kept';
+
 /** What undoing or redoing a turn did to its files. */
 export interface UndoOutcome {
   paths: string[];

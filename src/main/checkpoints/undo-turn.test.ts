@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -26,6 +27,7 @@ import type { ToolSource } from '../../lib/types/checkpoint.ts';
 import type { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { StorageCheckpointBlobStore } from '../git/checkpoint-blob-store.ts';
+import { captureFiles } from '../git/file-capture.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
 import { CheckpointStore } from './checkpoint-store.ts';
 import { wouldComeBack } from './held-files.ts';
@@ -439,6 +441,36 @@ test('a file that is moved or unpacked again after an undo goes back again', asy
     await manager.undoTurn('p', 't', id, 'before');
     expect(['a.txt', 'b.txt', 'site.html'].map(read)).toEqual(['text', undefined, undefined]);
   }
+});
+
+test('an undo on a full disk leaves what could not be had again', async () => {
+  write({ 'a.txt': 'a' });
+  const turn = await work('message', { 'a.txt': 'A', 'new.txt': 'new' });
+  for (const path of ['a.txt', 'new.txt'])
+    rmSync(
+      join(
+        root,
+        'config/projects/p/blobs',
+        createHash('sha256')
+          .update(read(path) ?? '')
+          .digest('hex'),
+      ),
+    );
+  manager = new CheckpointManager(database, SILENT);
+  const capture = vi
+    .spyOn(StorageCheckpointBlobStore.prototype, 'capture')
+    .mockImplementation(async (root, paths, maxBytes) =>
+      captureFiles(root, paths, maxBytes, () => {
+        throw new Error('ENOSPC');
+      }),
+    );
+  const left = ['a.txt', 'new.txt'].map((path) => ({ path, reason: 'what is there now could not be kept' }));
+  expect(await manager.planUndo('p', 't', turn, 'before')).toMatchObject({ paths: [], left });
+  expect(await manager.undoTurn('p', 't', turn, 'before')).toEqual({ paths: [], left });
+  capture.mockRestore();
+  for (const side of ['before', 'after'] as const)
+    expect((await manager.undoTurn('p', 't', turn, side)).paths).toEqual(['a.txt', 'new.txt']);
+  expect(['a.txt', 'new.txt'].map(read)).toEqual(['A', 'new']);
 });
 
 test('a large file that was moved comes back as a file of its own, and never with what was written into it since', async () => {

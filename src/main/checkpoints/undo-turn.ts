@@ -2,6 +2,7 @@ import type { CheckpointChange, CheckpointFile, TurnCheckpoint } from '../../lib
 import {
   CHANGED_SINCE,
   type LeftFile,
+  NOT_KEPT,
   type UndoOutcome,
   type UndoPlan,
   type UndoRequest,
@@ -30,7 +31,6 @@ import { withoutOlderFiles } from './older-files.ts';
 
 type TurnToMove = [projectId: string, threadId: string, turnId: string, side: Side, request?: UndoRequest];
 
-const NOT_KEPT = 'what is there now could not be kept';
 const PERHAPS_ANOTHERS = 'another thread was at work, too, and may have written there';
 const PERHAPS_WRITTEN = 'it may hold all that is left of what you had written there';
 const PERHAPS_DELETED = 'deleted, perhaps by another thread';

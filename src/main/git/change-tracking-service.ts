@@ -428,15 +428,16 @@ export class ChangeTrackingService {
       present && wanted ? !isSameFile(present, wanted) : present !== wanted,
     );
     const root = await resolveProjectRoot(projectPath);
-    const isKept = this.#blobs.lookUp?.();
     // To read thousands takes time, and only a broken disk makes a difference.
-    return this.#restoreIn(root, (file) => isKept?.(file.hash, file.size)).hindrances(moves);
+    return this.#restoreIn(root, false).hindrances(moves);
   }
 
-  #restoreIn(root: string, isKept?: (file: CheckpointFile) => boolean | undefined): ProjectRestore {
+  #restoreIn(root: string, readsAll = true): ProjectRestore {
+    const isStored = this.#blobs.lookUp?.();
     return new ProjectRestore(root, {
       read: (hash) => this.#requireBlob(hash),
-      assertKept: async (file) => isKept?.(file) || this.#requireBlob(file.hash),
+      assertKept: async ({ hash, size }) => (!readsAll && isStored?.(hash, size)) || this.#requireBlob(hash),
+      wouldBeLost: ({ hash, size }) => isStored?.(hash, size) === false,
       placeAside: (hash) => this.#blobs.placeAside?.(hash),
     });
   }

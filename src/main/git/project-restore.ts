@@ -15,7 +15,7 @@ import { dirname, isAbsolute, join, relative } from 'node:path';
 import { succeeds } from '../../lib/async/succeeds.ts';
 import { errorCode, isMissing } from '../../lib/error-code.ts';
 import type { CheckpointFile } from '../../lib/types/checkpoint.ts';
-import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
+import { CHANGED_SINCE, NOT_KEPT } from '../../lib/types/turn-undo.ts';
 import { removeAbandonedWrites } from '../base/abandoned-writes.ts';
 import { isInside } from '../base/contained-path.ts';
 import { openForWriting, overwrite } from '../base/open-for-writing.ts';
@@ -63,6 +63,8 @@ type PlacedStep = RestoreStep & { target: string };
 interface Contents {
   read(hash: string): Promise<Uint8Array>;
   assertKept(file: CheckpointFile): Promise<unknown>;
+  /** There may have been no room for what stands in the project now. */
+  wouldBeLost(file: CheckpointFile): boolean;
   /** Where a file lies that is too large to be copied. */
   placeAside(hash: string): string | undefined;
 }
@@ -169,7 +171,15 @@ export class ProjectRestore {
         throw new Error('a program is writing to it');
       accessSync(target, constants.W_OK);
     }
-    if (!wanted || isFolderPath(path)) return;
+    if (isFolderPath(path)) return;
+    if (
+      present &&
+      !present.unkept &&
+      !(wanted && hasSameContent(wanted, present)) &&
+      this.#contents.wouldBeLost(present)
+    )
+      throw new Error(NOT_KEPT);
+    if (!wanted) return;
     if (!wanted.unkept) await this.#contents.assertKept(wanted);
     else if (!this.#largeSource(wanted.hash, folder)) throw new Error(`Checkpoint blob is unavailable: ${wanted.hash}`);
   }
