@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -60,7 +69,20 @@ test('a page lists the changes of turns, looks at them, undoes and redoes them',
     expect(announced).toEqual([id, id]);
     await expect(ask('rollbackPaths', id, [])).rejects.toThrow('Select at least one checkpoint path to restore');
     await expect(ask('rollbackPaths', '../x', ['a.txt'])).rejects.toThrow('Checkpoint ID');
+    await expect(ask('rollbackPaths', id, ['b.txt'])).rejects.toThrow('Path is not part of this checkpoint: b.txt');
     expect(readFileSync(file, 'utf8')).toBe('two\n');
+
+    // A moved file is in one of its places, whichever of them is named.
+    const move = await checkpointManager.beginTurn({ ...turn, label: 'Move it', includeGitMetadata: false });
+    renameSync(file, join(root, 'project/b.txt'));
+    await checkpointManager.completeTurn({ ...turn, turnId: move.id, status: 'completed' });
+    await ask('rollbackPaths', move.id, ['b.txt']);
+    expect(readdirSync(join(root, 'project'))).toEqual(['a.txt']);
+    await ask('redoPaths', move.id, ['a.txt']);
+    expect(readdirSync(join(root, 'project'))).toEqual(['b.txt']);
+    writeFileSync(join(root, 'project/b.txt'), 'mine');
+    const [moved] = (await ask('rollbackPaths', move.id, ['b.txt'])) as TurnCheckpointSummary[];
+    expect(moved).toMatchObject({ id: move.id, left: [{ path: 'b.txt', reason: 'changed since' }] });
   } finally {
     vi.unstubAllEnvs();
     rmSync(root, { recursive: true, force: true });

@@ -29,8 +29,6 @@ interface CheckpointHistory {
   getLiveFileDiff(projectId: string, threadId: string, checkpointId: string, path: string): Promise<CheckpointFileDiff>;
   planUndo(...turn: TurnToMove): Promise<UndoPlan>;
   undoTurn(...turn: TurnToMove): Promise<UndoOutcome>;
-  rollbackPaths(projectId: string, threadId: string, checkpointId: string, paths: readonly string[]): Promise<unknown>;
-  redoPaths(projectId: string, threadId: string, checkpointId: string, paths: readonly string[]): Promise<unknown>;
 }
 
 type TurnToMove = [
@@ -104,29 +102,35 @@ export function registerCheckpointHandlers({
       undoRequest(request),
     ),
   );
+  const turnsWith = (projectId: string, threadId: string, checkpointId: string) =>
+    checkpointManager.listSummaries(projectId, threadId, undefined, { also: checkpointId });
+  const move = async (ids: ReturnType<typeof checkpointIds>, side: 'before' | 'after', request: UndoRequest) => {
+    const { left } = await checkpointManager.undoTurn(...ids, side, request);
+    announceCheckpoint(...ids);
+    const turns = await turnsWith(...ids);
+    return turns.map((turn) => (turn.id === ids[2] && left.length > 0 ? { ...turn, left } : turn));
+  };
   for (const [channel, side] of [
     ['checkpoint:rollback', 'before'],
     ['checkpoint:redo', 'after'],
-  ] as const) {
-    ipc.handle(channel, async (_event, project, thread, checkpoint, request) => {
+  ] as const)
+    ipc.handle(channel, (_event, project, thread, checkpoint, request) =>
+      move(checkpointIds(project, thread, checkpoint), side, undoRequest(request)),
+    );
+  for (const [channel, side, verb] of [
+    ['checkpoint:rollbackPaths', 'before', 'restore'],
+    ['checkpoint:redoPaths', 'after', 'redo'],
+  ] as const)
+    ipc.handle(channel, async (_event, project, thread, checkpoint, list) => {
       const ids = checkpointIds(project, thread, checkpoint);
-      const { left } = await checkpointManager.undoTurn(...ids, side, undoRequest(request));
-      announceCheckpoint(...ids);
-      const turns = await checkpointManager.listSummaries(ids[0], ids[1], undefined, { also: ids[2] });
-      return turns.map((turn) => (turn.id === ids[2] && left.length > 0 ? { ...turn, left } : turn));
+      const paths = validateStringList(list, 'Checkpoint paths', MAX_PATHS);
+      if (paths.length === 0) throw new Error(`Select at least one checkpoint path to ${verb}`);
+      const turn = (await turnsWith(...ids)).find(({ id }) => id === ids[2]);
+      const changed = new Set(turn?.changes.map(({ path }) => path));
+      const other = turn && paths.find((path) => !changed.has(path));
+      if (other !== undefined) throw new Error(`Path is not part of this checkpoint: ${other}`);
+      return move(ids, side, { paths });
     });
-  }
-  for (const [channel, change] of [
-    ['checkpoint:rollbackPaths', 'rollbackPaths'],
-    ['checkpoint:redoPaths', 'redoPaths'],
-  ] as const) {
-    ipc.handle(channel, async (_event, project, thread, checkpoint, paths) => {
-      const ids = checkpointIds(project, thread, checkpoint);
-      await checkpointManager[change](...ids, validateStringList(paths, 'Checkpoint paths', MAX_PATHS));
-      announceCheckpoint(...ids);
-      return checkpointManager.listSummaries(ids[0], ids[1], undefined, { also: ids[2] });
-    });
-  }
 }
 
 /** As many files as a turn may change. */
