@@ -102,6 +102,7 @@ export function sensitiveFileTargets(
     '-mindepth',
     '-printf',
   ]);
+  const RUNNER = /(?<=^|[\s/(])(?:python[\d.]*|node|bun|deno|ruby|perl|php|(?:ba|z|da|fi)?sh)(?=\.exe|\s|$)/;
   const found: SensitiveFileTarget[] = [];
 
   const normalize = (path: string): string => {
@@ -214,11 +215,16 @@ export function sensitiveFileTargets(
           const mark = written.replace(/['"]|\\(.)/g, '$1').trim();
           // Without an end it is none, as in `$((1 << 3))`.
           if ((ends.get(mark) ?? 0) <= row) return opening;
-          const runner =
-            /(?<=^|[\s/(])(?:python[\d.]*|node|bun|deno|ruby|perl|php|(?:ba|z|da|fi)?sh)(?=\.exe|\s|$)(?=[^|;&]*$)/.exec(
-              line.slice(0, at),
-            );
-          open.push({ mark, runner: runner?.[0], text: [] });
+          // It may also be handed on to one, as in `cat <<E | bash`.
+          const readers = [
+            /[^|;&]*$/.exec(line.slice(0, at))?.[0] ?? '',
+            ...line
+              .slice(at + opening.length)
+              .split('|')
+              .slice(1),
+          ];
+          const runner = readers.map((reader) => RUNNER.exec(reader)?.[0]).find(Boolean);
+          open.push({ mark, runner, text: [] });
           return '';
         });
       if (line.trim() === open[0].mark) close();
