@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { APP_SLUG } from '../../../lib/brand.ts';
+import { withoutBraces } from '../../../lib/glob-matcher.ts';
 import { isWithinDirectory, parentPath, resolvePath, toPosixPath } from '../../../lib/path-text.ts';
 import { getConfigRoot } from '../../base/config-root.ts';
 import { protectedNameMatcher } from './protected-paths.ts';
@@ -123,11 +124,10 @@ const GIVES_RIGHTS = protectedNameMatcher([
   // Agents.
   ...PROJECT_RULES,
   '.claude.json',
-  // They may name commands that start with them, in every project.
-  ...['skills', 'commands', 'agents', 'plugins'].flatMap((name) => [
-    `.claude/${name}/**`,
-    `harness-accounts/*/${name}/**`,
-  ]),
+  // They may name commands that start with them, and tell later conversations what to do, in every project.
+  ...withoutBraces(
+    '{.claude,.codex,.agents,.opencode,.gemini,.cline,.pi/agent,harness-accounts/*}/{skill,command,agent,plugin,prompt,workflow}{,s}/**',
+  ),
   // What they tell, every later conversation follows, in all projects.
   '.claude/claude.md',
   '.claude/rules/**',
