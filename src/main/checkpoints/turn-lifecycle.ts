@@ -11,7 +11,6 @@ import {
   type TurnCheckpoint,
 } from '../../lib/types/checkpoint.ts';
 import type { Row } from '../../lib/types/database.ts';
-import { withoutAbsent } from '../../lib/without-absent.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import type { CompleteTurnOptions, TurnPlace, TurnStart } from './turn-checkpoints.ts';
 import { ABANDONED_CHECKPOINT_SCAN_LIMIT, usablePid } from './checkpoint-store.ts';
@@ -117,48 +116,23 @@ async function resumableTurn(
   }
 }
 
+/** All that is known of what the attempt did stays, in case that the next one never begins. */
 function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label: string): TurnCheckpoint {
-  const {
-    id,
-    projectId,
-    threadId,
-    sourceMessageId,
-    changes,
-    toolSources,
-    changeSourceRefs,
-    changeFilterApplied,
-    unnamedPaths = [],
-    lostVersions,
-    rolledBackAt,
-    rolledBackPaths,
-    replaced,
-    createdAt,
-  } = stopped;
-  // Somebody worked on after the agent, and the undo of both attempts would take that along.
-  const changedSince = changes.flatMap(({ path, after }) => {
+  const { completedAt: _, stopReason: __, failure: ___, ...rest } = stopped;
+  return { ...rest, ...unnamedSince(stopped, now), label, status: 'active', before: baselineOf(stopped, now) };
+}
+
+/** With what somebody worked on after the agent: an undo would take that along. */
+function unnamedSince(
+  { changes, rolledBackPaths, unnamedPaths = [] }: TurnCheckpoint,
+  now: CheckpointSnapshot,
+): Pick<TurnCheckpoint, 'unnamedPaths'> {
+  const changed = changes.flatMap(({ path, after }) => {
     const file = rolledBackPaths?.includes(path) ? undefined : fileAt(now, path);
     return file && file.hash !== after?.hash ? [path] : [];
   });
-  const unnamed = [...new Set([...unnamedPaths, ...changedSince])];
-  return withoutAbsent({
-    id,
-    projectId,
-    threadId,
-    sourceMessageId,
-    label,
-    status: 'active',
-    before: baselineOf(stopped, now),
-    changes,
-    toolSources,
-    changeSourceRefs,
-    changeFilterApplied,
-    unnamedPaths: unnamed.length > 0 ? unnamed : undefined,
-    lostVersions,
-    rolledBackAt,
-    rolledBackPaths,
-    replaced,
-    createdAt,
-  });
+  const unnamed = [...new Set([...unnamedPaths, ...changed])];
+  return unnamed.length > 0 ? { unnamedPaths: unnamed } : {};
 }
 
 /** A steered turn's card belongs to the message that last extended it, with every part of the turn. */

@@ -523,6 +523,20 @@ test('a large file that a stopped attempt deleted comes back after the next one,
   expect(read('data.csv')?.length).toBe(17 * 1024 ** 2);
 });
 
+test('what a stopped attempt did can be undone although the next one never began', async () => {
+  write({ 'a.txt': 'a' });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const begin = () =>
+    manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId: 'message' });
+  await begin();
+  write({ 'a.txt': 'A' });
+  await manager.markActiveUserStopped('p', 't');
+  const { id } = await begin();
+  await manager.markFailed('p', 't', id, 'Stopped');
+  expect((await manager.undoTurn('p', 't', id, 'before')).paths).toEqual(['a.txt']);
+  expect(read('a.txt')).toBe('a');
+});
+
 test('git need not read a large file again because of a turn, nor is it taken for work of another', async () => {
   execFileSync('git', ['init', '-q'], { cwd: join(root, 'project') });
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
