@@ -167,6 +167,9 @@ async function finish(store: CheckpointStore, running: TurnCheckpoint, request: 
   keepHeld(blobs, changes);
   if ((await store.activeTurnThreadIds(projectId)).size <= 1) letGo(blobs, git === undefined);
   notKept.push(...writtenUnseen(before, evidence.provenPaths(), (path) => evidence.isPrecise(path)));
+  // What an earlier attempt lost is not in the files that this one found.
+  const told = new Set(notKept.map(({ path }) => path));
+  notKept.push(...(running.notKept ?? []).filter(({ path }) => !told.has(path)));
   const folders = changedFolders(before, changes);
   const { stats: lineStats, unavailablePaths } = await calculateLineStats(tracker, changes);
   const warning = captureWarning([

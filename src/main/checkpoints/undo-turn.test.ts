@@ -537,6 +537,17 @@ test('what a stopped attempt did can be undone although the next one never began
   expect(read('a.txt')).toBe('a');
 });
 
+test('what a stopped attempt lost for good is known after the next one, too', async () => {
+  write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false, sourceMessageId: 'message' });
+  write({ 'data.backup.csv': read('data.csv'), 'data.csv': 'clean' });
+  await manager.markActiveUserStopped('p', 't');
+  const turn = await work('message', { 'a.txt': 'a' });
+  expect((await manager.planUndo('p', 't', turn, 'before')).notKept).toMatchObject([{ path: 'data.csv' }]);
+  expect((await manager.undoTurn('p', 't', turn, 'before')).paths).toEqual(['a.txt']);
+});
+
 test('git need not read a large file again because of a turn, nor is it taken for work of another', async () => {
   execFileSync('git', ['init', '-q'], { cwd: join(root, 'project') });
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
