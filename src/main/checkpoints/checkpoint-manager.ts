@@ -138,8 +138,13 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('markActive', projectId, threadId, 'completed');
   }
 
-  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null> {
-    return this.#run('reopenTurn', projectId, threadId, maxAgeMs);
+  reopenTurn(
+    projectId: string,
+    threadId: string,
+    maxAgeMs: number,
+    told?: readonly string[],
+  ): Promise<TurnCheckpoint | null> {
+    return this.#run('reopenTurn', projectId, threadId, maxAgeMs, told);
   }
 
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void> {

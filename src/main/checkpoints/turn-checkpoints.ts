@@ -108,7 +108,12 @@ export interface TurnCheckpoints {
   ): Promise<TurnCheckpoint | null>;
   markActiveInterrupted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
   markActiveCompleted(projectId: string, threadId: string): Promise<TurnCheckpoint | null>;
-  reopenTurn(projectId: string, threadId: string, maxAgeMs: number): Promise<TurnCheckpoint | null>;
+  reopenTurn(
+    projectId: string,
+    threadId: string,
+    maxAgeMs: number,
+    told?: readonly string[],
+  ): Promise<TurnCheckpoint | null>;
   rebindActiveSource(projectId: string, threadId: string, sourceMessageId: string): Promise<void>;
   /** The paths that the stored conversation proves the running turn wrote. */
   transcriptWriteEvidence(

@@ -122,13 +122,14 @@ function continueAttempt(stopped: TurnCheckpoint, now: CheckpointSnapshot, label
   return { ...rest, ...unnamedSince(stopped, now), label, status: 'active', before: baselineOf(stopped, now) };
 }
 
-/** With what somebody worked on after the agent: an undo would take that along. */
+/** With what somebody worked on after the agent, unless the agent has told of it: an undo would take that along. */
 function unnamedSince(
   { changes, rolledBackPaths, unnamedPaths = [] }: TurnCheckpoint,
   now: CheckpointSnapshot,
+  told: readonly string[] = [],
 ): Pick<TurnCheckpoint, 'unnamedPaths'> {
   const changed = changes.flatMap(({ path, after }) => {
-    const file = rolledBackPaths?.includes(path) ? undefined : fileAt(now, path);
+    const file = rolledBackPaths?.includes(path) || told.includes(path) ? undefined : fileAt(now, path);
     return file && file.hash !== after?.hash ? [path] : [];
   });
   const unnamed = [...new Set([...unnamedPaths, ...changed])];
@@ -155,12 +156,13 @@ export async function rebindActiveSource(
   });
 }
 
-/** Opens a settled turn again for what an agent reports late. */
+/** Opens a settled turn again for what an agent reports late, with the paths that it tells of. */
 export function reopenTurn(
   store: CheckpointStore,
   projectId: string,
   threadId: string,
   maxAgeMs: number,
+  told?: readonly string[],
 ): Promise<TurnCheckpoint | null> {
   assertId(projectId);
   assertId(threadId);
@@ -176,23 +178,28 @@ export function reopenTurn(
     const settled = parseCheckpoint(row.data);
     return store.saveCaptured(
       projectId,
-      () => reopened(store, settled),
+      () => reopened(store, settled, told),
       (record) => store.saveRunning(record),
     );
   });
 }
 
-async function reopened(store: CheckpointStore, settled: TurnCheckpoint): Promise<TurnCheckpoint> {
+async function reopened(
+  store: CheckpointStore,
+  settled: TurnCheckpoint,
+  told?: readonly string[],
+): Promise<TurnCheckpoint> {
   const { completedAt: _, ...rest } = settled;
   const { projectRoot, git } = settled.before;
   const kept = store.settled.of(settled.threadId, settled.id);
   const now = await store
     .tracker(settled.projectId)
     .snapshot(projectRoot, { includeGitMetadata: git !== undefined, ...(kept && { since: kept.after }) });
-  if (!kept) return { ...rest, status: 'active', before: baselineOf(settled, now) };
+  const record = { ...rest, ...unnamedSince(settled, now, told), status: 'active' as const };
+  if (!kept) return { ...record, before: baselineOf(settled, now) };
   // What changed since the turn was settled may be its late work or somebody else's: only proof decides.
   store.settled.reopen(settled.threadId, new Set(diffCheckpointFiles(kept.after, now).map(({ path }) => path)));
-  return { ...rest, status: 'active', before: kept.before };
+  return { ...record, before: kept.before };
 }
 
 type Mark = 'crash' | 'user-stop' | 'app-closed' | 'completed';

@@ -548,6 +548,18 @@ test('what a stopped attempt lost for good is known after the next one, too', as
   expect((await manager.undoTurn('p', 't', turn, 'before')).paths).toEqual(['a.txt']);
 });
 
+test('an undo asks about what the user wrote before a late report, and not about what was reported', async () => {
+  write({ 'report.md': 'old', 'late.md': 'old' });
+  const files = { 'report.md': 'new', 'late.md': 'new' };
+  const turn = await work('message', files);
+  write({ 'report.md': 'mine', 'late.md': 'newer' });
+  await manager.reopenTurn('p', 't', 60_000, ['late.md']);
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const options = { evidencedPaths: new Set(Object.keys(files)) };
+  await manager.completeTurn({ ...place, turnId: turn, status: 'completed', options });
+  expect((await manager.planUndo('p', 't', turn, 'before')).unnamed).toEqual(['report.md']);
+});
+
 test('git need not read a large file again because of a turn, nor is it taken for work of another', async () => {
   execFileSync('git', ['init', '-q'], { cwd: join(root, 'project') });
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });

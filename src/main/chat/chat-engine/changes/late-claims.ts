@@ -55,7 +55,7 @@ async function reopen(
 ): Promise<void> {
   if (!record.activeTurnId) {
     const checkpoint = await host.checkpointManager
-      .reopenTurn(record.projectId, record.threadId, LATE_CLAIM_WINDOW_MS)
+      .reopenTurn(record.projectId, record.threadId, LATE_CLAIM_WINDOW_MS, paths)
       .catch((error: unknown) => {
         host.log.dev('late-claim checkpoint reopen failed:', error);
         return null;
