@@ -168,14 +168,14 @@ export function reopenTurn(
   assertId(threadId);
   return store.withBlobLock(projectId, async () => {
     const [row] = await store.queryRows<{ data: string }>(
-      `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.status') IN ('completed', 'failed')
-         AND json_extract(data, '$.completedAt') >= ?
+      `SELECT data FROM turn_checkpoints WHERE project_id = ? AND thread_id = ? AND json_extract(data, '$.completedAt') >= ?
        ORDER BY json_extract(data, '$.completedAt') DESC`,
       [projectId, threadId, Date.now() - maxAgeMs],
       1,
     );
-    if (!row) return null;
-    const settled = parseCheckpoint(row.data);
+    const settled = row && parseCheckpoint(row.data);
+    // Of an earlier turn, the work of the last one would seem to be its own.
+    if (settled?.status !== 'completed' && settled?.status !== 'failed') return null;
     return store.saveCaptured(
       projectId,
       () => reopened(store, settled, told),

@@ -560,6 +560,17 @@ test('an undo asks about what the user wrote before a late report, and not about
   expect((await manager.planUndo('p', 't', turn, 'before')).unnamed).toEqual(['report.md']);
 });
 
+test('a late report opens no turn again that another one has followed', async () => {
+  await work('message', { 'a.txt': 'a' });
+  const place = { projectId: 'p', threadId: 't', projectPath: join(root, 'project') };
+  const { id } = await manager.beginTurn({ ...place, label: 'Do it', includeGitMetadata: false });
+  write({ 'a.txt': 'A' });
+  await manager.markActiveUserStopped('p', 't');
+  expect(await manager.reopenTurn('p', 't', 60_000)).toBeNull();
+  await manager.undoTurn('p', 't', id, 'before');
+  expect(await manager.reopenTurn('p', 't', 60_000)).toBeNull();
+});
+
 test('git need not read a large file again because of a turn, nor is it taken for work of another', async () => {
   execFileSync('git', ['init', '-q'], { cwd: join(root, 'project') });
   write({ 'data.csv': 'd'.repeat(17 * 1024 ** 2) });
