@@ -154,6 +154,19 @@ test('a task that cannot be written down is not handed out', async () => {
   expect(await engine.tasks.assignTask(id, 'a', '1')).toMatchObject({ task: { status: 'running' } });
 });
 
+test('a report counts once it is stored, also when the plan cannot be written down', async () => {
+  await using it = await testAssignments();
+  const { engine, root } = it;
+  const { id } = await draft(it);
+  await engine.activate(...HERE);
+  const { thread } = await engine.tasks.assignTask(id, 'a', '1');
+  const file = join(root, '.tdl/specs/totals/assignment.md');
+  await rm(file);
+  await mkdir(file);
+  const report = engine.tasks.reportTask(id, 'a', thread?.id ?? '', { ...REPORT, status: 'blocked' }, '2');
+  expect(await report).toMatchObject({ task: { status: 'attention' }, idempotent: false });
+});
+
 test('a task is ready for audit with the evidence of its own run', async () => {
   // The project lies on a file server whose clock is behind.
   const { now } = Date;

@@ -143,17 +143,24 @@ export class AssignmentTasks {
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
     const evidence = [...report.evidence, ...[elsewhere, failed].filter((line) => line !== undefined)];
+    const reportedAtInThread = this.#services.timeInThread(threadId);
     return operation.run(async () => {
       const saved = await this.#saveTask(
         assignmentId,
         withoutAbsent<AssignmentTask>({
           ...task,
-          report: { ...report, evidence, reportedAtInThread: this.#services.timeInThread(threadId) },
+          report: { ...report, evidence, reportedAtInThread },
           status: isReady ? 'reported' : 'attention',
           failedRuns: failedRunsOf(task, !isReady),
         }),
         isReady ? 'running' : 'attention',
-      );
+      ).catch((error: unknown) => {
+        // The plan is stored before its file is written: the lead has to hear of it, and the next change writes the file anew.
+        const assignment = this.#requireSigned(assignmentId);
+        const stored = requireTask(assignment, taskId);
+        if (stored.report?.reportedAtInThread !== reportedAtInThread) throw error;
+        return { assignment, task: stored };
+      });
       repo.forgetCoordinatorSnapshots(assignmentId);
       return saved;
     });
