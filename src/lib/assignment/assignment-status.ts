@@ -1,8 +1,18 @@
 import type { AssignmentPlan, AssignmentTask } from '../types/planning/assignment.ts';
+import type { EngineeringLifecycleState } from '../types/planning/lifecycle.ts';
 
 /** Signed off, and neither done nor stopped. */
 export const isAssignmentUnderWay = ({ status }: Pick<AssignmentPlan, 'status'>): boolean =>
   status === 'approved' || status === 'running' || status === 'attention';
+
+/** Accepted, stopped, or still unsigned when the thread's Achievement began without it: what the thread does now is no part of it. */
+export function isAssignmentOver(
+  { status, auditCycle, updatedAt }: AssignmentPlan,
+  { activeStage, startedAt = 0 }: Partial<EngineeringLifecycleState> = {},
+): boolean {
+  if (status === 'draft') return !auditCycle && activeStage === 'achievement' && updatedAt <= startedAt;
+  return status === 'stopped' || (status === 'completed' && auditCycle?.status === 'completed');
+}
 
 /** Agents would try a task that cannot succeed for ever, at the user's cost. */
 const MAX_FAILED_RUNS = 5;

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
+import { isAssignmentOver, isAssignmentUnderWay } from '../../../lib/assignment/assignment-status.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { ACHIEVEMENT_IMPLEMENT_SYSTEM_PROMPT } from '../../../lib/planning/audit-prompts.ts';
 import { auditRequiresRework } from '../../../lib/planning/audit-report.ts';
+import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { AuditReport, AuditReportContent } from '../../../lib/types/planning/audit-report.ts';
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
 import type { Thread, ThreadSettings } from '../../../lib/types/thread.ts';
@@ -51,7 +52,7 @@ export class AchievementLoop {
     const { projectId, id } = thread;
     this.#toasts.dismissAppToast(noticeOf(id));
     const settings = { ...thread.settings, loopMode: true };
-    const assignment = this.#services.assignments.getActive(projectId, id);
+    const assignment = this.#assignmentOf(projectId, id);
     const isAtWork = assignment !== undefined && assignment.status !== 'completed';
     // The sign-off of an Assignment writes both modes itself, at this moment.
     if (!isAtWork || !settings.assignmentMode) await this.#host.threadManager.updateSettings(projectId, id, settings);
@@ -91,7 +92,7 @@ export class AchievementLoop {
   async #step(projectId: string, threadId: string): Promise<void> {
     const thread = await this.#looping(projectId, threadId);
     if (!thread) return;
-    const assignment = this.#services.assignments.getActive(projectId, threadId);
+    const assignment = this.#assignmentOf(projectId, threadId);
     if (assignment && assignment.status !== 'completed') return;
     const { report, iteration } = this.#finishedRound(thread) ?? (await this.#audit(thread, assignment !== undefined));
 
@@ -102,6 +103,12 @@ export class AchievementLoop {
     if (iteration >= MAX_AUDITS) return this.#giveUp(audited, GAVE_UP);
     if (iteration > 1 && (await this.#isStuck(audited, report))) return this.#giveUp(audited, GOT_NOWHERE);
     await this.#rework(audited, { report, iteration });
+  }
+
+  /** What the Achievement has to do with. */
+  #assignmentOf(projectId: string, threadId: string): AssignmentPlan | undefined {
+    const plan = this.#services.assignments.getActive(projectId, threadId);
+    return plan && isAssignmentOver(plan, this.#host.engineeringLifecycle.get(projectId, threadId)) ? undefined : plan;
   }
 
   /** A report that nobody has acted on yet. */

@@ -10,6 +10,7 @@ import { testTask } from '../assignments/test-assignments.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { HERE, testCoordinator } from '../coordinator/test-coordinator.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
+import { ownsDecisions } from '../lifecycle/achievement-decisions.ts';
 import { EngineeringArtifacts } from '../lifecycle/engineering-artifacts.ts';
 import { AuditEngine } from './audit-engine.ts';
 import { joinAudits } from './start-audits.ts';
@@ -196,6 +197,34 @@ test('an Achievement is audited and reworked until an audit passes, and the eigh
   await app.loop.begin(stopped);
   expect([driver.prompts.length, await threads.wasStoppedByUser(...HERE)]).toEqual([10, false]);
 });
+
+test.each(['accepted', 'stopped', 'left unsigned'])(
+  'an Achievement is no longer about an Assignment that was %s',
+  async (end) => {
+    const driver = new ScriptedDriver();
+    await using app = await testAudits(driver);
+    const { assignments, host, thread } = app;
+    await app.draft(testTask('sum'));
+    if (end !== 'left unsigned') await assignments.activate(...HERE);
+    if (end === 'stopped') await assignments.stop(...HERE);
+    if (end === 'accepted') {
+      const accepted = { ...assignments.getActive(...HERE), status: 'completed', auditCycle: { status: 'completed' } };
+      host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(accepted));
+    }
+    host.engineeringLifecycle.select(...HERE, { stages: ['achievement'] });
+    host.engineeringLifecycle.start(...HERE, 'achievement');
+    const looping = { ...SETTINGS, loopMode: true };
+    await app.threads.updateSettings(...HERE, looping);
+    expect(ownsDecisions(host, app.services, await thread())).toBe(true);
+
+    driver.play(answer('Built.'), audit(EXAMPLE_AUDIT));
+    await host.sendPrompt(...HERE, looping, 'Build the export');
+    await soon(() => expect(app.reports()).toMatchObject([{ outcome: 'passed' }]));
+    await soon(async () =>
+      expect(await thread()).toMatchObject({ status: 'completed', settings: { loopMode: false } }),
+    );
+  },
+);
 
 test('the audit of an Assignment keeps its attempts and evidence, and its report goes back to the coordinator once', async () => {
   const driver = new ScriptedDriver();

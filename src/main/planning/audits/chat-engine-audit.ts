@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
+import { isAssignmentOver, isOutOfTries, triesInWords } from '../../../lib/assignment/assignment-status.ts';
 import { SingleFlight } from '../../../lib/async/single-flight.ts';
 import { errorText } from '../../../lib/error-text.ts';
 import { CRASHED_TURN_MESSAGE } from '../../../lib/types/checkpoint.ts';
@@ -249,7 +249,7 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     const ids = coordinatorIds(projectId, coordinatorThreadId);
     const auditSettings = validateThreadSettings(settings);
     const assignment = this.#services.assignments.getActive(...ids);
-    if (assignment) {
+    if (assignment && !isAssignmentOver(assignment, this.host.engineeringLifecycle.get(...ids))) {
       if (assignment.status !== 'completed')
         throw new Error('Achievement waits for its signed-off Assignment to complete before audit.');
       return (await this.generateAssignmentAudit(...ids, auditSettings)).report;

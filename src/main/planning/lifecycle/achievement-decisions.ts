@@ -1,3 +1,4 @@
+import { isAssignmentOver } from '../../../lib/assignment/assignment-status.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { Planning } from '../planning.ts';
@@ -10,7 +11,8 @@ export function ownsDecisions(
 ): boolean {
   if (settings?.loopMode !== true) return false;
   const assignment = assignments.getActive(projectId, id);
-  if (assignment) return assignment.status !== 'draft';
-  if (lifecycle.get(projectId, id)?.activeStage === 'achievement') return true;
+  const stages = lifecycle.get(projectId, id);
+  if (assignment && !isAssignmentOver(assignment, stages)) return assignment.status !== 'draft';
+  if (stages?.activeStage === 'achievement') return true;
   return !lifecycle.isActive(projectId, id) && specs.getActive(projectId, id)?.status === 'approved';
 }

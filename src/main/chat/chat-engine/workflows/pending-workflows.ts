@@ -1,4 +1,4 @@
-import { isAssignmentUnderWay, isGivenUp } from '../../../../lib/assignment/assignment-status.ts';
+import { isAssignmentOver, isAssignmentUnderWay, isGivenUp } from '../../../../lib/assignment/assignment-status.ts';
 import type { Thread } from '../../../../lib/types/thread.ts';
 import { isWorkflowCoordinatorThread } from '../../../../lib/workspace/thread-roles.ts';
 import { hasUsedUpTries } from '../../../../lib/workspace/thread-tries.ts';
@@ -79,7 +79,7 @@ export async function resumePendingWorkflow(
   // Without a record of who drives what, only an instance that is alone begins.
   const mayDrive = () => claimWorkflowForDrive(host, thread, REASON, threads);
   const active = assignment?.getActive(thread.projectId, thread.id);
-  if (assignment && active) {
+  if (assignment && active && !isAssignmentOver(active, host.engineeringLifecycle.get(thread.projectId, thread.id))) {
     switch (active.status) {
       case 'draft':
         return false;
