@@ -21,7 +21,7 @@ Object.assign(fs, {
 syncBuiltinESMExports();
 
 /** Longer than a step of the disk's clock: what is written now must not seem to be older than the pause before it. */
-const CLOCK_STEP_MS = 2;
+const CLOCK_STEP_MS = 5;
 const nothing = new Int32Array(new SharedArrayBuffer(4));
 
 export async function pass(ms: number): Promise<void> {

@@ -179,9 +179,12 @@ class Play {
         ...lines.flatMap(({ text, takenBy }) => (takenBy && folder.has(text) ? text : [])),
       ]),
     };
-    if (!anyway) return findFault(UNDO_TRUTHS, { ...move, told, asked });
+    if (!anyway) findFault(UNDO_TRUTHS, { ...move, told, asked });
     // Who has agreed to that once isn't asked again.
-    for (const [text, line] of folder.lines) if (!folder.has(text)) line.isDoubtful = true;
+    const agreed = asked.intersection(new Set(paths));
+    for (const [text, line] of folder.lines)
+      if (anyway ? !folder.has(text) : line.takenBy === name && !agreed.isDisjointFrom(line.places))
+        line.isDoubtful = true;
   }
 
   #beforeMove(turn: EndedTurn, file?: string): Omit<Move, 'told' | 'asked'> {
