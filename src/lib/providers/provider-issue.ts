@@ -27,7 +27,7 @@ export interface ProviderIssue {
   harnessId: string;
   /** Whether the same request can succeed later. */
   retryable: boolean;
-  /** The line to the agent was gone, so nothing was asked of a model. */
+  /** The agent could not be reached or started, so nothing was asked of a model. */
   isUnsent?: true;
   statusCode?: number;
   /** The harness's own retry attempt, for a wait it reports. */

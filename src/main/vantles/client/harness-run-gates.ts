@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
+import { FailureOfKind } from '../../../lib/providers/failure-of-kind.ts';
 
 const POLL_MS = 25;
 
@@ -19,7 +20,10 @@ export class HarnessRunGates {
     const key = keyFor(vantleId, command);
     const gate = this.#gateOf(key);
     if (gate.mutations > 0)
-      throw new Error('This harness is being updated on the Vantle. Try starting the run again shortly.');
+      throw new FailureOfKind(
+        'provider_unavailable',
+        'This harness is being updated on the Vantle. Try starting the run again shortly.',
+      );
     gate.pendingStarts += 1;
     try {
       return await start();

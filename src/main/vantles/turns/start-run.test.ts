@@ -10,7 +10,10 @@ test('sessions that wait for their user give way to a run, once', async () => {
   expect(await startRun(start, async () => true)).toBe(run);
   for (const isFreed of [true, false]) {
     const refused = vi.fn(() => Promise.reject(full));
-    await expect(startRun(refused, async () => isFreed)).rejects.toBe(full);
+    await expect(startRun(refused, async () => isFreed)).rejects.toMatchObject({
+      kind: 'provider_unavailable',
+      message: VANTLE_ACTIVE_LIMIT,
+    });
     expect(refused).toHaveBeenCalledTimes(isFreed ? 2 : 1);
   }
 });

@@ -50,7 +50,7 @@ export class ChatEngineProvidersAccounts extends EngineUnit {
     return {
       ...harnessFailureIssue(error, harnessId, this.host.drivers.get(harnessId)?.name, known),
       rawError: rawError?.trim() || errorText(error).trim(),
-      ...(known.kind === 'network' && { isUnsent: true }),
+      ...(known.kind && known.kind !== 'unknown' && { isUnsent: true }),
     };
   }
 

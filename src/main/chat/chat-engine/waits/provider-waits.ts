@@ -118,7 +118,7 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
   const known = retryScheduler.getPendingRetry(sessionId);
   if (thread.status === 'working-paused' && (known?.retryAt ?? 0) > Date.now()) return true;
   const driver = driverForRuntime(host, harnessId, record.accountId);
-  if (!driver && kind !== 'network') return false;
+  if (!driver && kind !== 'network' && !issue.isUnsent) return false;
   if (await threadManager.wasStoppedByUser(projectId, threadId)) {
     log.info('Auto-retry refused: the user stopped this thread', { projectId, threadId, sessionId, issueKind: kind });
     return false;
@@ -170,7 +170,8 @@ async function scheduleAutomaticRetry(host: ChatEngine, sessionId: string, issue
 
 /** Whatever is asked of it meanwhile costs nothing. */
 function isServiceDown({ kind, isUnsent, statusCode = 0, message, rawError = message }: ProviderIssue): boolean {
-  if (kind === 'network') return isUnsent === true || isNetworkErrorText(rawError);
+  if (isUnsent) return true;
+  if (kind === 'network') return isNetworkErrorText(rawError);
   return kind === 'provider_unavailable' && (statusCode >= 500 || /overloaded/i.test(rawError));
 }
 

@@ -164,17 +164,18 @@ const worked =
   };
 
 const unsent =
-  (error: string): TurnScript =>
+  (error: string, kind: AgentProviderIssueKind = 'network'): TurnScript =>
   () => {
-    throw new FailureOfKind('network', error);
+    throw new FailureOfKind(kind, error);
   };
 
-test.for([
+test.for<[string, string, (error: string) => TurnScript]>([
   ['a service that refuses the first request', '529 Overloaded', fail],
   ['a network without that service', 'Unable to connect to API (ECONNREFUSED)', fail],
   ['a machine that is out of reach', 'The connection to the Vantle was lost.', unsent],
+  ['an agent that is updated there', 'It is being updated.', (error) => unsent(error, 'provider_unavailable')],
   ['a limit that ends the work again and again', 'Usage limit reached. It resets in 10 minutes.', worked],
-] as const)('%s is waited for, however often', async ([, error, ends]) => {
+])('%s is waited for, however often', async ([, error, ends]) => {
   const driver = new ScriptedDriver();
   driver.play(...Array.from({ length: 20 }, () => ends(error)), answer('Here it is.'));
   await using running = await start(driver);

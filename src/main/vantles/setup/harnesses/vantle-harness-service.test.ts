@@ -57,7 +57,10 @@ test('A harness is changed by its maker’s own commands, and never under a run'
   service.runs.mockResolvedValueOnce([{ command: 'codex', status: 'running' }] as never);
   const updating = own.updateHarness('v', 'codex');
   await expect.poll(() => service.runs.mock.calls.length).toBe(1);
-  await expect(service.gates.whileStarting('v', 'codex', async () => 1)).rejects.toThrow('is being updated');
+  await expect(service.gates.whileStarting('v', 'codex', async () => 1)).rejects.toMatchObject({
+    kind: 'provider_unavailable',
+    message: expect.stringContaining('is being updated'),
+  });
   expect(ssh.execute).not.toHaveBeenCalled();
   expect(await updating).toMatchObject({ harnessId: 'codex' });
   await own.installHarness('v', 'pi');
