@@ -9,6 +9,8 @@ import type { VantleHarnessService } from './vantle-harness-service.ts';
 
 const FIRST_DELAY_MS = 10_000;
 const PERIOD_MS = 15 * 60_000;
+/** Each try keeps new turns out. One that changed nothing, as without the right to, hardly does so minutes later. */
+const AGAIN_MS = 24 * 60 * 60_000;
 
 export type UpdatePreferences = Pick<StorageEngine, 'read' | 'onWrite'>;
 
@@ -28,6 +30,8 @@ export class HarnessAutoUpdates {
   /** Rises with each plan, so that an older one that still reads gives way. */
   #revision = 0;
   #isRunning = false;
+  /** When an update to a version was last tried. */
+  readonly #tried = new Map<string, number>();
 
   constructor(parts: AutoUpdatesParts) {
     this.#parts = parts;
@@ -92,9 +96,12 @@ export class HarnessAutoUpdates {
       try {
         const row = rows.find((item) => item.harnessId === harnessId);
         if (!row) throw new Error('The Vantle did not report that harness.');
-        if (row.health !== 'healthy' || !row.updateAvailable) continue;
+        const update = `${vantleId} ${harnessId} ${row.latestVersion}`;
+        const isTried = Date.now() - (this.#tried.get(update) ?? 0) < AGAIN_MS;
+        if (row.health !== 'healthy' || !row.updateAvailable || isTried) continue;
         // Waiting for it would keep new turns out, which nobody asked for.
         if (await harnesses.isBusy(vantleId, row.command)) throw new Error('The harness is at work there.');
+        this.#tried.set(update, Date.now());
         await harnesses.updateHarness(vantleId, harnessId);
       } catch (error) {
         Logger.info('Remote harness auto-update was skipped', { vantleId, harnessId, reason: errorText(error) });

@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { VantleInventoryItem, VantleProbe } from '../../../../lib/vantles/service-protocol.ts';
 import { StorageEngine } from '../../../storage/storage-engine.ts';
 import { HarnessRunGates } from '../../client/harness-run-gates.ts';
@@ -87,11 +87,16 @@ test('Only what the user chose is updated by itself, and a machine out of reach 
   await updates.runAutoUpdates();
   expect(service.probe).not.toHaveBeenCalled();
   await storage.write('harness-auto-update.json', { codex: true, pi: true, 'claude-code': false });
-  ssh.execute.mockRejectedValueOnce(VantleConnectionError.timedOut());
+  ssh.execute.mockRejectedValueOnce(VantleConnectionError.timedOut()).mockRejectedValueOnce(new Error('EACCES'));
   await updates.runAutoUpdates();
   expect(ssh.execute).toHaveBeenCalledTimes(2);
+  // What couldn't be updated is left alone for a day.
+  await updates.runAutoUpdates();
+  expect(ssh.execute).toHaveBeenCalledTimes(2);
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 25 * 60 * 60_000);
+  onTestFinished(() => now.mockRestore());
   // Somebody works with it.
-  service.runs.mockResolvedValue([{ command: 'codex', status: 'running' }] as never);
+  service.runs.mockResolvedValueOnce([{ command: 'codex', status: 'running' }] as never);
   await updates.runAutoUpdates();
-  expect(ssh.execute).toHaveBeenCalledTimes(2);
+  expect(ssh.execute).toHaveBeenCalledTimes(3);
 });
