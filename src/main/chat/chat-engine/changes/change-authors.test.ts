@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -595,6 +596,23 @@ test.concurrent('an undo leaves a file that the user has moved while the disk wa
   const { id, threadId } = await turns.finish(scene.turn);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   expect(readFileSync(join(turns.project, 'intro.md'), 'utf8')).toBe('by the agent');
+});
+
+test.concurrent('photos that the user copies beside a turn do not fill the memory', async () => {
+  await using turns = await startTurns();
+  turns.engine.state.agentProcesses = { ...NO_PROCESSES };
+  const scene = await Scene.begin(turns);
+  for (let number = 0; number < 12; number += 1) {
+    scene.save(`${number}.jpg`);
+    truncateSync(join(turns.project, `${number}.jpg`), 10 * 1024 ** 2);
+  }
+  await scene.pause();
+  await scene.run('ls');
+  const { watch } = turns.recordOf(scene.turn);
+  await watch?.look;
+  const held = [...(watch?.saved.values() ?? [])].map(({ content }) => content.length);
+  expect(held).toHaveLength(7);
+  expect(listed(await turns.finish(scene.turn))).toEqual([]);
 });
 
 test.concurrent('each of two threads has what it did, and neither what both may have done', async () => {

@@ -19,6 +19,8 @@ import { selfFamilyThreadIds } from './turn-claims.ts';
 import { addSources } from './tool-write-evidence.ts';
 
 const BATCH = 500;
+/** Of what others save beside a turn, as who copies photos does. What a tool is about to write is kept in any case. */
+const MOST_SAVED_BYTES = 64 * 1024 ** 2;
 /** Runs that no call tells of. */
 const BACKGROUND = 'background ';
 
@@ -236,7 +238,8 @@ async function sortChanges(
     for (const path of theirs.size > BATCH ? [] : theirs)
       // Where the turn was first, that is noted in any case.
       if (!moved.has(path) && (watch.own.has(path) || isSettled(projectPath, path))) {
-        keepSaved(watch, projectPath, path, true);
+        const held = watch.saved.values().reduce((sum, { content }) => sum + content.length, 0);
+        keepSaved(watch, projectPath, path, held < MOST_SAVED_BYTES);
         const saved = watch.saved.get(path);
         if (saved) saved.isFollowed = true;
       }
