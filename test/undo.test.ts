@@ -29,6 +29,19 @@ const PLAYS: Record<string, readonly Step[]> = {
     ['the agent rests', 0.13, 1423],
     ['the user undoes a turn', 0.29, 1654],
   ],
+  'a script that has changed a file again where another agent had written before': [
+    ['the agent links to a file', 0.02, 6],
+    ['the agent deletes a file', 0.24, 1],
+    ['another agent writes on in a file', 0.47, 526],
+    ['another agent moves a folder', 0.75, 14],
+    ['the agent copies a file', 0.78, 1654],
+    ['the agent rests', 0.97, 1119],
+    ['another agent copies a file', 0.61, 46],
+    ['the agent writes a file anew', 0.59, 14],
+    ['the agent writes on in a file', 0.49, 238],
+    ['the agent rests', 0.39, 1778],
+    ['the user undoes a turn', 0.08, 206],
+  ],
 };
 
 test.concurrent.each(Object.entries(PLAYS))('every truth holds for an undo after %s', async (_name, steps) => {

@@ -553,7 +553,9 @@ export async function foreignClaimedPaths(
   { id, projectId, threadId, before }: TurnCheckpoint,
   { foreignPrecisePaths, foreignWindowPaths, ownThreadIds }: ForeignOptions = {},
 ): Promise<ForeignClaims> {
-  const claimed = new Map([...(await store.keptForeignClaims(id)), ...(foreignPrecisePaths ?? [])]);
+  // What others had written before, the turn has found so.
+  const since = [...(foreignPrecisePaths ?? [])].filter(([, at]) => at >= before.createdAt);
+  const claimed = new Map([...(await store.keptForeignClaims(id)), ...since]);
   const borrowed = new Map<string, number>();
   const contested = new Map<string, number>();
   const rows = await store.queryRows(

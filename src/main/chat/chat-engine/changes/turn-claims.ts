@@ -39,7 +39,7 @@ export function liveForeignClaimedPaths(
     // The record of a turn that ended in another instance may still name it.
     if (familyThreadIds?.has(threadId) || (runningThreadIds && !runningThreadIds.has(threadId))) continue;
     for (const [path, claimedAt] of preciseChangedPaths ?? []) {
-      if (claimedAt >= (claimed.get(path) ?? Infinity)) continue;
+      if (claimedAt <= (claimed.get(path) ?? 0)) continue;
       claimed.set(path, claimedAt);
       claimants.set(path, threadId);
     }
