@@ -97,7 +97,11 @@ export function harnessAnswers(standIn: StandIn): Handlers {
     'harnessInstall:handoff': () => handoff('Install Antigravity', 'npm', 'install', '-g', 'agy'),
     'providers:getManifest': () => ({ pi: { loadsAgentsMd: true, manualCompaction: true, multipleAccounts: false } }),
     'baseUrlProviders:list': () => [mine],
-    'baseUrlProviders:update': (_harnessId, _id, { baseURL = mine.baseURL }) => (mine = { ...mine, baseURL }),
+    'baseUrlProviders:update': (_harnessId, _id, { baseURL = mine.baseURL, headers = mine.headers, removeApiKey }) => {
+      mine = { ...mine, baseURL, ...(headers && { headers }) };
+      if (removeApiKey) delete mine.apiKeyRef;
+      return mine;
+    },
     'baseUrlProviders:fetchModels': () => [{ id: 'large-9', name: 'Large 9' }],
     'baseUrlProviders:fetchUsage': (harnessId, providerId) => ({
       harnessId,

@@ -231,6 +231,14 @@ test('what was typed into the settings is there after a look elsewhere, but for 
   await expect
     .poll(async () => (await callsOf(page, 'baseUrlProviders:update')).slice(1))
     .toEqual([['codex', 'tdl-mine', { baseURL: 'https://models.example.org/v1' }]]);
+  // Headers may hold it as well.
+  await page.getByRole('button', { name: /^More for/ }).click();
+  await page.getByRole('menuitem', { name: 'Remove its key' }).click();
+  await page.getByText('None is kept.').waitFor();
+  await page.getByRole('textbox', { name: 'Headers' }).fill('x-api-key: made-up');
+  await address.fill('https://api.openai.com/v1');
+  await address.press('Enter');
+  await page.getByText('Another provider answers there').waitFor();
 
   // A provider that takes its time isn't added any more once that was cancelled.
   await page.evaluate(() => standIn.held.set('baseUrlProviders:fetchModels', Promise.withResolvers()));

@@ -72,8 +72,11 @@ export function ProviderDetail({ provider, harnessName }: { provider: BaseUrlPro
           onSave={async (text) => {
             const baseURL = checkedAddress(text);
             const [owner, reader] = [provider.baseURL, baseURL].map(providerAt);
-            if (hasKey && reader && owner !== reader)
-              throw new Error('Another provider answers there, and would get to see the key. Remove that first.');
+            const sendsOwn = hasKey || Object.keys(provider.headers ?? {}).length > 0;
+            if (sendsOwn && reader && owner !== reader)
+              throw new Error(
+                'Another provider answers there, and would get to see the key and the headers. Remove them first.',
+              );
             await save({ baseURL });
           }}
         />
