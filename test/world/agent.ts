@@ -168,7 +168,7 @@ export class PlayedAgent extends ScriptedDriver {
   /** Settles with the person's answer, which a call of a tool may bring. */
   waitFor(requestId: string, call?: Promise<unknown>): Promise<unknown> {
     const answered = (answer: unknown) => this.#waiting.get(requestId)?.(answer);
-    // That it failed, as on a full disk, is an answer, too.
+    // That it failed is an answer, too.
     void call?.then(answered, answered);
     return new Promise((resolve) => {
       this.#waiting.set(requestId, (answer) => {

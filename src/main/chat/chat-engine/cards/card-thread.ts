@@ -82,6 +82,18 @@ export function resumeStatusOf(host: ChatEngine, owner: CardOwner, status: Threa
   return busy || (others[0] ?? status);
 }
 
+/** The thread shows that its user is asked, on a full disk once there is room. The card can be answered before that. */
+export async function showAsking(
+  { threadManager }: ChatEngine,
+  { projectId, threadId }: Pick<CardOwner, 'projectId' | 'threadId'>,
+): Promise<void> {
+  try {
+    await threadManager.setStatus(projectId, threadId, 'awaiting_approval', { read: false });
+  } catch (error) {
+    if (!mayPass(error)) throw error;
+  }
+}
+
 /** The thread goes on, unless another of its cards still waits. Never rejects: whoever asked has the answer already. */
 export async function resumeThread(host: ChatEngine, owner: CardOwner, card: Asked): Promise<void> {
   if (sideChatOf(host, owner.sessionId) || waitingCards(host, owner).length > 0) return;

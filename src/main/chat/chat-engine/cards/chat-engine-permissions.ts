@@ -24,7 +24,7 @@ import { validateBoundedString, validateEntityId } from '../../../../lib/validat
 import { isRemoteVantleId } from '../../../../lib/vantles/vantle.ts';
 import { DEFAULT_APPROVAL_TTL_MS, PermissionPolicy } from '../../../drivers/permissions/permission-policy.ts';
 import { policyRequestOf } from '../../../drivers/permissions/policy-request.ts';
-import { reportExpiredPermission, resumeStatusOf, resumeThread, sideChatOf } from './card-thread.ts';
+import { reportExpiredPermission, resumeStatusOf, resumeThread, showAsking, sideChatOf } from './card-thread.ts';
 import { startCountdown, stopCountdown, touchUserActivity } from './card-timer.ts';
 import { chatPermissionScope } from './chat-permission-scope.ts';
 import type { ChatEngine } from '../chat-engine.ts';
@@ -292,11 +292,7 @@ export class ChatEnginePermissions extends EngineUnit {
 
   async #surfaceForApproval(card: PendingPermission): Promise<void> {
     const { session, request } = card;
-    if (!sideChatOf(this.host, session.sessionId)) {
-      await this.host.threadManager.setStatus(session.projectId, session.threadId, 'awaiting_approval', {
-        read: false,
-      });
-    }
+    if (!sideChatOf(this.host, session.sessionId)) await showAsking(this.host, session);
     if (!this.#isCurrent(card)) return;
     this.host.broadcast({ type: 'permission.asked', sessionId: request.sessionId, permission: card.request });
     await this.schedulePermissionTimeout(card);

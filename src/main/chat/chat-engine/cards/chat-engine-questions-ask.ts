@@ -15,7 +15,7 @@ import {
 } from '../../../../lib/validation.ts';
 import { validateQuestionAnswers } from '../../../ipc/validation/card-answers.ts';
 import { autoAnswerEntries } from './card-services.ts';
-import { reportAutoAnswer, sideChatOf } from './card-thread.ts';
+import { reportAutoAnswer, showAsking, sideChatOf } from './card-thread.ts';
 import { EngineUnit } from '../engine-unit.ts';
 import { utilitySuggestionResolution } from '../../../../lib/gateway/utility-suggestion.ts';
 import { MCP_SIGNED_IN_ANSWER } from './chat-engine-mcp-sign-in.ts';
@@ -80,9 +80,7 @@ export class ChatEngineQuestionsAsk extends EngineUnit {
     if (!sideChatOf(this.host, request.sessionId)) {
       await awaitEndedTurn(this.host, request.sessionId);
       if (!cards.isCurrent(card)) return false;
-      await this.host.threadManager.setStatus(request.projectId, request.threadId, 'awaiting_approval', {
-        read: false,
-      });
+      await showAsking(this.host, request);
       if (!cards.isCurrent(card)) return false;
     }
     this.#announce(card);

@@ -99,14 +99,39 @@ test('a card asks the user, outlives a reload, and its answer lets the turn go o
   expect(JSON.parse(audit)).toMatchObject({ requestId: '0', turnId: 'turn-one', reply: 'once', decidedBy: 'user' });
 });
 
+const DISK_FULL = Object.assign(new Error('database or disk is full'), { errcode: 13 });
+
+test('on a full disk the user is asked all the same', async () => {
+  await using fixture = await app();
+  const { claude, engine, events, reply } = fixture;
+  const setStatus = vi.spyOn(engine.threadManager, 'setStatus');
+  const asked = (type: 'permission.asked' | 'question.asked') =>
+    vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ type })));
+  setStatus.mockRejectedValueOnce(DISK_FULL);
+  claude.ask({ sessionId: 'one' });
+  await asked('permission.asked');
+  await reply('0', 'once');
+  expect(claude.replyPermission.mock.calls).toEqual([[fixture.project, '0', 'once', undefined, 'one']]);
+
+  // The call of a tool waits for this one.
+  setStatus.mockRejectedValueOnce(DISK_FULL);
+  const secret = engine.units.secrets.requestUtilitySecrets(
+    { secrets: [{ title: 'Key' }] },
+    { projectId: TEST_PROJECT, threadId: 't-two', projectPath: fixture.project, sessionId: 'two', harnessId: 'codex' },
+  );
+  await asked('question.asked');
+  const [requestId = ''] = engine.pendingQuestions.keys();
+  await engine.units['questions-ask'].dismissQuestion(TEST_PROJECT, 't-two', requestId);
+  expect(await secret).toMatchObject({ status: 'dismissed' });
+});
+
 test('on a full disk an answer reaches the agent, and its thread goes on once there is room', async () => {
   await using fixture = await app();
   const { claude, engine, reply, status } = fixture;
   claude.ask({ sessionId: 'one' });
   await vi.waitFor(async () => expect(await status('t-one')).toBe('awaiting_approval'));
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const isFull = Object.assign(new Error('database or disk is full'), { errcode: 13 });
-  vi.spyOn(engine.threadManager, 'setStatus').mockRejectedValueOnce(isFull);
+  vi.spyOn(engine.threadManager, 'setStatus').mockRejectedValueOnce(DISK_FULL);
   await reply('0', 'once');
   expect([claude.replyPermission.mock.calls.length, await status('t-one')]).toEqual([1, 'awaiting_approval']);
   await vi.advanceTimersByTimeAsync(5_000);
