@@ -683,7 +683,7 @@ export function noteUserMove(
   assertId(projectId);
   return store.withBlobLock(projectId, async () => {
     const root = await canonicalPath(projectPath);
-    await store.changeOpenings(projectId, root, (before) => withMoved(before.files, from, to));
+    await store.changeOpenings(projectId, root, (before) => withMoved(before, from, to));
     store.userRestores.move(root, from, to);
   });
 }

@@ -1,6 +1,7 @@
 import { isWithinDirectory } from '../../lib/path-text.ts';
 import type { CheckpointFile, CheckpointSnapshot } from '../../lib/types/checkpoint.ts';
 import type { SavedFile } from '../../lib/types/session.ts';
+import { ABSENT, kindAt, readStatuses } from '../git/file-status.ts';
 
 interface Restore {
   at: number;
@@ -21,13 +22,8 @@ export class UserRestores {
   move(projectRoot: string, from: string, to: string): void {
     const paths = this.#restores.get(projectRoot);
     if (!paths) return;
-    const moved = [...paths].filter(([path]) => isWithinDirectory(from, path));
-    for (const path of paths.keys())
-      if (isWithinDirectory(from, path) || isWithinDirectory(to, path)) paths.delete(path);
-    for (const [path, { at, file }] of moved) {
-      const now = to + path.slice(from.length);
-      paths.set(now, { at, file: file && { ...file, path: now } });
-    }
+    for (const path of paths.keys()) if (isWithinDirectory(to, path)) paths.delete(path);
+    this.moveFiles(projectRoot, movesWithin(projectRoot, paths.keys(), from, to));
   }
 
   /** The same of single files, by their new places. Each turn that runs there may tell of a move. */
@@ -69,10 +65,25 @@ export class UserRestores {
   }
 }
 
+/** The files that went to another place, perhaps with their folder, by their new ones. What was gone before has stayed behind. */
+function movesWithin(projectRoot: string, paths: Iterable<string>, from: string, to: string): Map<string, string> {
+  const moves = [...paths]
+    .filter((path) => isWithinDirectory(from, path))
+    .map((path): [string, string] => [to + path.slice(from.length), path]);
+  const now = readStatuses(
+    projectRoot,
+    moves.map(([place]) => place),
+  );
+  return new Map(moves.filter((_, index) => kindAt(now, index) !== ABSENT));
+}
+
 /** The files of a folder in which one, or a folder of them, has gone to another place. */
-export function withMoved(files: CheckpointSnapshot['files'], from: string, to: string): CheckpointSnapshot['files'] {
-  const moved = Object.keys(files).filter((path) => isWithinDirectory(from, path));
-  return withMovedFiles(files, new Map(moved.map((path) => [to + path.slice(from.length), path])));
+export function withMoved(
+  { projectRoot, files }: CheckpointSnapshot,
+  from: string,
+  to: string,
+): CheckpointSnapshot['files'] {
+  return withMovedFiles(files, movesWithin(projectRoot, Object.keys(files), from, to));
 }
 
 /** The same of single files, by their new places. */

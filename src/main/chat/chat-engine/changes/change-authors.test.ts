@@ -18,6 +18,7 @@ import { TestRepository } from '../../../../../test/support/git-repository.ts';
 import { leftInWords, warningsOf } from '../../../../lib/conversation/undo-words.ts';
 import type { TurnCheckpoint } from '../../../../lib/types/checkpoint.ts';
 import { getProjectPath } from '../../../base/config-root.ts';
+import { moveByHand } from '../../../checkpoints/changes-by-hand.ts';
 import type { ScriptedTurn } from '../scripted-driver.ts';
 import { NO_PROCESSES } from '../test-services.ts';
 import { TEST_PROJECT } from '../test-engine.ts';
@@ -71,6 +72,12 @@ class Scene {
     );
 
   move = (from: string, to: string): void => renameSync(join(this.turns.project, from), join(this.turns.project, to));
+
+  moveInApp = (from: string, to: string): Promise<unknown> =>
+    moveByHand(this.turns.checkpoints, TEST_PROJECT, this.turns.project, from, async () => {
+      this.move(from, to);
+      return { path: to };
+    });
 
   remove = (path: string): void => rmSync(join(this.turns.project, path), { recursive: true });
 
@@ -269,6 +276,15 @@ test.concurrent.each<[who: string, work: (scene: Scene) => unknown, expected: st
       scene.save('data/c.csv');
     },
     ['data/a.csv?'],
+  ],
+  [
+    'a command that deletes a file, before the user moves its folder in the app',
+    async (scene) => {
+      await scene.run('rm data/a.csv', () => scene.remove('data/a.csv'));
+      await scene.pause();
+      await scene.moveInApp('data', 'raw');
+    },
+    ['data/a.csv'],
   ],
   [
     'a script that the agent has left running',
