@@ -849,7 +849,10 @@ test.concurrent('an undo brings no old name back of a file that the user has dis
   expect(existsSync(join(turns.project, 'chapter.md'))).toBe(false);
 });
 
-test.concurrent('files come back that the user has written in during the turn and a command of it then deletes', async () => {
+test.concurrent.each([
+  ['a command', 'make clean'],
+  ['one that names them', 'rm notes.md draft.md'],
+])('files come back that the user has written in during the turn and %s then deletes', async (_which, command) => {
   await using turns = await startTurns();
   turns.engine.state.agentProcesses = { ...NO_PROCESSES };
   const scene = await Scene.begin(turns);
@@ -859,7 +862,7 @@ test.concurrent('files come back that the user has written in during the turn an
   await scene.saveInApp('draft.md', 'by both');
   await scene.pause();
   await scene.run('ls');
-  await scene.run('make clean', () => ['notes.md', 'draft.md'].forEach(scene.remove));
+  await scene.run(command, () => ['notes.md', 'draft.md'].forEach(scene.remove));
   const { id, threadId } = await turns.finish(scene.turn);
   await turns.checkpoints.undoTurn(TEST_PROJECT, threadId, id, 'before');
   const texts = ['notes.md', 'draft.md'].map((path) => readFileSync(join(turns.project, path), 'utf8'));

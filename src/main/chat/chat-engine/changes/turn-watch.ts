@@ -155,13 +155,15 @@ function keepArrived({ written, own, saved }: TurnWatch, projectPath: string, pa
 /** `isTheirs`: nothing of it is what a tool of the turn writes now. */
 function keepSaved(watch: TurnWatch, projectPath: string, path: string, isTheirs: boolean): void {
   const isFirst = !watch.written.has(path) && !watch.own.has(path);
+  const kept = watch.saved.get(path);
   const saved = isTheirs ? readSaved(projectPath, path) : undefined;
+  // The tool that is about to write may delete the file before the next look.
+  if (saved && kept?.isFollowed) saved.isFollowed = true;
   if (saved && isFirst) {
     watch.saved.set(path, saved);
     watch.unsaved.delete(path);
     watch.others.delete(path);
   } else {
-    const kept = watch.saved.get(path);
     if (saved && (!kept || kept.isShared)) watch.saved.set(path, { ...saved, isShared: true });
     watch.unsaved.set(path, watch.unsaved.get(path) ?? false);
     watch.others.add(path);
