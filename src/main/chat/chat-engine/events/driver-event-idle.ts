@@ -1,4 +1,5 @@
 import type { SessionIdleEvent } from '../../../../lib/types/agent-event.ts';
+import { isSummarising } from '../sessions/session-activity.ts';
 import { surfaceFailure } from './driver-event-failures.ts';
 import { inBackground, isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource } from '../turns/turn-signals.ts';
@@ -35,7 +36,7 @@ export function endTurnOnIdle(source: EventSource, event: SessionIdleEvent): voi
   host.broadcast(event);
 
   if (isRoot(source)) {
-    if (host.state.activeCompactions.has(sessionId) && !source.record.activeTurnId) return;
+    if (isSummarising(host, source.record)) return;
     host.state.sessionWatchdogs.delete(sessionId);
     const issue = before && signals.reportedWaits.has(before) ? before.issue : undefined;
     // The harness meant to go on by itself, and then ended: from now on the engine waits.

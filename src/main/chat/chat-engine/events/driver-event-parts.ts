@@ -10,6 +10,7 @@ import type { SessionRecord } from '../../../../lib/types/session.ts';
 import { isRemoteVantleId, isVantleSessionId } from '../../../../lib/vantles/vantle.ts';
 import type { ChatEngine } from '../chat-engine.ts';
 import { claimLateWrites } from '../changes/late-claims.ts';
+import { isSummarising } from '../sessions/session-activity.ts';
 import { restoreWorkingThread, markSessionWorking } from '../sessions/session-status.ts';
 import { announce, inBackground, isRoot, turnOf } from '../turns/turn-signals.ts';
 import type { EventSource, RootSource } from '../turns/turn-signals.ts';
@@ -92,7 +93,7 @@ export function isOver(status: ActivityStatus): boolean {
  */
 export function signalWork(source: RootSource, event: AgentEvent): void {
   const { host, signals, sessionId, driverId, driver, record } = source;
-  if (!driver || isStopped(source.host, source.sessionId)) return;
+  if (!driver || isStopped(source.host, source.sessionId) || isSummarising(host, record)) return;
   const failure = signals.failures.get(sessionId);
   if (failure && failure.turnId === turnOf(record)) {
     if (event.type !== 'session.status' && !host.units.turns.driverHoldsTurn(sessionId, driverId, driver)) return;

@@ -15,6 +15,7 @@ import { handlePartDelta, handlePartUpdated, signalWork } from './driver-event-p
 import { SESSION_ACTIVITY_TIMEOUT_MS } from '../engine-limits.ts';
 import { announce, eventSource, inBackground, isRoot } from '../turns/turn-signals.ts';
 import type { EventSource, TurnSignals } from '../turns/turn-signals.ts';
+import { isSummarising } from '../sessions/session-activity.ts';
 import { startSessionWatchdog, resetSessionWatchdog } from '../sessions/session-watchdog.ts';
 import { setSessionStatus, workingSince } from '../sessions/shown-status.ts';
 import { recordDriverEvent } from './driver-event-log.ts';
@@ -151,10 +152,9 @@ function handleStatus(source: EventSource, event: SessionStatusEvent): void {
   switch (status.state) {
     case 'working': {
       const preparing = !driver || status.note !== undefined || status.steps !== undefined;
-      const compacting = host.state.activeCompactions.has(sessionId) && !source.record?.activeTurnId;
       if (isStopped(source.host, source.sessionId) && !preparing) return;
       // It says by itself what it does.
-      if (compacting) return;
+      if (source.record && isSummarising(host, source.record)) return;
       if (isRoot(source) && !preparing) signalWork(source, event);
       return store();
     }

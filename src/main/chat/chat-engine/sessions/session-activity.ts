@@ -16,6 +16,11 @@ function engineDrivenSessions(host: ChatEngine): Set<string> {
   ]);
 }
 
+/** The harness shortens what it knows between two turns, which is no work of the thread's. */
+export function isSummarising(host: ChatEngine, { sessionId, activeTurnId }: SessionRecord): boolean {
+  return !activeTurnId && host.state.activeCompactions.has(sessionId);
+}
+
 /** Also those that wait for the user in the middle of one. */
 export function threadsInTurn({ sessionRegistry }: ChatEngine): Set<string> {
   const sessions = [...sessionRegistry.values()].filter(({ activeTurnId }) => activeTurnId !== undefined);

@@ -21,6 +21,14 @@ class CompactingDriver extends ScriptedDriver {
     this.order.push(`compact for ${modelId}`);
     this.busySessions.add(sessionId);
     this.emit({ type: 'session.status', sessionId, status: { state: 'working' } });
+    this.emit({
+      type: 'message.part.delta',
+      sessionId,
+      messageId: 'summary',
+      partId: '0',
+      field: 'text',
+      delta: 'They',
+    });
     setTimeout(() => {
       this.order.push('compacted');
       const [id, now] = [`summary for ${modelId}`, Date.now()];
@@ -108,6 +116,7 @@ test('a conversation that would fill the next model is compacted before the prom
   expect(recordReplacingEvent.mock.calls).toMatchObject([[{ parentTurnId: 'summary for large', costUsd: 0.5 }]]);
   expect(driver.order).toEqual(['compact for large', 'compacted']);
   expect((await engine.threadManager.getThread(TEST_PROJECT, 't'))?.status).toBe('completed');
+  expect([...engine.state.sessionWatchdogs.keys()]).toEqual([]);
 
   // Another agent is to have the next turn; the session is still with this one.
   driver.order.length = 0;
