@@ -510,6 +510,11 @@ test('a database goes back with its journal or not at all', async () => {
   write({ 'shop.db': 'mine\0', 'shop.db-wal': undefined });
   expect((await manager.undoTurn('p', 't', emptied, 'before')).paths).toEqual([]);
   expect(files.map(read)).toEqual(['mine\0', undefined]);
+  const large = (letter: string) => `${letter.repeat(17 * 1024 ** 2)}\0`;
+  write({ 'shop.db': large('a'), 'shop.db-wal': 'rows\0' });
+  const migrated = await work('migrated', { 'shop.db': large('b'), 'shop.db-wal': undefined });
+  expect((await manager.undoTurn('p', 't', migrated, 'before')).paths).toEqual([]);
+  expect(read('shop.db-wal')).toBeUndefined();
 });
 
 test('a large file that a stopped attempt deleted comes back after the next one, too', async () => {

@@ -176,6 +176,8 @@ const databaseOf = (path: string): string => path.replace(JOURNAL, '');
 function keepDatabasesWhole({ parts, ready, left }: Look, side: Side): void {
   const root = parts[0]?.before.projectRoot ?? '';
   const since = Math.max(...parts.map((part) => (side === 'before' ? part.completedAt : part.rolledBackAt) ?? 0));
+  // What the turn has changed for good doesn't go back with the rest.
+  const lost = new Set(side === 'before' ? parts.flatMap(({ notKept = [] }) => notKept.map(({ path }) => path)) : []);
   const binary = ready.values().filter(({ present, wanted }) => (present ?? wanted)?.binary);
   const databases = [...new Set(binary.map(({ path }) => databaseOf(path)))].map((database) => [
     database,
@@ -186,7 +188,9 @@ function keepDatabasesWhole({ parts, ready, left }: Look, side: Side): void {
   let index = 0;
   for (const files of databases) {
     const times = files.map(() => savedAt(now, index++));
-    const changed = files.find((path, each) => left.has(path) || (!ready.has(path) && (times[each] ?? 0) > since));
+    const changed = files.find(
+      (path, each) => left.has(path) || (!ready.has(path) && (lost.has(path) || (times[each] ?? 0) > since)),
+    );
     for (const path of changed === undefined ? [] : files)
       if (ready.delete(path)) left.set(path, { path, reason: `${changed} belongs to it and changed since` });
   }
