@@ -36,7 +36,12 @@ export async function dropRun(service: Service, vantleId: string, runId: string)
  * caller does not wait for that.
  */
 export async function dropRunForSure(service: LastingService, vantleId: string, runId: string): Promise<void> {
-  await service.disown(vantleId, runId);
+  try {
+    await service.disown(vantleId, runId);
+  } catch (error) {
+    // It ends also where a full disk takes no word of it.
+    Logger.error('A run that must end could not be noted', { vantleId, runId, error: errorText(error) });
+  }
   await dropRun(service, vantleId, runId).catch((error: unknown) => {
     Logger.dev('A run was left on its Vantle for now', { vantleId, runId, error: errorText(error) });
     void dropLater(service, vantleId, runId);

@@ -17,6 +17,7 @@ import type { VantleRun } from '../../../lib/vantles/service-protocol.ts';
 import { untoldRefusal, VANTLE_RUN_MISSING } from '../../../lib/vantles/service-refusals.ts';
 import { isVantleSessionId } from '../../../lib/vantles/vantle.ts';
 import { settingsOfTurn } from '../../../lib/workspace/turn-model.ts';
+import { Logger } from '../../base/logger.ts';
 import { startRequestCountdown } from '../../chat/chat-engine/cards/card-timer.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import type { RemotePrompt } from '../../chat/chat-engine/engine-services.ts';
@@ -214,12 +215,15 @@ export class VantleChat {
     await this.#conclude(thread);
   }
 
-  /** For the next start of the app, should this one end before the Vantle has heard of it. */
-  #noteStop(binding: VantleTurnBinding, isStopping: boolean): Promise<void> {
-    return this.#bindings.whileAlone(binding, async () => {
+  /** For the next start of the app, should this one end before the Vantle has heard of it. The run stops also where a full disk takes no word of it. */
+  async #noteStop(binding: VantleTurnBinding, isStopping: boolean): Promise<void> {
+    const { projectId, threadId } = binding;
+    const note = async (): Promise<void> => {
       binding.isStopping = isStopping;
-      if (await this.#unfinished({ projectId: binding.projectId, id: binding.threadId }))
-        await this.#bindings.write(binding);
+      if (await this.#unfinished({ projectId, id: threadId })) await this.#bindings.write(binding);
+    };
+    await this.#bindings.whileAlone(binding, note).catch((error: unknown) => {
+      Logger.error('A stop could not be noted', { threadId, error: errorText(error) });
     });
   }
 
