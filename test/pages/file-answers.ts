@@ -131,7 +131,7 @@ export function fileAnswers({ world }: StandIn): Handlers {
     'note:listPresence': () => ({ threadIds: Object.keys(world.notes), tabIds: [] }),
     'note:save': (projectId, subject, body) => {
       standIn.emit('note:changed', projectId, subject, true);
-      return { threadId: subject, body: (world.notes[subject] = body), createdAt: 0, updatedAt: 0 };
+      return { threadId: subject, body: (world.notes[subject] = body.trim()), createdAt: 0, updatedAt: 0 };
     },
     'note:delete': (projectId, subject) => {
       delete world.notes[subject];

@@ -447,6 +447,17 @@ test('a file moves by hand, and a note stays with its thread', async () => {
   });
   await note.click();
   await soon(() => note.inputValue()).toBe('Ask Ada about the deadline again');
+  await note.press('Control+End');
+  await note.press('Enter');
+  await soon(() => callsOf(page, 'note:save')).toContainEqual([
+    expect.anything(),
+    expect.anything(),
+    'Ask Ada about the deadline again\n',
+  ]);
+  await open(page, 'Round invoice totals');
+  await open(page, 'Upgrade Fastify');
+  await note.click();
+  await soon(() => note.inputValue()).toBe('Ask Ada about the deadline again');
 });
 
 describe('scopes', () => {

@@ -51,7 +51,9 @@ function PlanAndChecklist({
     });
   const make = () =>
     void notices.attempt(async () => {
-      const written = await kept.current;
+      await kept.current;
+      // Another window may have written on in it.
+      const written = await api.invoke('plan:get', projectId, id);
       setChecklist(await api.invoke('checklist:generate', projectId, id, written?.content ?? ''));
     });
   const makeAnew = () =>

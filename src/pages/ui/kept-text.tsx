@@ -42,6 +42,8 @@ export function KeptText({
   /** Whoever comes back may have written in another window since. */
   const look = async () => {
     const now = await read().catch(() => kept);
+    // The store leaves out blanks at the ends. Here the next word follows on them.
+    if (now.trim() === kept.trim()) return;
     setKept(now);
     setText((text) => (text === kept ? now : text));
   };
