@@ -226,6 +226,23 @@ test.each(['accepted', 'stopped', 'left unsigned'])(
   },
 );
 
+test('an Assignment is audited again when its Achievement is tried again, and after it was accepted', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { assignments, threads, thread } = app;
+  await threads.updateSettings(...HERE, SETTINGS);
+  const completed = { ...(await app.draft(testTask('sum'))), status: 'completed' };
+  app.host.database.run('UPDATE assignment_versions SET data = ?', JSON.stringify(completed));
+  driver.play(audit(EXAMPLE_FAILED_AUDIT), audit(EXAMPLE_AUDIT), audit(EXAMPLE_FAILED_AUDIT));
+  await app.audit.generateAudit(...HERE, { settings: SETTINGS });
+  // As an Achievement leaves it that gives up.
+  await threads.setAuditState(...HERE, null);
+  await app.loop.begin(await thread());
+  expect(assignments.getActive(...HERE)?.auditCycle).toMatchObject({ status: 'completed', reportVersion: 2 });
+  await app.audit.generateAudit(...HERE, { settings: SETTINGS });
+  expect(assignments.getActive(...HERE)?.auditCycle).toMatchObject({ status: 'report_ready', reportVersion: 3 });
+});
+
 test('the audit of an Assignment keeps its attempts and evidence, and its report goes back to the coordinator once', async () => {
   const driver = new ScriptedDriver();
   await using app = await testAudits(driver);

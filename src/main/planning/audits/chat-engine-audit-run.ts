@@ -164,14 +164,18 @@ export class ChatEngineAuditRun extends EngineUnit {
 
   /** A run that a restart cut short finds its cycle running. */
   async #beginCycle(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
-    const { auditCycle } = this.#services.assignments;
-    const plan = this.#services.assignments.getActive(projectId, coordinatorThreadId);
+    const { assignments, auditReports } = this.#services;
+    const { auditCycle } = assignments;
+    const thread = [projectId, coordinatorThreadId] as const;
+    let plan = assignments.getActive(...thread);
     if (!plan) throw new AssignmentEngineError('not_found', 'Assignment not found');
+    if (plan.auditCycle?.status === 'running') return plan;
+    // Another audit may follow one that was accepted, unless the thread has gone on to other work.
+    if (plan.auditCycle?.status === 'completed' && auditReports.getActive(...thread)?.assignmentId === plan.id)
+      plan = await auditCycle.retract(...thread);
     const status = plan.auditCycle?.status;
-    if (status === 'running') return plan;
-    // The work was corrected without a task being opened again.
-    if (status === 'reworking') await auditCycle.makeAvailable(projectId, coordinatorThreadId);
-    return auditCycle.begin(projectId, coordinatorThreadId);
+    if (status === 'report_ready' || status === 'reworking') await auditCycle.makeAvailable(...thread);
+    return auditCycle.begin(...thread);
   }
 
   #attemptsOf({
