@@ -8,9 +8,12 @@ export const isAssignmentUnderWay = ({ status }: Pick<AssignmentPlan, 'status'>)
 /** Accepted, stopped, or still unsigned when the thread's Achievement began without it: what the thread does now is no part of it. */
 export function isAssignmentOver(
   { status, auditCycle, updatedAt }: AssignmentPlan,
-  { activeStage, startedAt = 0 }: Partial<EngineeringLifecycleState> = {},
+  { activeStage, completedStages = [], startedAt = 0 }: Partial<EngineeringLifecycleState> = {},
 ): boolean {
-  if (status === 'draft') return !auditCycle && activeStage === 'achievement' && updatedAt <= startedAt;
+  if (status === 'draft') {
+    const stage = activeStage ?? completedStages.at(-1);
+    return !auditCycle && stage === 'achievement' && updatedAt <= startedAt;
+  }
   return status === 'stopped' || (status === 'completed' && auditCycle?.status === 'completed');
 }
 

@@ -63,13 +63,13 @@ export class AuditReview {
     return { settings: next, achievement: true };
   }
 
-  /** Of work without an Assignment: its thread corrects it itself. */
+  /** Of work that was no part of an Assignment: its thread corrects it itself. */
   submitAchievementAuditFeedback(...input: unknown[]): Promise<Thread> {
     const submission = submissionOf(...input);
     const { projectId, coordinatorThreadId, reportId, reportVersion, feedback } = submission;
-    const { assignments, files } = this.#services;
+    const { auditReports, files } = this.#services;
     return this.#requests.run(coordinatorThreadId, async () => {
-      if (assignments.getActive(projectId, coordinatorThreadId))
+      if (auditReports.getVersion(projectId, coordinatorThreadId, reportId, reportVersion)?.assignmentId)
         throw new Error('Assignment-backed Achievement uses Assignment audit feedback.');
       const coordinator = await this.#requireCoordinator(projectId, coordinatorThreadId);
       const { settings, achievement } = await this.#resolveAuditReviewContext(
@@ -112,7 +112,7 @@ export class AuditReview {
 
   async returnAchievementAuditToOffer(projectId: string, coordinatorThreadId: string): Promise<Thread> {
     const ids = coordinatorIds(projectId, coordinatorThreadId);
-    if (this.#services.assignments.getActive(...ids))
+    if (this.#services.auditReports.getActive(...ids)?.assignmentId)
       throw new Error('Assignment-backed Achievement uses the Assignment audit lifecycle.');
     const coordinator = await this.#requireCoordinator(...ids);
     await this.#resolveAuditReviewContext(...ids, coordinator, ['offered', 'report_ready', 'reworking']);

@@ -223,6 +223,16 @@ test.each(['accepted', 'stopped', 'left unsigned'])(
     await soon(async () =>
       expect(await thread()).toMatchObject({ status: 'completed', settings: { loopMode: false } }),
     );
+
+    // The user takes the acceptance back, has the work audited again, and sends that report back.
+    const [report] = app.reports();
+    await app.threads.setAuditState(...HERE, 'report_ready', report);
+    await app.review.returnAchievementAuditToOffer(...HERE);
+    driver.play(audit(EXAMPLE_AUDIT), answer('Mended.'), audit(EXAMPLE_AUDIT));
+    await app.audit.generateAudit(...HERE, { settings: SETTINGS });
+    await app.review.submitAchievementAuditFeedback(...HERE, report?.id, 2, 'Keep the line');
+    await soon(() => expect(app.reports()).toHaveLength(3));
+    expect(app.reports().some(({ assignmentId }) => assignmentId)).toBe(false);
   },
 );
 

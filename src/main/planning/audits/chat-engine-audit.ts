@@ -60,11 +60,12 @@ export class ChatEngineAudit extends EngineUnit implements NonNullable<Assignmen
     if (!thread || !(await this.#implementationAuditEligible(thread)))
       throw new Error('Implementation audits require Engineering, Achievement, or a completed Assignment');
     const assignment = this.#services.assignments.getActive(...ids);
+    const isOver = !assignment || isAssignmentOver(assignment, this.host.engineeringLifecycle.get(...ids));
+    if (thread.settings?.loopMode && isOver) return this.generateAchievementAudit(...ids, settings);
     if (assignment?.status === 'completed') {
       const audit = this.generateAssignmentAudit(...ids, settings);
       return (await audit.catch(undefinedIfStopped))?.report;
     }
-    if (thread.settings?.loopMode && !assignment) return this.generateAchievementAudit(...ids, settings);
     return this.#implementationRuns.run(`${projectId}:${threadId}`, () =>
       this.#services.runs.runImplementationAudit(...ids, settings, (candidate) =>
         this.#implementationAuditEligible(candidate),

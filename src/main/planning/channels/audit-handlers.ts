@@ -42,8 +42,11 @@ export function registerAuditHandlers(channels: AuditChannels): void {
     const thread = threadIds(...ids);
     const plan = assignments.getActive(...thread);
     const report = audits.getActive(...thread);
-    const isAccepted = plan?.status === 'completed' && plan.auditCycle?.status === 'completed';
-    if (!report && !isAccepted && plan?.auditCycle?.status !== 'available')
+    const { status, completedAt = 0 } = plan?.auditCycle ?? {};
+    // What was accepted before the report was written stays so.
+    const isAccepted =
+      plan?.status === 'completed' && status === 'completed' && completedAt >= (report?.createdAt ?? 0);
+    if (!report && !isAccepted && status !== 'available')
       throw new Error('This thread has no accepted audit report to retract');
     if (isAccepted) await auditCycle.retract(...thread);
     if ((await threadManager.getThread(...thread))?.status === 'completed')

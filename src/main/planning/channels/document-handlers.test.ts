@@ -132,6 +132,12 @@ test('the user accepts the audit of finished work, takes that back and hides the
   await invoke('audit:dismiss', ...THREAD);
   expect(await invoke('audit:restoreOffer', ...THREAD)).toMatchObject({ auditCycle: { status: 'available' } });
   expect(database.get('SELECT audit_state FROM threads WHERE id = ?', COORDINATOR)).toEqual({ audit_state: 'offered' });
+
+  // What came after an accepted Assignment was accepted by itself.
+  const accepted: AssignmentPlan = { ...finished, auditCycle: { status: 'completed', completedAt: 1 } };
+  assignments.repo.save(accepted, accepted.version);
+  expect(await invoke('audit:retract', ...THREAD)).toMatchObject({ auditState: 'report_ready' });
+  expect(assignments.getActive(...THREAD)).toEqual(accepted);
 });
 
 test('a Brainstorm can be implemented as it is, unless a later stage is at work', async () => {
