@@ -241,9 +241,11 @@ export class AssistantManager {
 
   /** Gives an assistant something to do by itself, unless it has that. Two windows may ask at the same moment. */
   async ensureTask(assistant: Assistant): Promise<void> {
+    const hasTask = (): boolean => this.tasks.list(assistant.id).some(taskIsRegular);
+    if (hasTask()) return;
     const release = await new CrossProcessMutex(`assistant-task-${assistant.id}`, this.#options.configRoot).acquire();
     try {
-      if (!this.tasks.list(assistant.id).some(taskIsRegular)) await this.#addFirstTask(assistant);
+      if (!hasTask()) await this.#addFirstTask(assistant);
     } finally {
       await release();
     }
