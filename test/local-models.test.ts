@@ -56,7 +56,7 @@ test('a thread is found by what it was about, after a restart and with a damaged
       await say(page, text);
       await conversationIn(page).getByText(reply).waitFor(PATIENCE);
       await page.keyboard.press('Control+n');
-      await page.getByRole('textbox', { name: 'Message', exact: true }).waitFor();
+      await page.getByText('Say below what you want done in notes.').waitFor();
     }
     await openSettings(page, 'Search');
     await page.getByText('Other models').click();
