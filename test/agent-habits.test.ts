@@ -153,7 +153,7 @@ test('a summary that failed is not told as made', async () => {
   await page.getByRole('button', { name: 'Stop' }).click();
   await stopped;
   model.sideAnswer = undefined;
-  await conversation.getByText('could not be summarised').waitFor();
+  await conversation.getByText('could not be summarised').nth(1).waitFor();
   await expect.poll(() => conversation.innerText()).not.toContain('was summarised');
   await summarise();
   await conversation.getByText('was summarised').waitFor();
