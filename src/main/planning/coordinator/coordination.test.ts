@@ -484,8 +484,10 @@ test('a worker that is told more after its report works on its task again, and i
   await reconcile();
   expect(taskNow()).toBe('running');
   // To accept that report would be to accept other work.
+  await soon(async () =>
+    expect(await threads.getThread(...HERE)).toMatchObject({ status: 'completed', waitsFor: expect.any(String) }),
+  );
   const coordinator = await threads.getThread(...HERE);
-  expect(coordinator).toMatchObject({ status: 'completed', waitsFor: expect.any(String) });
   expect([coordinator?.auditState, coordinator && needOf(coordinator)]).toEqual([undefined, undefined]);
   const again: AssignmentTaskReport = { status: 'blocked', summary: 'Old key', evidence: [], reportedAt: Date.now() };
   await assignments.tasks.reportTask(id, 'a', worker, again, '4');
