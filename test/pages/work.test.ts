@@ -534,7 +534,7 @@ describe('scopes', () => {
     await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click();
     await soon(() => scope.count()).toBe(0);
     expect((await callsOf(page, 'agent:abort')).map(([, threadId]) => threadId)).toEqual(['cents']);
-    expect(await callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
+    await soon(() => callsOf(page, 'scope:worktree:confirmDeleteScope')).toEqual([
       [{ projectId: 'ledger-api', scopeBucketId: 'scope-4' }, 'token', false],
     ]);
   });
