@@ -31,6 +31,14 @@ test('older versions that can’t be read are told of, and come on a second try'
   await soon(() => notice.count()).toBe(0);
 });
 
+test('a signed-off plan is not planned again in its thread', async () => {
+  const page = await host.open({ scenario: 'planned' });
+  await open(page, 'Rotate certificates');
+  await page.getByRole('combobox', { name: 'Stages' }).click();
+  const stage = page.getByRole('menuitemcheckbox', { name: 'Signed off. Plan another in a new thread' });
+  await soon(() => stage.isDisabled()).toBe(true);
+});
+
 test('a specification is remarked on, completed and approved without the pointer', async () => {
   const page = await plan('Per-tenant rate limits');
   const bar = page.getByRole('group', { name: 'Approve version 3?' });

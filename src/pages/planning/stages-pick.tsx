@@ -50,6 +50,8 @@ export function StagesPick({ thread }: { thread: Thread }) {
   const final: Partial<Record<EngineeringLifecycleStage, string>> = {
     ...(planned?.brainstorm?.status === 'finalized' && { brainstorm: 'Final. Its page can begin a new one' }),
     ...(planned?.prd?.status === 'finalized' && { prd: 'Final. Copy the thread to write another' }),
+    ...(planned?.assignment &&
+      planned.assignment.status !== 'draft' && { assignment: 'Signed off. Plan another in a new thread' }),
   };
   return (
     <Menu.Root modal={false}>
