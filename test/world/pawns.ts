@@ -24,7 +24,7 @@ export function isAtWork({ services: { database } }: World, { id, status, waitsF
 export function followEndsOfWork(world: World): void {
   const { chatEngine, database } = world.services;
   const { threadManager } = chatEngine;
-  chatEngine.workDone.add(async ({ id, settings }) => {
+  chatEngine.workDone.add(async ({ id, settings, status, lastErrorAt = 0 }) => {
     // An app that ended over such an end hears it again.
     if (isRemoteVantleId(settings?.vantleId)) return;
     const { journal } = computer;
@@ -37,7 +37,10 @@ export function followEndsOfWork(world: World): void {
     const last = journal.ends[id];
     // A stop also ends what its words had yet to begin.
     const isStopSince = (settings?.stoppedByUserAt ?? 0) > (last?.at ?? 0);
-    if (last?.all === all && !isStopSince) journal.saidWrongly ??= `The work of ${id} was done twice`;
+    // Words on a full disk may fail before an agent has heard them.
+    const isFailureSince = status === 'failed' && lastErrorAt > (last?.at ?? 0);
+    if (last?.all === all && !isStopSince && !isFailureSince)
+      journal.saidWrongly ??= `The work of ${id} was done twice`;
     journal.ends[id] = { own, all, at: Date.now() };
     const helper = helpers.find((each) => isAtWork(world, each));
     // Who works for a thread that is stopped is about to be stopped, too.
