@@ -611,7 +611,12 @@ test('sticky notes are at hand everywhere, in the order somebody gives them', as
   await strip.last().click();
   await soon(() => page.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Deploy windows: ask Ada');
   await page.getByRole('button', { name: 'Delete this note' }).click();
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  const question = page.getByRole('alertdialog');
+  await question.waitFor();
+  // A click beside the question leaves the keyboard with it.
+  await page.mouse.click(5, 5);
+  expect(await question.locator(':focus').textContent()).toBe('Cancel');
+  await question.getByRole('button', { name: 'Delete' }).click();
   await soon(() => strip.count()).toBe(1);
   await strip.click();
   await soon(() => page.getByRole('textbox', { name: 'Text' }).inputValue()).toBe('Phone numbers: ask Ada');

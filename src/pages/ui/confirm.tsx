@@ -44,7 +44,8 @@ export function Confirm({
       }}
     >
       <AlertDialog.Portal>
-        <AlertDialog.Backdrop className="backdrop" />
+        {/* Pressing it must not take the focus from the answers. */}
+        <AlertDialog.Backdrop className="backdrop" onMouseDown={(event) => event.preventDefault()} />
         <AlertDialog.Popup className="dialog" initialFocus={safe}>
           {isUnasked ? <Unasked>{question}</Unasked> : question}
         </AlertDialog.Popup>
