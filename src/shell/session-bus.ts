@@ -1,3 +1,4 @@
+import { createConnection } from 'node:net';
 import type { MessageBus } from 'dbus-native';
 
 export type DBus = typeof import('dbus-native');
@@ -12,6 +13,28 @@ const SYSTEM_BUS = 'unix:path=/var/run/dbus/system_bus_socket';
 /** The bus of the services that all users share. */
 export function connectSystemBus(env: NodeJS.ProcessEnv = process.env): SessionBus {
   return new SessionBus({ DBUS_SESSION_BUS_ADDRESS: env.DBUS_SYSTEM_BUS_ADDRESS ?? SYSTEM_BUS });
+}
+
+/** A bus in good health answers within milliseconds, also while a desktop starts. */
+const SILENCE_MS = 5_000;
+
+/**
+ * A bus whose program hangs takes every connection and never says a word; the browser would wait for it, and show no window. The
+ * program goes on as on a desktop that has none. Answers whether that was so.
+ */
+export async function leaveSilentBus(env: NodeJS.ProcessEnv = process.env, limitMs = SILENCE_MS): Promise<boolean> {
+  const [, kind, name] = /^unix:(?:[^;]*,)?(path|abstract)=([^,;]+)/.exec(env.DBUS_SESSION_BUS_ADDRESS ?? '') ?? [];
+  if (name === undefined) return false;
+  const socket = createConnection((kind === 'abstract' ? '\0' : '') + name);
+  const isSilent = await new Promise<boolean>((resolve) => {
+    socket.setTimeout(limitMs, () => resolve(true));
+    // Where nobody listens, everybody hears that at once.
+    for (const heard of ['data', 'error', 'close']) socket.on(heard, () => resolve(false));
+    socket.write('\0AUTH\r\n');
+  });
+  socket.destroy();
+  if (isSilent) delete env.DBUS_SESSION_BUS_ADDRESS;
+  return isSilent;
 }
 
 /** One connection to the bus on which the programs of a desktop talk, made when it is first used. */

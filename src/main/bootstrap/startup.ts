@@ -6,6 +6,7 @@ import { isRecord } from '../../lib/validation.ts';
 import { hasDisplay, screensOf } from '../../shell/display.ts';
 import { createShell, placeProfile, type Shell } from '../../shell/index.ts';
 import { PageDialogs, withFallback } from '../../shell/page-dialogs.ts';
+import { leaveSilentBus } from '../../shell/session-bus.ts';
 import { RunsUnseen } from '../../shell/single-instance.ts';
 import { chooseConfigRoot } from '../base/config-root.ts';
 import { ensureDir } from '../base/stored-files.ts';
@@ -25,6 +26,7 @@ export async function startApplication(): Promise<void> {
   if (!process.env['RERORUV_DEV_LOG']) Logger.keepDevOffConsole();
   startupTelemetry.mark('process:entry');
   startupTelemetry.startEventLoopMonitor();
+  const busLeft = leaveSilentBus();
   const programRoot = findProgramRoot();
   const root = await openConfigRoot();
   const slot = instanceSlot();
@@ -65,6 +67,8 @@ export async function startApplication(): Promise<void> {
     process.stdout.write(`There is no display, so ${APP_NAME} runs without a window until you end it.\n`);
   if (slot !== undefined) occupySlot(root, slot);
 
+  if (await busLeft)
+    Logger.error('The session bus does not answer: secrets, notices and the icon in the panel are missing');
   // The browser takes longest to come up, so it starts while the services are still being loaded.
   const browser = trackStartupStep('browser:start', () => shell.app.start());
   browser.catch(() => {});
