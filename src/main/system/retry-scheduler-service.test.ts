@@ -139,6 +139,21 @@ test('waits outlive the app, and instances leave each other theirs', async () =>
   expect(log).not.toHaveBeenCalled();
 });
 
+test('a wait that is over does not come back because the disk was full as it ended', async () => {
+  const retries = scheduler();
+  await retries.track(wait('over'));
+  await retries.flush();
+  const write = vi.spyOn(storage, 'write').mockRejectedValueOnce(new Error('ENOSPC'));
+  retries.clear('over');
+  await vi.waitFor(() => expect(write).toHaveBeenCalled());
+  write.mockRestore();
+  await retries.track(wait('next'));
+  await retries.flush();
+  const next = scheduler();
+  await next.loadPending();
+  expect(next.listPending().map(({ sessionId }) => sessionId)).toEqual(['next']);
+});
+
 test('the wait of an instance that is gone is resumed by one of those that live, and by none while it lives', async () => {
   const live = new Set([1, 2, 3]);
   const resumed: string[] = [];

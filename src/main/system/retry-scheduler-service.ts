@@ -170,9 +170,11 @@ export class RetrySchedulerService implements RetryScheduler {
     this.#tick();
   }
 
-  /** Settles once the waits are on disk. */
-  flush(): Promise<void> {
-    return this.#store.flush();
+  /** Settles once the waits are on disk; what a full disk did not take is tried once more. */
+  async flush(): Promise<void> {
+    await this.#store.flush();
+    if (this.#unsaved.size > 0) this.#write();
+    await this.#store.flush();
   }
 
   dispose(): void {
@@ -241,17 +243,25 @@ export class RetrySchedulerService implements RetryScheduler {
 
   #save(sessionId: string, record: RetryRecord | null): void {
     this.#unsaved.set(sessionId, record);
+    this.#write();
+  }
+
+  #write(): void {
+    let changes = new Map<string, RetryRecord | null>();
     this.#store
       .update((saved) => {
         if (this.#unsaved.size === 0) return undefined;
-        const changes = this.#unsaved;
+        changes = this.#unsaved;
         this.#unsaved = new Map();
         return [
           ...saved.filter((each) => !changes.has(each.sessionId)),
           ...[...changes.values()].filter((each) => each !== null),
         ];
       })
-      .catch((error: unknown) => this.#log.error('Waiting threads could not be saved:', error));
+      .catch((error: unknown) => {
+        this.#unsaved = new Map([...changes, ...this.#unsaved]);
+        this.#log.error('Waiting threads could not be saved:', error);
+      });
   }
 
   #refreshTimer(): void {
