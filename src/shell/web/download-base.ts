@@ -87,13 +87,23 @@ export abstract class DownloadBase implements DownloadSource {
     try {
       if (this.state === 'progressing') {
         await mkdir(dirname(this.savePath), { recursive: true });
-        // Another file system takes a copy only.
-        await rename(file, this.savePath).catch(() => copyFile(file, this.savePath));
+        await rename(file, this.savePath).catch(() => this.#copyWhole(file));
       }
       if (file !== this.savePath) await rm(file, { force: true });
       this.end('completed');
     } catch {
       this.end('interrupted');
+    }
+  }
+
+  /** Another file system takes a copy only, and may be full before its end. */
+  async #copyWhole(file: string): Promise<void> {
+    const copy = `${this.savePath}.part`;
+    try {
+      await copyFile(file, copy);
+      await rename(copy, this.savePath);
+    } finally {
+      await rm(copy, { force: true });
     }
   }
 

@@ -1,8 +1,13 @@
 import { once } from 'node:events';
+import * as files from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, test } from 'vitest';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
 import { HttpDownload } from './http-download.ts';
+
+vi.mock('node:fs/promises', async (load) => ({ ...(await load<typeof files>()) }));
 
 test.each<[string, BufferEncoding, string]>([
   ['attachment; filename="Übersicht.pdf"', 'utf8', 'Übersicht.pdf'],
@@ -24,4 +29,24 @@ test.each<[string, BufferEncoding, string]>([
   );
   await download.meet();
   expect(download.suggestedName).toBe(name);
+});
+
+test('a disk that fills up while a download is copied to it keeps the file that was to be replaced', async () => {
+  const folder = await files.mkdtemp(join(tmpdir(), 'download-'));
+  const [partialPath, savePath] = [join(folder, 'partial'), join(folder, 'report.pdf')];
+  await files.writeFile(savePath, 'last year');
+  vi.spyOn(files, 'rename').mockRejectedValueOnce(new Error('EXDEV'));
+  vi.spyOn(files, 'copyFile').mockImplementationOnce(async (_from, to) => {
+    await files.writeFile(to, 'this');
+    throw new Error('ENOSPC');
+  });
+  const source = { urlChain: ['http://127.0.0.1/'], mimeType: '', eTag: '', lastModified: '', totalBytes: 0 };
+  const download = new HttpDownload({ ...source, partialPath, savePath }, async () => ({}), {
+    showSave: async () => null,
+  });
+  await download.complete(partialPath);
+  expect(download.state).toBe('interrupted');
+  expect(await files.readdir(folder)).toEqual(['report.pdf']);
+  expect(await files.readFile(savePath, 'utf8')).toBe('last year');
+  await files.rm(folder, { recursive: true });
 });
