@@ -140,6 +140,13 @@ test('where no panel shows the icon, the notice is the way back', async () => {
   service.stop();
 });
 
+test('a desktop that does not answer a notice keeps no window open', async () => {
+  const { service, window } = await setUp({ notifications: { show: () => new Promise(() => {}) } });
+  void service.park();
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+  service.stop();
+});
+
 test('the icon tells how many threads are at work and that one needs its user; a late answer changes nothing', async () => {
   const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
   let asked = 0;

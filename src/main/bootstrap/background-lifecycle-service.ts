@@ -164,7 +164,8 @@ export class BackgroundLifecycleService {
       await persistWindowState().catch((error: unknown) =>
         Logger.error('Window state flush failed while parking', error),
       );
-      await this.#showBackgroundNotice();
+      // A desktop may take long to answer.
+      await Promise.race([this.#showBackgroundNotice(), pause(PARK_GRACE_MS)]);
       releaseWindowServices();
       window.destroy();
     } finally {
