@@ -157,9 +157,10 @@ test('all that is there by now is staged, but an inner repository only once some
 test('a commit takes what its reader has just staged, and nothing that an agent staged meanwhile or on another branch', async () => {
   const index = new Set<string>();
   let branch = 'main';
+  let files = ['done.txt', 'half.txt'];
   const invoke = async (channel: string, _project: string, paths: string[]) => {
     if (channel === 'git:stage') for (const path of paths) index.add(path);
-    const changes = ['done.txt', 'half.txt'].map((path) => ({ path, status: 'modified', staged: index.has(path) }));
+    const changes = files.map((path) => ({ path, status: 'modified', staged: index.has(path) }));
     return channel === 'git:status' ? { branch, changes, conflicted: [] } : [];
   };
   const parts = { api: { invoke }, notices: new Notices(), projects: { readBranches() {} } };
@@ -181,6 +182,10 @@ test('a commit takes what its reader has just staged, and nothing that an agent 
   expect(index.size).toBe(2);
   branch = 'next';
   expect([await commit(), await commit()]).toEqual([false, true]);
+
+  // An agent has committed them, and the message must not go for nothing.
+  files = [];
+  expect(await commit()).toBe(false);
 });
 
 test('the copy of a pull request’s branch is published only once its reader knows that the request gets nothing of it', async () => {
