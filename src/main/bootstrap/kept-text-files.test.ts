@@ -32,7 +32,8 @@ test('texts outlive the app until they are needed no longer, also beside a damag
   const elsewhere = new KeptTextFiles(other, toasts);
   elsewhere.keep({ 'plan t1': 'Theirs', 'plan t10': 'Theirs' });
   await elsewhere.flush();
-  after.keep({ 'p/../a.txt': null, 'note t1': 'Mine' });
+  after.keep({ 'p/../a.txt': null, 'note t1': 'Mine', 'unsaved-text/p t1 /docs/a.md': 'Mine' });
+  expect(await after.unsavedFilesOf('t1')).toEqual(['docs/a.md']);
   after.forgetOf('t1');
   expect(await after.read()).toEqual({ b: 'two' });
   expect(await elsewhere.read()).toEqual({ 'plan t10': 'Theirs' });

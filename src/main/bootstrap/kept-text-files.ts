@@ -5,7 +5,7 @@ import { KeyedQueue } from '../../lib/async/keyed-queue.ts';
 import { APP_NAME } from '../../lib/brand.ts';
 import { errorText } from '../../lib/error-text.ts';
 import { isRecord } from '../../lib/validation.ts';
-import { isTypedFor } from '../../lib/workspace/typed-for.ts';
+import { isTypedFor, unsavedPathsFor } from '../../lib/workspace/typed-for.ts';
 import { Logger } from '../base/logger.ts';
 import { atomicWriteDurable, ensureDir, readJson } from '../base/stored-files.ts';
 import type { AppToasts } from '../system/app-toasts.ts';
@@ -71,6 +71,10 @@ export class KeptTextFiles {
       const now = new Map<string, string | null>([...written, ...this.#changes]);
       return Object.fromEntries([...now].flatMap(([key, text]) => (text === null ? [] : [[key, text]])));
     });
+
+  /** What would go with a scope, say. */
+  readonly unsavedFilesOf = async (id: string): Promise<string[]> =>
+    unsavedPathsFor(id, Object.keys(await this.read()));
 
   readonly flush = (): Promise<void> => this.#turns.run('', () => this.#write());
 

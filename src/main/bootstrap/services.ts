@@ -377,6 +377,7 @@ export function createServices({
   const keptTexts = new KeptTextFiles(shell.app.paths.profile, toasts, allProfiles(root));
   ipc.handle('app:getKeptTexts', keptTexts.read);
   ipc.on('app:keepTexts', (_event, changes) => keptTexts.keep(changes));
+  scopeTool.connect({ unsavedFilesOf: keptTexts.unsavedFilesOf });
   hooks.threadDeleted.add((_projectId, id) => keptTexts.forgetOf(id));
   for (const gone of [hooks.scopeDeleted, hooks.projectDeleted, hooks.assistantDeleted])
     gone.add((id) => keptTexts.forgetOf(id));

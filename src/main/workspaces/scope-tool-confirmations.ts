@@ -80,6 +80,11 @@ export async function runDestructive(
   }
   if (facts.hasActiveProcesses)
     throw new Error(`The scope “${bucket.name}” has live processes, so nothing was removed. Stop them and try again.`);
+  const unsaved = losesCheckout ? ((await host.options.unsavedFilesOf?.(bucket.id)) ?? []) : [];
+  if (unsaved.length > 0)
+    throw new Error(
+      `What the user has typed into ${unsaved.join(', ')} of the scope “${bucket.name}” is not saved, so nothing was removed. Ask them to save it or to give it up, then try again.`,
+    );
   if (context.permissionLevel === 'auto_review') {
     const approved = await requestUserApproval(host, {
       action: call.action,

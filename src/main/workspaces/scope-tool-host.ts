@@ -68,6 +68,8 @@ export interface ScopeToolFeatures {
   git?: ScopeToolGit;
   resolveGitToken?: (projectId: string) => Promise<string | undefined>;
   createPullRequest?: (input: PullRequestInput) => Promise<{ number: number; url: string; title: string }>;
+  /** Into which the user has typed what only the window has, and what goes with the scope. */
+  unsavedFilesOf?: (scopeBucketId: string) => Promise<string[]>;
 }
 
 export interface ScopeToolOptions extends ScopeToolFeatures {

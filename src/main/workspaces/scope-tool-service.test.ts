@@ -17,7 +17,11 @@ vi.setConfig(GIT_TEST_TIMEOUT);
 
 /** The tool over real threads, scopes and git; what the user answers is up to each test. */
 async function start() {
-  const state = { hasProcesses: false, decide: async (_request: ScopeConfirmationRequest): Promise<boolean> => false };
+  const state = {
+    hasProcesses: false,
+    unsaved: [] as string[],
+    decide: async (_request: ScopeConfirmationRequest): Promise<boolean> => false,
+  };
   const scopeThreads: ScopeThreads = {
     scopeOwnedThreads: (...scope) => manager.scopeThreads.scopeOwnedThreads(...scope),
     countThreadsInScope: (...scope) => manager.scopeThreads.countThreadsInScope(...scope),
@@ -57,6 +61,7 @@ async function start() {
     onBoardChanged: ({ summary }) => changes.push(summary),
     onProgress() {},
     requestConfirmation: (request) => state.decide(request),
+    unsavedFilesOf: async () => state.unsaved,
   });
   await manager.createThread({ id: 't', projectId: 'p', providerId: 'x', title: 'Task' });
   const context: ScopeToolContext = {
@@ -255,7 +260,7 @@ test('the threads of a scope without a checkout are not deleted while one is at 
 
 test('an agent merges the scope it works in, whose threads go with it, and keeps its own', async () => {
   await using fixture = await start();
-  const { repo, commit, run, create, scopes, manager, settle } = fixture;
+  const { repo, commit, run, create, scopes, manager, settle, state } = fixture;
   const next = await create('Next');
   commit(next.path, 'c.txt', 'three');
   const { scopeBucketId } = next.target;
@@ -263,7 +268,11 @@ test('an agent merges the scope it works in, whose threads go with it, and keeps
     await manager.createThread({ id, projectId: 'p', providerId: 'x', title: id, scopeBucketId });
   await manager.setStatus('p', 'asks', 'executing');
   const merge = { action: 'merge_into_project', scope: 'Next', mode: 'merge-delete', confirm: true };
-  expect(await run(merge, { permissionLevel: 'full_access', threadId: 'asks', scopeBucketId })).toMatchObject({
+  const context = { permissionLevel: 'full_access', threadId: 'asks', scopeBucketId } as const;
+  state.unsaved = ['notes.md'];
+  await expect(run(merge, context)).rejects.toThrow('typed into notes.md');
+  state.unsaved = [];
+  expect(await run(merge, context)).toMatchObject({
     merged: true,
     targetBranch: 'main',
     conflicted: [],

@@ -1,8 +1,6 @@
 import { parseRecord } from '../../lib/formats/parse-json.ts';
-import { isTypedFor } from '../../lib/workspace/typed-for.ts';
+import { UNSAVED_TEXT, unsavedPathIn, unsavedPathsFor } from '../../lib/workspace/typed-for.ts';
 import type { KeptTexts } from '../state/kept-texts.ts';
-
-const PREFIX = 'unsaved-text/';
 
 export interface UnsavedText {
   text: string;
@@ -19,7 +17,7 @@ export class UnsavedTexts {
 
   constructor(kept: KeptTexts, folder: string) {
     this.#kept = kept;
-    this.#prefix = `${PREFIX}${folder}/`;
+    this.#prefix = `${UNSAVED_TEXT}${folder}/`;
   }
 
   async paths(): Promise<string[]> {
@@ -54,17 +52,10 @@ export class UnsavedTexts {
   }
 }
 
-/** As `keyOfPlace` names a folder; a scope on another machine has a slash in it. */
-const FOLDER = /^\S+ \S+ [^/]*\//;
-
-const pathIn = (key: string): string => key.slice(PREFIX.length).replace(FOLDER, '');
-
 /** Files with such texts, in all folders whose keys begin so. */
-export const unsavedPathsIn = (kept: KeptTexts, folder: string): string[] => kept.keysFrom(PREFIX + folder).map(pathIn);
+export const unsavedPathsIn = (kept: KeptTexts, folder: string): string[] =>
+  kept.keysFrom(UNSAVED_TEXT + folder).map(unsavedPathIn);
 
 /** The same for all folders on another machine. */
 export const unsavedPathsOn = (kept: KeptTexts, vantleId: string): string[] =>
-  kept
-    .keysFrom(PREFIX)
-    .filter((key) => isTypedFor(vantleId, key))
-    .map(pathIn);
+  unsavedPathsFor(vantleId, kept.keysFrom(UNSAVED_TEXT));
