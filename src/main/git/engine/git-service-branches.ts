@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { GitBranch, GitRemoteUpdate, GitStatus } from '../../../lib/types/source-control/git.ts';
+import { placeRefusal } from '../../../lib/workspace/work-words.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { readIgnoredWork } from '../ignored-work.ts';
 import type { GitClient } from './git-client.ts';
@@ -66,7 +67,7 @@ export class GitServiceBranches {
     return this.#core.mutate(projectPath, async (git) => {
       // Git shortens a branch that shares its name with a tag to `heads/<name>`.
       const branch = (await refExists(git, `refs/heads/${name}`)) ? name : name.replace(/^heads\//, '');
-      await removeWorktreesForBranch(git, branch, force);
+      await removeWorktreesForBranch(git, branch, force, this.#core.workIn);
       await git.run('branch', force ? '-D' : '-d', '--', branch);
     });
   }
@@ -113,12 +114,19 @@ async function worktreeBranchPaths(git: GitClient): Promise<[branch: string, pat
 }
 
 /** One that git finds work in stays, and git then explains why the branch can't go. */
-async function removeWorktreesForBranch(git: GitClient, name: string, force: boolean): Promise<void> {
+async function removeWorktreesForBranch(
+  git: GitClient,
+  name: string,
+  force: boolean,
+  workIn: GitServiceCore['workIn'],
+): Promise<void> {
   const { entries } = parseWorktreePorcelain(await git.ask('worktree', 'list', '--porcelain', '-z'));
   const directory = await realpath(git.directory);
   // The first is the main checkout, which always stays.
   for (const { head, path, prunable } of entries.slice(1)) {
     if (head !== `refs/heads/${name}` || resolve(path) === directory) continue;
+    const refusal = placeRefusal((await workIn?.(path)) ?? [], `the checkout of ${name}`);
+    if (refusal) throw new GitRefusal(refusal);
     if (!force && !(await isMerged(git, head)))
       throw new GitRefusal(`${name} is not fully merged, so nothing was deleted. Its checkout in ${path} stays too`);
     const ignored = await readIgnoredWork(path, directory, SCRATCH).catch(() => undefined);

@@ -198,6 +198,8 @@ test('branches are listed with their remotes and worktrees, and a worktree with 
   expect(existsSync(tree.path)).toBe(true);
   tree.git('reset', '-q', '--hard', 'HEAD~');
   tree.write({ '.tdl/tmp/log': 'x', '.tdl/.gitignore': '*\n' });
+  const busy = new GitService({ workIn: async () => [{ kind: 'agent', name: 'Parser', endsWith: 'app' }] });
+  await expect(busy.deleteBranch(repo.path, 'feature')).rejects.toThrow('“Parser” is at work in the checkout');
   await git.deleteBranch(repo.path, 'heads/feature');
   expect([existsSync(tree.path), repo.git('branch')]).toEqual([false, '* main']);
 });

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { KeyedQueue } from '../../../lib/async/keyed-queue.ts';
 import type { GitStatus } from '../../../lib/types/source-control/git.ts';
+import type { Work } from '../../../lib/types/work.ts';
 import { Logger } from '../../base/logger.ts';
 import { pathIsAccessible } from '../../base/stored-files.ts';
 import { GitCommandError } from '../git-runner.ts';
@@ -19,6 +20,8 @@ type Task<T> = (git: GitClient) => Promise<T>;
  */
 export class GitServiceCore {
   followMoves: FollowMoves | undefined;
+  /** What goes on in a checkout. */
+  workIn: ((folder: string) => Promise<readonly Work[]>) | undefined;
   readonly #queues = new KeyedQueue();
   readonly #remoteQueues = new KeyedQueue();
 

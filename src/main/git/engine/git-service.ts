@@ -22,6 +22,8 @@ interface GitServiceOptions {
   /** On this thread when absent. */
   scanReferences?: ScanReferences;
   followMoves?: FollowMoves;
+  /** Where nobody can tell, a branch is deleted also while an agent works in its checkout. */
+  workIn?: GitServiceCore['workIn'];
 }
 
 /** Every git operation on a checkout. Each takes the checkout's folder first, and those of one folder run in turn. */
@@ -42,8 +44,10 @@ export class GitService {
     conflictFileLimit = () => Promise.resolve(DEFAULT_MAX_CONFLICT_FILE_BYTES),
     scanReferences = async (...job) => (await import('./dangling-reference-scan.ts')).scanDanglingReferences(...job),
     followMoves,
+    workIn,
   }: GitServiceOptions = {}) {
     this.#core.followMoves = followMoves;
+    this.#core.workIn = workIn;
     this.#conflicts = new GitServiceConflictResolution(this.#core, conflictFileLimit);
     this.#sync = new GitServiceSync(this.#core, scanReferences);
   }
