@@ -5,9 +5,7 @@ import { FailedAnswer, StateLine } from '../ui/state-line.tsx';
 import { useAnswer } from '../ui/use-answer.ts';
 import type { DialogProps } from './git-dialogs.tsx';
 import { TextLine } from '../ui/text-line.tsx';
-
-/** An address may carry a token in place of its user or password. */
-const withoutSecret = (url: string): string => url.replace(/^(https?:\/\/)[^/]*@/, '$1');
+import { withItsSecret, withoutSecret } from './remote-address.ts';
 
 export function RemotesDialog({ checkout, onClose }: DialogProps) {
   const { api, projectId, scope } = checkout;
@@ -15,10 +13,12 @@ export function RemotesDialog({ checkout, onClose }: DialogProps) {
   const [typedName, setName] = useState<string>();
   const [url, setUrl] = useState('');
   const name = typedName ?? (remotes?.length === 0 ? 'origin' : '');
-  const exists = remotes?.some((remote) => remote.name === name.trim());
+  const existing = remotes?.find((remote) => remote.name === name.trim());
   const submit = () =>
     checkout.act('Saving the remote', () =>
-      api.invoke(exists ? 'git:setRemoteUrl' : 'git:addRemote', projectId, name, url, scope),
+      existing
+        ? api.invoke('git:setRemoteUrl', projectId, name, withItsSecret(url, existing.url), scope)
+        : api.invoke('git:addRemote', projectId, name, url, scope),
     );
   const remove = (remote: string) =>
     checkout.askThen(
@@ -30,7 +30,7 @@ export function RemotesDialog({ checkout, onClose }: DialogProps) {
   return (
     <FormDialog
       title="Remotes"
-      confirm={exists ? 'Change the address' : 'Add the remote'}
+      confirm={existing ? 'Change the address' : 'Add the remote'}
       ready={name.trim() !== '' && url.trim() !== ''}
       onSubmit={submit}
       onClose={onClose}
