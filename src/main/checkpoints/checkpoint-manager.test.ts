@@ -19,6 +19,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { isolateGit, TestRepository } from '../../../test/support/git-repository.ts';
 import type { ListedTurns, ToolSource, TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import type { CompleteTurnOptions } from './turn-checkpoints.ts';
 import { Database } from '../database/database.ts';
 import { testDatabase } from '../database/test-database.ts';
@@ -110,12 +111,15 @@ async function turn(work: () => void): Promise<TurnCheckpoint> {
   return end(running);
 }
 
-/** All that the turn changed, or nothing. */
-async function rollBack(threadId: string, turnId: string): Promise<TurnCheckpoint> {
-  const turn = (await manager.list('p', threadId)).find(({ id }) => id === turnId);
-  const paths = turn?.changes.map(({ path }) => path) ?? ['any'];
-  return paths.length > 0 ? manager.rollbackPaths('p', threadId, turnId, paths) : turn!;
+/** All that the turn changed, or some of it. Answers the turn then, and what stayed as it was. */
+async function move(side: 'before' | 'after', threadId: string, turnId: string, chosen?: string[]) {
+  const find = async () => (await manager.list('p', threadId)).find(({ id }) => id === turnId);
+  const paths = chosen ?? (await find())?.changes.map(({ path }) => path);
+  const { left } = await manager.undoTurn('p', threadId, turnId, side, { paths });
+  return { ...(await find())!, left };
 }
+const rollBack = (threadId: string, turnId: string, paths?: string[]) => move('before', threadId, turnId, paths);
+const redo = (turnId: string, paths?: string[]) => move('after', 't', turnId, paths);
 
 const source = (tool: string): ToolSource => ({
   tool,
@@ -196,17 +200,14 @@ describe.each([
     expect(['lib', 'link', 'new'].map((path) => existsSync(join(project, path)))).toEqual([false, false, false]);
     expect((await rollBack('t', done.id)).rolledBackAt).toBe(undone.rolledBackAt);
 
-    const redone = await manager.redoPaths('p', 't', done.id, ['edited.txt', 'deleted.bin']);
+    const redone = await redo(done.id, ['edited.txt', 'deleted.bin']);
     expect([redone.status, read('edited.txt'), existsSync(join(project, 'deleted.bin'))]).toEqual([
       'rolled_back',
       'one\n2\nthree\n',
       false,
     ]);
-    expect((await manager.redoPaths('p', 't', done.id, redone.rolledBackPaths ?? [])).status).toBe('completed');
+    expect((await redo(done.id)).status).toBe('completed');
     expect(read('lib/name.txt')).toBe('moved');
-    await expect(manager.redoPaths('p', 't', done.id, ['edited.txt'])).rejects.toThrow(
-      'Path has not been undone: edited.txt',
-    );
   });
 
   test('a file that changed since is left alone, whatever it has become', async () => {
@@ -215,32 +216,23 @@ describe.each([
       write({ 'a.txt': 'A', 'b.txt': 'B', 'fresh.txt': 'fresh', 'link.txt': 'L' });
       remove('gone.txt');
     });
-    const refuse = async (path: string) => {
-      await expect(rollBack('t', done.id)).rejects.toThrow(
-        `Refusing to restore ${path}: it changed after this checkpoint was captured`,
-      );
-      expect(read('a.txt')).toBe('A');
-    };
+    const stays = (path: string) => [{ path, reason: CHANGED_SINCE }];
+    const paths = done.changes.map(({ path }) => path);
+    const left = async () => (await manager.planUndo('p', 't', done.id, 'before', { paths })).left;
     write({ 'b.txt': 'edited by hand' });
-    await refuse('b.txt');
+    expect(await left()).toEqual(stays('b.txt'));
     write({ 'b.txt': 'B', 'gone.txt': 'x'.repeat(17 * 1024 * 1024) });
-    await refuse('gone.txt');
+    expect(await left()).toEqual(stays('gone.txt'));
     remove('gone.txt');
     symlinkSync('a.txt', join(project, 'gone.txt'));
-    await refuse('gone.txt');
+    expect(await left()).toEqual(stays('gone.txt'));
     remove('gone.txt');
     remove('link.txt');
     symlinkSync('a.txt', join(project, 'link.txt'));
-    await refuse('link.txt');
-    await manager.rollbackPaths('p', 't', done.id, ['a.txt', 'gone.txt', 'fresh.txt']);
+    expect((await rollBack('t', done.id)).left).toEqual(stays('link.txt'));
     write({ 'a.txt': 'mine' });
-    await expect(manager.redoPaths('p', 't', done.id, ['a.txt'])).rejects.toThrow(
-      'Refusing to redo a.txt: it changed after it was undone',
-    );
-    await expect(manager.rollbackPaths('p', 't', done.id, ['other.txt'])).rejects.toThrow(
-      'Path is not part of this checkpoint: other.txt',
-    );
-    expect([read('a.txt'), read('gone.txt')]).toEqual(['mine', 'gone']);
+    expect((await redo(done.id, ['a.txt'])).left).toEqual(stays('a.txt'));
+    expect([read('a.txt'), read('b.txt'), read('gone.txt')]).toEqual(['mine', 'b', 'gone']);
   });
 
   test('an undo that was cut off in the middle is carried on with, and can be taken back as a whole', async () => {
@@ -253,7 +245,7 @@ describe.each([
     remove('fresh.txt');
     expect((await rollBack('t', done.id)).status).toBe('rolled_back');
     expect(read('b.txt')).toBe('b');
-    await manager.redoPaths('p', 't', done.id, ['a.txt', 'b.txt', 'fresh.txt', 'gone.txt']);
+    await redo(done.id);
     expect([read('a.txt'), read('b.txt'), read('fresh.txt'), existsSync(join(project, 'gone.txt'))]).toEqual([
       'A',
       'B',
@@ -307,7 +299,7 @@ describe.each([
       JSON.stringify([...done.changes, ...earlier.changes]),
       done.id,
     );
-    await expect(manager.rollbackPaths('p', 't', done.id, ['mine.txt'])).rejects.toThrow('older than the turn');
+    await rollBack('t', done.id, ['mine.txt']);
     expect((await rollBack('t', done.id)).rolledBackPaths).toEqual(['a.txt', 'new.txt']);
     expect([read('a.txt'), read('mine.txt'), existsSync(join(project, 'new.txt'))]).toEqual(['a', 'm', false]);
   });
@@ -332,7 +324,7 @@ describe.each([
     expect(await manager.getFileDiff('p', 't', done.id, 'grows.bin')).toMatchObject({ binary: false, truncated: true });
     await rollBack('t', done.id);
     expect([read('grows.bin'), read('shrinks.bin')]).toEqual(['small', 'small']);
-    await manager.redoPaths('p', 't', done.id, ['grows.bin']);
+    await redo(done.id, ['grows.bin']);
     expect(read('grows.bin')).toBe(large);
   });
 
@@ -938,7 +930,7 @@ test('a copy that a power failure cut off is never put back, and made again for 
   ))
     truncateSync(join(parentPath, name), 45);
   manager = new CheckpointManager(stored, SILENT);
-  await expect(rollBack('t', done.id)).rejects.toThrow('Checkpoint blob is unavailable');
+  expect((await rollBack('t', done.id)).left).toEqual([{ path: '1.txt', reason: 'its content is not kept any more' }]);
   expect(read('1.txt')).toBe('agent');
   const next = await turn(() => write({ '2.txt': 'agent', large: 'agent' }));
   await rollBack('t', next.id);

@@ -184,19 +184,6 @@ export class CheckpointManager implements TurnCheckpoints {
     return this.#run('undoTurn', projectId, threadId, turnId, side, request);
   }
 
-  rollbackPaths(
-    projectId: string,
-    threadId: string,
-    turnId: string,
-    paths: readonly string[],
-  ): Promise<TurnCheckpoint> {
-    return this.#run('rollbackPaths', projectId, threadId, turnId, paths);
-  }
-
-  redoPaths(projectId: string, threadId: string, turnId: string, paths: readonly string[]): Promise<TurnCheckpoint> {
-    return this.#run('redoPaths', projectId, threadId, turnId, paths);
-  }
-
   /** What the end of an app, or a full disk, cut short. */
   finishRestores(): Promise<void> {
     return this.#run('finishRestores');

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
+import { CHANGED_SINCE } from '../../lib/types/turn-undo.ts';
 import { testDatabase } from '../database/test-database.ts';
 import { CheckpointManager } from './checkpoint-manager.ts';
 
@@ -66,7 +66,8 @@ test.each([
       rmSync(join(project, path), { force: true });
       return;
     }
-    const content = pick(CONTENTS);
+    // The same content in two places would be a file that was moved, whose places go together.
+    const content = path + pick(CONTENTS);
     files.set(path, content);
     mkdirSync(dirname(join(project, path)), { recursive: true });
     writeFileSync(join(project, path), content);
@@ -95,23 +96,18 @@ test.each([
     const selected = movable.filter(() => next(2) === 0);
     if (selected.length === 0) return;
     const [from, to] = isUndo ? [turn.after, turn.before] : [turn.before, turn.after];
-    const isAllowed = selected.every((path) => [from.get(path), to.get(path)].includes(files.get(path)));
-    const result: Promise<TurnCheckpoint> = isUndo
-      ? manager.rollbackPaths('p', 't', turn.id, selected)
-      : manager.redoPaths('p', 't', turn.id, selected);
-    if (!isAllowed)
-      return expect(result).rejects.toThrow(
-        isUndo ? 'it changed after this checkpoint was captured' : 'it changed after it was undone',
-      );
-    const { rolledBackPaths } = await result;
-    for (const path of selected) {
+    const isMovable = (path: string) => [from.get(path), to.get(path)].includes(files.get(path));
+    const { left } = await manager.undoTurn('p', 't', turn.id, isUndo ? 'before' : 'after', { paths: selected });
+    expect(left).toEqual(selected.filter((path) => !isMovable(path)).map((path) => ({ path, reason: CHANGED_SINCE })));
+    for (const path of selected.filter(isMovable)) {
       const content = to.get(path);
       if (content === undefined) files.delete(path);
       else files.set(path, content);
       if (isUndo) turn.undone.add(path);
       else turn.undone.delete(path);
     }
-    expect(rolledBackPaths).toEqual([...turn.undone].toSorted());
+    const stored = (await manager.list('p', 't')).find(({ id }) => id === turn.id);
+    expect(stored?.rolledBackPaths ?? []).toEqual([...turn.undone].toSorted());
   };
 
   try {

@@ -2,7 +2,7 @@ import type { TurnCheckpoint } from '../../lib/types/checkpoint.ts';
 import { contentAt } from './content-at.ts';
 import { pruneUnusedBlobs } from './checkpoint-maintenance.ts';
 import { cutToChanges } from './checkpoint-record.ts';
-import { finishRestores, getFileDiff, getLiveFileDiff, redoPaths, rollbackPaths } from './checkpoint-rollback.ts';
+import { finishRestores, getFileDiff, getLiveFileDiff } from './checkpoint-rollback.ts';
 import type { CheckpointStore } from './checkpoint-store.ts';
 import { fileAt } from '../database/checkpoint-summary.ts';
 import { maintainOnLaunch } from './launch-maintenance.ts';
@@ -46,8 +46,6 @@ export const CHECKPOINT_OPERATIONS = {
   forgetProject: (store: CheckpointStore, projectId: string) => store.forgetProject(projectId),
   rebindActiveSource,
   settleOrphanedThreadCheckpoints,
-  rollbackPaths,
-  redoPaths,
   planUndo,
   undoTurn,
   finishRestores,

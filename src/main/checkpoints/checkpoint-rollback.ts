@@ -21,7 +21,6 @@ import { isFolder } from '../base/stored-files.ts';
 import type { CheckpointStore, RestoreUnderWay } from './checkpoint-store.ts';
 import { assertId, fileAt, isSameFile } from '../database/checkpoint-summary.ts';
 import { decodeDiffWindow } from './diff-window.ts';
-import { withoutOlderFiles } from './older-files.ts';
 
 const MAX_DIFF_WINDOW_BYTES = 262_144;
 const DIFF_WINDOW_CONTEXT_BYTES = 8_192;
@@ -33,47 +32,6 @@ export type Side = 'before' | 'after';
 
 /** Takes what can't go back, and why. */
 type Leave = (path: string, reason: string) => void;
-
-export async function rollbackPaths(
-  store: CheckpointStore,
-  projectId: string,
-  threadId: string,
-  turnId: string,
-  paths: readonly string[],
-): Promise<TurnCheckpoint> {
-  return store.withBlobLock(projectId, async () => {
-    const stored = await requireRecord(store, projectId, threadId, turnId);
-    if (!stored.after) throw new Error('Checkpoint has no completed after-state');
-    const undone = new Set(stored.rolledBackPaths);
-    const selected = selectedChanges(stored, paths, 'Select at least one checkpoint path to restore').filter(
-      ({ path }) => !undone.has(path),
-    );
-    if (selected.length === 0) return stored;
-    const record = await withoutOlderFiles(store, stored, selected);
-    if (record !== stored) await store.save(record);
-    const changes = selected.filter((change) => record === stored || record.changes.includes(change));
-    if (changes.length === 0) throw new Error('Nothing was undone: these files are older than the turn.');
-    return restore(store, record, changes, 'before');
-  });
-}
-
-export async function redoPaths(
-  store: CheckpointStore,
-  projectId: string,
-  threadId: string,
-  turnId: string,
-  paths: readonly string[],
-): Promise<TurnCheckpoint> {
-  return store.withBlobLock(projectId, async () => {
-    const record = await requireRecord(store, projectId, threadId, turnId);
-    if (!record.after) throw new Error('Checkpoint has no completed after-state');
-    const changes = selectedChanges(record, paths, 'Select at least one checkpoint path to redo');
-    const undone = new Set(record.rolledBackPaths);
-    const never = changes.find(({ path }) => !undone.has(path));
-    if (never) throw new Error(`Path has not been undone: ${never.path}`);
-    return restore(store, record, changes, 'after');
-  });
-}
 
 /** Goes on with what an app was undoing or redoing when it ended, or when a full disk kept it from noting that it had. */
 export async function finishRestores(store: CheckpointStore): Promise<void> {
@@ -137,16 +95,6 @@ export async function requireRecord(
   return store.require(projectId, threadId, turnId);
 }
 
-function selectedChanges({ changes }: TurnCheckpoint, paths: readonly string[], complaint: string): CheckpointChange[] {
-  if (paths.length === 0) throw new Error(complaint);
-  const byPath = new Map(changes.map((change) => [change.path, change]));
-  return [...new Set(paths)].map((path) => {
-    const change = byPath.get(path);
-    if (!change) throw new Error(`Path is not part of this checkpoint: ${path}`);
-    return change;
-  });
-}
-
 type Ways = [from: CheckpointFile | undefined, to: CheckpointFile | undefined];
 
 /** Where a change begins and ends on the way to one side of its turn. */
@@ -181,21 +129,17 @@ export function refusalOf(
   return now === 'folder' || now === 'other' ? IN_ITS_WAY : CHANGED_SINCE;
 }
 
-/** Brings the changed files to one side of the turn. One that is as neither side left it keeps all as they are, or is left alone. */
+/** Brings the changed files to one side of the turn. One that is as neither side left it is left alone. */
 export async function restore(
   store: CheckpointStore,
   record: TurnCheckpoint,
   changes: readonly CheckpointChange[],
   side: Side,
-  leave?: Leave,
-): Promise<TurnCheckpoint> {
+  leave: Leave,
+): Promise<void> {
   const { projectId } = record;
   const projectRoot = await requireFolder(record);
   const tracker = store.tracker(projectId);
-  const [verb, complaint] =
-    side === 'before'
-      ? ['restore', 'it changed after this checkpoint was captured']
-      : ['redo', 'it changed after it was undone'];
   const present: Record<string, CheckpointFile> = Object.create(null);
   const wanted: Record<string, CheckpointFile> = Object.create(null);
   const restored = new Set<string>();
@@ -212,10 +156,7 @@ export async function restore(
     const ways = withRightsNow(recorded, now);
     const target = ways[1];
     const refusal = refusalOf(change, now, ways);
-    if (refusal) {
-      if (!leave) throw new Error(`Refusing to ${verb} ${path}: ${refusal === TOO_LARGE ? TOO_LARGE : complaint}`);
-      leave(path, refusal);
-    }
+    if (refusal) leave(path, refusal);
     // So it may lie there since a restore that the app did not live to finish.
     else if (isAt(now, target)) restored.add(path);
     else {
@@ -228,10 +169,7 @@ export async function restore(
   }
 
   const moving = Object.keys({ ...present, ...wanted });
-  if (restored.size === 0 && moving.length === 0) {
-    await store.forgetRestore(record.id);
-    return record;
-  }
+  if (restored.size === 0 && moving.length === 0) return store.forgetRestore(record.id);
   const at = (files: Record<string, CheckpointFile>): CheckpointSnapshot => ({
     id: record.id,
     projectRoot,
@@ -250,7 +188,7 @@ export async function restore(
       const target = wanted[path];
       if (file && target && !isSameFile(file, target)) replaced[path] = { ...replaced[path], [side]: file };
     },
-    ...(leave && { refused: (path: string, error: unknown) => leave(path, reasonOf(error)) }),
+    refused: (path, error) => leave(path, reasonOf(error)),
   };
   /** From another disk, a large file comes back as a new one. */
   const ended = () => afterRestore(Object.keys(replaced).length > 0 ? { ...record, replaced } : record, side, restored);
@@ -269,10 +207,8 @@ export async function restore(
     projectRoot,
     staged.filter((path) => restored.has(path)),
   ).catch(() => undefined);
-  const updated = ended();
-  await store.saveRestored(updated, side, restored);
+  await store.saveRestored(ended(), side, restored);
   await store.keepUserRestores(projectId, projectRoot);
-  return updated;
 }
 
 /** As it stands behind the name of the file. */
