@@ -146,11 +146,16 @@ export class Journal {
     return this.readingsOf(sent).length > 0;
   }
 
-  /** The person takes back what was unread. Of an agent that ended with its app, nobody may know what it had read. */
+  /** Of an agent that ended with its app, nobody may know what it had read. */
+  isKnown(sent: SentWord, hasEnded: (app: number) => boolean): boolean {
+    return this.readingsOf(sent).some(({ by }) => !hasEnded(by));
+  }
+
+  /** The person takes back what was unread. */
   noteBack(words: readonly string[], hasEnded: (app: number) => boolean): void {
     const from = this.heard.length;
     this.sent = this.sent.map((each) =>
-      words.includes(each.word) && this.readingsOf(each).every(({ by }) => hasEnded(by)) ? { ...each, from } : each,
+      words.includes(each.word) && !this.isKnown(each, hasEnded) ? { ...each, from } : each,
     );
   }
 

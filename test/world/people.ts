@@ -64,7 +64,13 @@ export const DEEDS = {
   'sends an unread message after all': inOpenThread(2, (world, pick, thread) => {
     const message = oneUnread(world, pick);
     if (message?.unread !== 'stopped') return;
-    noteEarlier(world, thread, textOfParts(message.parts));
+    const { journal } = computer;
+    const text = textOfParts(message.parts);
+    // Pressed again before the window has heard that it was read, it is not sent twice.
+    const isSent = journal.sent.some(
+      (each) => wordsIn(text).includes(each.word) && journal.isKnown(each, (app) => !processExists(app)),
+    );
+    if (!isSent) noteEarlier(world, thread, text);
     void world.workspace.unreadMessages.send(thread, message);
   }),
   'takes an unread message back': inOpenThread(1, (world, pick, thread) => {
