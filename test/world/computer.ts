@@ -5,6 +5,7 @@ import { EventEmitter } from 'node:events';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import http from 'node:http';
 import { createRequire } from 'node:module';
+import net, { type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import promises from 'node:timers/promises';
@@ -70,6 +71,7 @@ class App {
       'node:sqlite': this.disk.databases(),
       'node:timers/promises': { ...promises, setTimeout: timers.pause },
       'node:http': { ...http, createServer: (...args: never[]) => this.holds(http.createServer(...args)) },
+      'node:net': this.#network(),
     };
     this.#own = { ...timers, ...browserOf(this, timers), Math: mathematics, process: this.#process(), computer: this };
     this.#live = this.#run('life.js').live;
@@ -137,6 +139,19 @@ class App {
   holds<T extends { close(): void }>(thing: T): T {
     this.#open.push(thing);
     return thing;
+  }
+
+  /** The other apps notice the end of this one by that of their links with it. */
+  #network(): object {
+    const link = (socket: Socket): Socket => {
+      this.holds({ close: () => socket.destroy() });
+      return socket;
+    };
+    return {
+      ...net,
+      connect: (...args: Parameters<typeof net.connect>) => link(net.connect(...args)),
+      createServer: (...args: never[]) => this.holds(net.createServer(...args)).on('connection', link),
+    };
   }
 
   #run(program: string, thread: ThreadData = {}) {
