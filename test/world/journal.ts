@@ -22,7 +22,7 @@ interface SentWord {
   by: number;
   /** The window of another app had just sent it as well, of which this one had not heard. */
   isTwice: boolean;
-  /** Words that waited in the composer as an earlier message was sent from the conversation, or in that of another window, which a full disk kept to itself. */
+  /** Words that waited in the composer, or had just left it, as an earlier message was sent from the conversation, or in that of another window, which a full disk kept to itself. */
   passes?: string[];
 }
 

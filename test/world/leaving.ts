@@ -1,14 +1,22 @@
 import type { CloseRequest } from '../../src/lib/types/work.ts';
 import { endsWithApp, quitWords } from '../../src/lib/workspace/work-words.ts';
+import type { Journal } from './journal.ts';
 import type { World } from './world.ts';
 
 // What a person is asked before a window closes for good, held against what ends with it.
 
-/** As the page asks, with what the app found under way, and the sessions whose agents were at work by then. Answers whether there was anything to agree to. */
+/** What went on as the window was closed. More may begin before the question is read. */
+export interface Closing {
+  /** Sessions. */
+  atWork: ReadonlySet<string>;
+  servers: Journal['servers'];
+}
+
+/** As the page asks, with what the app found under way. Answers whether there was anything to agree to. */
 export async function agreeToLeave(
   world: World,
   { work }: CloseRequest,
-  atWork: ReadonlySet<string>,
+  { atWork, servers }: Closing,
 ): Promise<boolean> {
   const { services } = world;
   const ending = work.filter(endsWithApp);
@@ -25,7 +33,7 @@ export async function agreeToLeave(
   for (const { kind, threadId, name } of ending)
     if (kind === 'agent' && foreign.some((each) => each.threadId === threadId))
       journal.unaskedEnd ??= `${name} was said to end, and goes on in another window`;
-  for (const { pid, command, app } of journal.servers)
+  for (const { pid, command, app } of servers)
     if (computer.servers.has(pid) && ending.some(({ name }) => name === command) !== (app === computer.pid))
       journal.unaskedEnd ??= `"${command}" of ${app} is running, and ${computer.pid} asked "${words}"`;
   return words !== '';

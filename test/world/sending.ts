@@ -40,12 +40,14 @@ export const toldTo = (weight: number, errand: Errand) =>
     void send(world, errand, thread);
   });
 
-/** It is sent from where it stands, and what waits in the composer follows. */
-export const noteEarlier = ({ workspace }: World, thread: Thread, text: string): void =>
-  computer.journal.noteSent(wordsIn(text), thread, {
-    by: computer.pid,
-    passes: wordsIn(workspace.drafts.of(thread).get().text),
-  });
+/** It is sent from where it stands, and what waits in the composer follows, as may what is on its way from there. */
+export function noteEarlier({ workspace }: World, thread: Thread, text: string): void {
+  const { journal, pid, profile } = computer;
+  const onWay = journal.onWayIn(journal.pageStorage[`local ${profile}/sent-drafts/${thread.id}`] ?? '[]');
+  const others = [workspace.drafts.of(thread).get(), ...onWay.map(({ draft }) => draft)];
+  const passes = wordsIn(others.map((each) => each.text).join('\n'));
+  journal.noteSent(wordsIn(text), thread, { by: pid, passes });
+}
 
 export const shownOf = ({ workspace }: World): readonly AgentMessage[] =>
   workspace.open.get()?.conversation.shown.get().messages ?? [];

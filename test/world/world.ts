@@ -32,7 +32,7 @@ import { Workspace } from '../../src/pages/state/workspace.ts';
 import { FakeShell } from '../../src/shell/fake.ts';
 import { chance } from '../support/plays.ts';
 import { PlayedAgent } from './agent.ts';
-import { agreeToLeave } from './leaving.ts';
+import { agreeToLeave, type Closing } from './leaving.ts';
 import { reachMachine } from './elsewhere.ts';
 import type { Journal } from './journal.ts';
 import { followEndsOfWork } from './pawns.ts';
@@ -63,8 +63,7 @@ export class World {
   readonly #features: FeatureHost;
   readonly #boot: PostPaintBoot;
   readonly #quit: QuitController;
-  /** As the window was closed. */
-  #atWorkThen: ReadonlySet<string> = new Set();
+  #closing: Closing = { atWork: new Set(), servers: [] };
   #speech: Promise<SpeechService> | undefined;
   #assistants!: ReturnType<typeof installAssistants>;
   #planning!: ReturnType<typeof installPlanning>;
@@ -160,7 +159,7 @@ export class World {
     line.on('window:beforeQuit', () => void workspace.drafts.flush());
     const leave = async (request: CloseRequest): Promise<void> => {
       await workspace.drafts.flush();
-      await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#atWorkThen));
+      await line.invoke('app:confirmClose', await agreeToLeave(this, request, this.#closing));
     };
     line.on('window:confirmClose', (request) => void leave(request));
     await this.during(this.workspace.load());
@@ -318,8 +317,8 @@ export class World {
 
   /** The person closes the window, and agrees to what they are asked. */
   async quit(): Promise<void> {
-    this.#atWorkThen = new Set(this.agent.busySessions);
-    for (const session of this.#atWorkThen) computer.journal.noteCut(session);
+    this.#closing = { atWork: new Set(this.agent.busySessions), servers: [...computer.journal.servers] };
+    for (const session of this.#closing.atWork) computer.journal.noteCut(session);
     this.#state.mainWindow?.close();
     for (let waited = 0; this.#shell.exitCode === undefined && waited < 60_000; waited += 20) await computer.play(20);
     if (this.#shell.exitCode === undefined) throw new Error('The app does not quit.');
