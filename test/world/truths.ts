@@ -85,7 +85,9 @@ export const TRUTHS: Record<string, (world: World) => Iterable<string> | AsyncIt
       const helper = helpers.find(({ title }) => tasks.get(title)?.isGiven ?? !tasks.has(title));
       if (thread.waitsFor === 'words') yield `no words come for ${nameOf(thread)}`;
       if (thread.waitsFor === 'agents' && helpers.length === 0) yield `${nameOf(thread)} waits for nobody`;
-      if (thread.status === 'completed' && helper && !thread.waitsFor)
+      // For one that the person has stopped, nobody works: who is at it by now was told to by them.
+      const isStopped = thread.settings?.stoppedByUserAt !== undefined;
+      if (thread.status === 'completed' && helper && !thread.waitsFor && !isStopped)
         yield `${nameOf(thread)} is done while ${nameOf(helper)} works for it`;
     }
   },
