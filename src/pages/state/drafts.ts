@@ -439,13 +439,14 @@ function jsonOf({ draft, sent }: Entry): string | null {
   return isEmpty(draft.get()) && !comment && !replaces && !answers && !before ? null : JSON.stringify(draft.get());
 }
 
-/** Two drafts as one, which is about what the first was about. */
+/** Two drafts as one, which is about what the first was about. What else the last one replied to stands above its words. */
 export function joined(first: Draft, last: Draft): Omit<Draft, 'before'> {
   const references = [...(first.references ?? []), ...(last.references ?? [])];
   const comments = [...(first.comments ?? []), ...(last.comments ?? [])];
   const { replaces, answers = last.answers } = first;
+  const other = saysTheSame(last.answers, answers) ? undefined : last.answers?.excerpt.trim();
   return {
-    text: [first.text, last.text].filter(Boolean).join('\n\n'),
+    text: [first.text, other && other.replace(/^/gm, '> '), last.text].filter(Boolean).join('\n\n'),
     files: [...first.files, ...last.files],
     ...(references.length > 0 && { references }),
     ...(comments.length > 0 && { comments }),

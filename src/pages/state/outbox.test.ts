@@ -109,9 +109,10 @@ test('a refused reply comes back as one, in front of what was written since', as
   const answers = { messageId: 'm', speakerName: 'Pi', excerpt: 'Use a queue.' };
   drafts.change(THREAD, { text: 'Why this?', files: [], answers });
   const sent = outbox.send(THREAD);
-  drafts.change(THREAD, { text: 'And that?', files: [] });
+  drafts.change(THREAD, { text: 'And that?', files: [], answers: { ...answers, excerpt: 'Or a list.' } });
   await sent;
-  expect(drafts.of(THREAD).get()).toEqual({ text: 'Why this?\n\nAnd that?', files: [], answers });
+  const text = 'Why this?\n\n> Or a list.\n\nAnd that?';
+  expect(drafts.of(THREAD).get()).toEqual({ text, files: [], answers });
 });
 
 const ON_VANTLE = { settings: { harnessId: 'claude-code', vantleId: 'attic' } };
