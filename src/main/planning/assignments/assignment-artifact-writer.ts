@@ -1,12 +1,14 @@
 import { stat, utimes } from 'node:fs/promises';
 import { invalidTransition } from '../../../lib/assignment/assignment-error.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
-import type { FeatureFiles } from '../documents/feature-files.ts';
+import type { FeatureFiles, FeaturePlace } from '../documents/feature-files.ts';
 import { exportAssignmentMarkdown, exportAuditChecklist } from './assignment-markdown.ts';
 
 export const EVIDENCE_KINDS = ['baseline', 'check'] as const;
 /** What a worker found before its change, and after it. */
 export type EvidenceKind = (typeof EVIDENCE_KINDS)[number];
+
+const MARKDOWN_FILE = 'assignment.md';
 
 type Coordinated = Pick<AssignmentPlan, 'projectId' | 'coordinatorThreadId'>;
 
@@ -19,16 +21,21 @@ export class AssignmentArtifactWriter {
   }
 
   /** Fails for a project that has no folder on this machine. */
-  requireFolder({ projectId, coordinatorThreadId }: Coordinated): void {
-    this.#files.place(projectId, coordinatorThreadId);
+  requireFolder({ projectId, coordinatorThreadId }: Coordinated): FeaturePlace {
+    return this.#files.place(projectId, coordinatorThreadId);
   }
 
   markdownPath(projectId: string, coordinatorThreadId: string): Promise<string> {
-    return this.#files.absolutePath(projectId, coordinatorThreadId, 'assignment.md');
+    return this.#files.absolutePath(projectId, coordinatorThreadId, MARKDOWN_FILE);
   }
 
   writeMarkdown(plan: AssignmentPlan): Promise<void> {
-    return this.#write(plan, 'assignment.md', exportAssignmentMarkdown(plan));
+    return this.#write(plan, MARKDOWN_FILE, exportAssignmentMarkdown(plan));
+  }
+
+  /** Of a plan that is stored. */
+  mirrorMarkdown(place: FeaturePlace, plan: AssignmentPlan): Promise<void> {
+    return this.#files.mirrorAt(place, MARKDOWN_FILE, exportAssignmentMarkdown(plan));
   }
 
   async writeAuditChecklist(plan: Coordinated, task: AssignmentTask): Promise<void> {

@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, utimes } from 'node:fs/promises';
+import { mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type {
@@ -144,13 +144,12 @@ test('a task that cannot be written down is not handed out', async () => {
   const { engine, root, threads } = it;
   const { id } = await draft(it);
   await engine.activate(...HERE);
-  const file = join(root, '.tdl/specs/totals/assignment.md');
-  await rm(file);
-  await mkdir(file);
+  const file = join(root, '.tdl/specs/totals/tasks');
+  await writeFile(file, 'Of somebody else');
   await expect(engine.tasks.assignTask(id, 'a', '1')).rejects.toThrow();
   expect(engine.getActive(...HERE)?.content.tasks[0]).toMatchObject({ status: 'ready' });
   expect(await threads.listThreads(PROJECT)).toHaveLength(1);
-  await rm(file, { recursive: true });
+  await rm(file);
   expect(await engine.tasks.assignTask(id, 'a', '1')).toMatchObject({ task: { status: 'running' } });
 });
 

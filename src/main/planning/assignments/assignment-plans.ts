@@ -6,13 +6,13 @@ import type { AssignmentArtifactWriter } from './assignment-artifact-writer.ts';
 /** The stored plans with their Markdown. Whatever changes a plan saves it here. */
 export class AssignmentPlans {
   readonly #repo: Pick<AssignmentRepo, 'getActive' | 'getLatest' | 'save'>;
-  readonly #artifacts: Pick<AssignmentArtifactWriter, 'requireFolder' | 'writeMarkdown'>;
+  readonly #artifacts: Pick<AssignmentArtifactWriter, 'requireFolder' | 'writeMarkdown' | 'mirrorMarkdown'>;
   readonly #transaction: (job: () => void) => void;
   readonly #onChange: (plan: AssignmentPlan) => void;
 
   constructor(
     repo: Pick<AssignmentRepo, 'getActive' | 'getLatest' | 'save'>,
-    artifacts: Pick<AssignmentArtifactWriter, 'requireFolder' | 'writeMarkdown'>,
+    artifacts: Pick<AssignmentArtifactWriter, 'requireFolder' | 'writeMarkdown' | 'mirrorMarkdown'>,
     transaction: (job: () => void) => void,
     onChange: (plan: AssignmentPlan) => void,
   ) {
@@ -64,9 +64,9 @@ export class AssignmentPlans {
   }
 
   async #save(plan: AssignmentPlan, approvedVersion?: number): Promise<AssignmentPlan> {
-    this.#artifacts.requireFolder(plan);
+    const place = this.#artifacts.requireFolder(plan);
     this.#repo.save(plan, approvedVersion);
-    await this.#artifacts.writeMarkdown(plan);
+    await this.#artifacts.mirrorMarkdown(place, plan);
     this.#onChange(plan);
     return plan;
   }

@@ -87,15 +87,8 @@ export class AssignmentTasks {
     return operation.run(async () => {
       const { report: _report, review: _review, threadId, workerName, ...definition } = task;
       const open: AssignmentTask = { ...definition, status: 'running' };
-      const begin = async (worker: Partial<AssignmentTask>) => {
-        try {
-          return await this.#saveTask(assignmentId, { ...open, ...worker, startedAt: now() }, 'running');
-        } catch (error) {
-          // The plan is stored before its file is written, and nobody would be prompted for a task that counts as running.
-          await this.#saveTask(assignmentId, task, plan.status).catch(() => undefined);
-          throw error;
-        }
-      };
+      const begin = (worker: Partial<AssignmentTask>) =>
+        this.#saveTask(assignmentId, { ...open, ...worker, startedAt: now() }, 'running');
 
       if (task.owner === 'senior') return { ...(await begin({ threadId: coordinator.id })), thread: coordinator };
       // Its thread holds what it has done so far, unless it was deleted or put away meanwhile.
@@ -143,24 +136,17 @@ export class AssignmentTasks {
     const elsewhere = changesElsewhere(plan.content, task, changed);
     const failed = task.owner === 'worker' ? failuresInWords(await workers.failedCommands(thread)) : undefined;
     const evidence = [...report.evidence, ...[elsewhere, failed].filter((line) => line !== undefined)];
-    const reportedAtInThread = this.#services.timeInThread(threadId);
     return operation.run(async () => {
       const saved = await this.#saveTask(
         assignmentId,
         withoutAbsent<AssignmentTask>({
           ...task,
-          report: { ...report, evidence, reportedAtInThread },
+          report: { ...report, evidence, reportedAtInThread: this.#services.timeInThread(threadId) },
           status: isReady ? 'reported' : 'attention',
           failedRuns: failedRunsOf(task, !isReady),
         }),
         isReady ? 'running' : 'attention',
-      ).catch((error: unknown) => {
-        // The plan is stored before its file is written: the lead has to hear of it, and the next change writes the file anew.
-        const assignment = this.#requireSigned(assignmentId);
-        const stored = requireTask(assignment, taskId);
-        if (stored.report?.reportedAtInThread !== reportedAtInThread) throw error;
-        return { assignment, task: stored };
-      });
+      );
       repo.forgetCoordinatorSnapshots(assignmentId);
       return saved;
     });

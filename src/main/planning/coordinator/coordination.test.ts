@@ -306,6 +306,8 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
   const owner = vi.spyOn(host.checkpointManager, 'activeTurnOwnerPid');
   owner.mockImplementation(async (_projectId, threadId) => (threadId === elsewhere ? process.ppid : null));
   host.state.instances = { ...host.state.instances, isRunOwnerAlive: () => true };
+  // The project lies on a disk that has gone.
+  vi.spyOn(host.storage, 'writeProjectSpecRaw').mockRejectedValueOnce(new Error('No such file or directory'));
   expect(await unit.control.stop(...HERE)).toMatchObject({ status: 'stopped', loopModeBeforeStop: true });
   expect(driver.busySessions.size).toBe(1);
   owner.mockRestore();

@@ -103,9 +103,9 @@ export class DocumentVersions<Document extends VersionedDocument> {
     });
     const text = markdown(document);
     await Promise.all([
-      this.#files.writeAt(place, versionFile(document.id, document.version), text),
-      isCurrent && currentFile && this.#files.writeAt(place, currentFile, text),
-      superseded && this.#files.writeAt(place, versionFile(superseded.id, superseded.version), markdown(superseded)),
+      this.#files.mirrorAt(place, versionFile(document.id, document.version), text),
+      isCurrent && currentFile && this.#files.mirrorAt(place, currentFile, text),
+      superseded && this.#files.mirrorAt(place, versionFile(superseded.id, superseded.version), markdown(superseded)),
     ]);
     return document;
   }

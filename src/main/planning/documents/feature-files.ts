@@ -1,10 +1,13 @@
 import { posix } from 'node:path';
+import { errorText } from '../../../lib/error-text.ts';
 import { featureArtifactDirectory } from '../../../lib/slug.ts';
 import type { Project } from '../../../lib/types/project.ts';
 import type { Thread } from '../../../lib/types/thread.ts';
+import { Logger } from '../../base/logger.ts';
 import type { Database } from '../../database/database.ts';
 import { ensureFeatureSlug, requireLocalProject } from '../../threads/feature-slug.ts';
 import type { StorageEngine } from '../../storage/storage-engine.ts';
+import { noticeOnce } from '../../storage/unheard-notices.ts';
 
 type ArtifactStorage = Pick<StorageEngine, 'resolveProjectSpecArtifact' | 'readProjectSpecRaw' | 'writeProjectSpecRaw'>;
 
@@ -59,5 +62,18 @@ export class FeatureFiles {
 
   async writeAt({ project, slug }: FeaturePlace, file: string, text: string): Promise<void> {
     await this.#storage.writeProjectSpecRaw(project.id, slug, file, text, project);
+  }
+
+  /** Of what the app has stored: that counts, and more follows from it, also where its file has to wait for the next change. */
+  async mirrorAt(place: FeaturePlace, file: string, text: string): Promise<void> {
+    await this.writeAt(place, file, text).catch((error: unknown) => {
+      const { id, name } = place.project;
+      Logger.error('A planning document could not be written to its project', { projectId: id, file }, error);
+      noticeOnce({
+        id: `unwritten-documents:${id}`,
+        type: 'error',
+        message: `Agents may miss planning documents of ${name}, which can’t be written to its folder. ${errorText(error)}`,
+      });
+    });
   }
 }
