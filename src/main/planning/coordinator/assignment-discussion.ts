@@ -3,7 +3,7 @@ import { ASSIGNMENT_PLAN_SCHEMA } from '../../../lib/assignment/assignment-plan-
 import { errorText } from '../../../lib/error-text.ts';
 import { ASSIGNMENT_PLAN_TOOL_NAME } from '../../../lib/planning/document-contracts.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
-import type { AssignmentPlan, AssignmentPlanContent } from '../../../lib/types/planning/assignment.ts';
+import type { AssignmentPlan } from '../../../lib/types/planning/assignment.ts';
 import type { SessionRecord } from '../../../lib/types/session.ts';
 import { isRecord } from '../../../lib/validation.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
@@ -36,8 +36,8 @@ export class AssignmentDiscussion implements DocumentTurnKind {
   readonly #runs: AssignmentDraftRuns;
   /** By session. */
   readonly #pending = new Map<string, PendingAssignmentTurn>();
-  /** By session: what the running turn's agent handed in last. */
-  readonly #submitted = new Map<string, AssignmentPlanContent>();
+  /** By session: the draft that the running turn's agent handed in last. */
+  readonly #submitted = new Map<string, AssignmentPlan>();
   /** By session: the version of the thread's draft when the turn began. */
   readonly #versions = new Map<string, number>();
 
@@ -96,8 +96,13 @@ export class AssignmentDiscussion implements DocumentTurnKind {
             },
             invoke: async (input) => {
               if (!this.#pending.has(sessionId)) throw new Error('This turn takes no Assignment any more');
-              this.#submitted.set(sessionId, parseGeneratedAssignmentContent(input));
-              return 'Accepted. It is stored for the user to sign off when this turn ends.';
+              const content = parseGeneratedAssignmentContent(input);
+              // At once: the turn may break off before its end.
+              this.#submitted.set(
+                sessionId,
+                await this.#drafting.persist(pending, content, agentAuthor(pending), true),
+              );
+              return 'Stored. The user signs it off when this turn has ended.';
             },
           },
         ),
@@ -142,18 +147,24 @@ export class AssignmentDiscussion implements DocumentTurnKind {
     const submitted = this.#submitted.get(sessionId);
     this.#forget(sessionId);
     await this.#host.storage.remove(pathOf(pending));
-    if (!this.#isStage(pending)) return undefined;
+    const draft = submitted ?? (await this.#draftIn(messages, pending));
+    if (draft) this.#runs.announceReady(draft, sessionId);
+    return draft;
+  }
+
+  /** An agent without the app's tools ends its turn with the draft. */
+  async #draftIn(
+    messages: readonly AgentMessage[],
+    pending: PendingAssignmentTurn,
+  ): Promise<AssignmentPlan | undefined> {
     const answer = messages.findLast(({ role }) => role === 'assistant');
-    const written = submitted ?? (answer && submittedAssignment(readGeneratedOutput(answer)));
-    if (written === undefined) return undefined;
-    const content = submitted ?? parseGeneratedAssignmentContent(written);
+    const written = answer && this.#isStage(pending) ? submittedAssignment(readGeneratedOutput(answer)) : undefined;
+    if (!answer || written === undefined) return undefined;
+    const content = parseGeneratedAssignmentContent(written);
     const draft = await this.#drafting.persist(pending, content, agentAuthor(pending), true);
-    if (answer && !submitted) {
-      const text = `The Assignment draft v${draft.version} is ready. Sign it off to begin its tasks.`;
-      const { projectId, threadId } = pending;
-      await this.#host.threadManager.upsertMessages(projectId, threadId, [withReadableAnswer(answer, text)], sessionId);
-    }
-    this.#runs.announceReady(draft, sessionId);
+    const text = `The Assignment draft v${draft.version} is ready. Sign it off to begin its tasks.`;
+    const { projectId, threadId, sessionId } = pending;
+    await this.#host.threadManager.upsertMessages(projectId, threadId, [withReadableAnswer(answer, text)], sessionId);
     return draft;
   }
 

@@ -3,6 +3,7 @@ import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import type { AgentDriver } from '../../../lib/types/driver.ts';
 import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.ts';
 import { AUTHOR, COORDINATOR, testContent, testTask } from '../assignments/test-assignments.ts';
+import { handIn } from '../documents/test-hand-in.ts';
 import { HERE, testCoordinator } from './test-coordinator.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
 
@@ -155,6 +156,22 @@ test('a talk about the work ends in a draft only when its agent hands one in', a
   expect(host.engineeringLifecycle.get(...HERE)).toMatchObject({ humanGate: 'assignment_approval' });
   expect(JSON.stringify((await threads.loadMessages(...HERE)).at(-1)?.parts)).toContain('Sign it off');
   expect(app.errors).toEqual([]);
+});
+
+test('a draft that was handed in stays when the turn breaks off', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { host, assignments, status } = started;
+  host.engineeringLifecycle.select(...HERE, { stages: ['assignment'] });
+  const submit = handIn(host);
+  driver.play(async (turn) => {
+    turn.accept();
+    await submit(JSON.parse(graph('Totals')));
+    await host.abort(...HERE);
+  });
+  await host.sendPrompt(...HERE, { harnessId: 'pi' }, 'Fix the totals');
+  await soon(async () => expect(await status()).toBe('interrupted'));
+  expect(assignments.getActive(...HERE)).toMatchObject({ version: 1, status: 'draft' });
 });
 
 test('a draft that the end of the app cut short is written after the next start', async () => {

@@ -60,8 +60,8 @@ export class ChatEnginePrd extends EngineUnit {
   readonly #services: PrdServices;
   /** By session. */
   readonly #pending = new Map<string, PendingPrdTurn>();
-  /** By session: what the running turn's agent submitted last. */
-  readonly #submitted = new Map<string, PrdContent>();
+  /** By session: the version that the running turn's agent submitted last. */
+  readonly #submitted = new Map<string, PrdDocument>();
   /** Two signals of one turn's end make one version. */
   readonly #captures = new SingleFlight<PrdDocument | null>();
   /** By `projectId:threadId`. */
@@ -203,10 +203,12 @@ export class ChatEnginePrd extends EngineUnit {
     this.#submitted.delete(sessionId);
   }
 
-  /** Becomes a version when the turn ends. Throws what is wrong with it. */
-  submitPrd(sessionId: string, document: unknown): void {
-    if (!this.#pending.has(sessionId)) throw new Error('This turn takes no product requirements any more');
-    this.#submitted.set(sessionId, parseGeneratedPrdContent(document));
+  /** A version at once: the turn may break off before its end. Throws what is wrong with it. */
+  async submitPrd(sessionId: string, document: unknown): Promise<void> {
+    const pending = this.#pending.get(sessionId);
+    if (!pending) throw new Error('This turn takes no product requirements any more');
+    const content = parseGeneratedPrdContent(document);
+    this.#submitted.set(sessionId, await this.createPrdDraftFromContent({ ...pending, content }));
   }
 
   /** What the ended turn submitted, as a version. Null when its agent asked or told something instead. */
@@ -221,27 +223,27 @@ export class ChatEnginePrd extends EngineUnit {
   ): Promise<PrdDocument | null> {
     const pending = this.#pending.get(sessionId) ?? (await this.#readPendingPrdTurn(scope.projectId, scope.threadId));
     if (pending?.sessionId !== sessionId) return null;
-    const { projectId, threadId, harnessId } = pending;
+    const { projectId, threadId } = pending;
     const submitted = this.#submitted.get(sessionId);
     this.forgetPrdTurn(sessionId);
     await this.#clearPendingPrdTurn(projectId, threadId);
+    if (submitted) {
+      await this.#announce(submitted, sessionId);
+      return submitted;
+    }
     const { activeStage, humanGate } = this.host.engineeringLifecycle.get(projectId, threadId) ?? {};
     if (activeStage !== 'prd' && humanGate !== 'prd_finalization') return null;
     if (this.#services.engine.getWorkflowState(projectId, threadId)?.stage !== 'drafting') return null;
 
     const answer = messages.findLast(({ role }) => role === 'assistant');
-    if (answer?.error) throw new Error(answer.error);
-    const written = submitted ?? (answer && submissionOf(answer));
+    if (!answer) return null;
+    if (answer.error) throw new Error(answer.error);
+    const written = submissionOf(answer);
     if (written === undefined) return null;
     const content = parseGeneratedPrdContent(written);
-    const document = await this.createPrdDraftFromContent({ ...pending, harnessId, content });
-    if (answer && !submitted)
-      await this.host.threadManager.upsertMessages(
-        projectId,
-        threadId,
-        [withReadableAnswer(answer, readyText(document))],
-        sessionId,
-      );
+    const document = await this.createPrdDraftFromContent({ ...pending, content });
+    const readable = withReadableAnswer(answer, readyText(document));
+    await this.host.threadManager.upsertMessages(projectId, threadId, [readable], sessionId);
     await this.#announce(document, sessionId);
     return document;
   }

@@ -4,6 +4,7 @@ import { answer, ScriptedDriver } from '../../chat/chat-engine/scripted-driver.t
 import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engine.ts';
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
+import { handIn } from '../documents/test-hand-in.ts';
 import { PrdEngine } from './prd-engine.ts';
 import { startPrd } from './start-prd.ts';
 
@@ -51,9 +52,9 @@ test('the talk of the PRD stage goes on until a document comes of it, and later 
   const messages = await host.threadManager.loadMessages(P, T);
   expect(JSON.stringify(messages.at(-1)?.parts)).toContain('Lists: product requirements v1 are ready for review.');
 
-  driver.play((turn) => {
-    expect(() => unit.submitPrd(turn.sessionId, { title: 'Half' })).toThrow('PRD sections must be an array');
-    unit.submitPrd(turn.sessionId, prd('Shared lists'));
+  driver.play(async (turn) => {
+    await expect(unit.submitPrd(turn.sessionId, { title: 'Half' })).rejects.toThrow('PRD sections must be an array');
+    await unit.submitPrd(turn.sessionId, prd('Shared lists'));
     answer('Changed.')(turn);
   });
   await say('Call it shared lists.');
@@ -71,6 +72,21 @@ test('the talk of the PRD stage goes on until a document comes of it, and later 
   driver.play(answer(JSON.stringify(prd('Too late'))));
   await say('One more?');
   expect(prds.getActive(P, T)).toMatchObject({ version: 2, status: 'finalized' });
+});
+
+test('a document that was handed in stays when the turn breaks off', async () => {
+  const { chat, host, driver, prds, say } = await start();
+  await using _chat = chat;
+  prds.chooseEntry(P, T, 'start_prd');
+  const submit = handIn(host);
+  driver.play(async (turn) => {
+    turn.accept();
+    await submit(prd('Lists'));
+    await host.abort(P, T);
+  });
+  await say('For families.');
+  expect(prds.getActive(P, T)).toMatchObject({ version: 1 });
+  expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'prd_finalization' });
 });
 
 test('a document is written in a session of its own, and mended there', async () => {

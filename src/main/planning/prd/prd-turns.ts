@@ -57,8 +57,8 @@ export class PrdTurns implements DocumentTurnKind {
               inputSchema: PRD_DOCUMENT_JSON_SCHEMA,
             },
             invoke: async (document) => {
-              this.#prd.submitPrd(sessionId, document);
-              return 'Accepted. It is stored for the user to review when this turn ends.';
+              await this.#prd.submitPrd(sessionId, document);
+              return 'Stored. The user reviews it when this turn ends.';
             },
           },
         ),

@@ -171,16 +171,20 @@ export class SpecTurns implements DocumentTurnKind {
     };
   }
 
-  /** What a turn hands in several times is one version. */
-  #store(owner: Owner, content: EngineeringSpecContent, earlier?: EngineeringSpec): Promise<EngineeringSpec> {
+  /** What a turn hands in several times is one version. It waits for its user from now on, whatever becomes of the turn. */
+  async #store(owner: Owner, content: EngineeringSpecContent, earlier?: EngineeringSpec): Promise<EngineeringSpec> {
     const { projectId, threadId, settings } = owner;
     const { specs, brainstorms } = this.#services;
     if (earlier) return specs.saveDraft(projectId, threadId, earlier.id, earlier.version, content);
     const provenance = { ...agentAuthor(settings), ...brainstormInput(brainstorms.getActive(projectId, threadId)) };
     const active = specs.getActive(projectId, threadId);
-    return active
-      ? specs.createVersion(projectId, threadId, active.id, content, provenance)
-      : specs.createDraft(projectId, threadId, content, provenance);
+    const spec = active
+      ? await specs.createVersion(projectId, threadId, active.id, content, provenance)
+      : await specs.createDraft(projectId, threadId, content, provenance);
+    const { engineeringLifecycle: lifecycle } = this.#host;
+    if (lifecycle.get(projectId, threadId)?.activeStage === 'spec')
+      lifecycle.advance(projectId, threadId, { gate: 'spec_approval' });
+    return spec;
   }
 
   /** Finishes a revision that the thread's own agent did not get right. */

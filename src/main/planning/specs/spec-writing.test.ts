@@ -6,6 +6,7 @@ import { TEST_PROJECT as P, testEngine } from '../../chat/chat-engine/test-engin
 import { BrainstormEngine } from '../brainstorm/brainstorm-engine.ts';
 import { testBrainstorm } from '../brainstorm/test-brainstorm.ts';
 import { FeatureFiles } from '../documents/feature-files.ts';
+import { handIn } from '../documents/test-hand-in.ts';
 import { SpecEngine } from './spec-engine.ts';
 import { startSpecs } from './start-specs.ts';
 import { resumePendingWork } from '../../chat/chat-engine/workflows/pending-workflows.ts';
@@ -103,6 +104,21 @@ test('a document in the talk becomes the next version, and other words change no
   expect(driver.prompts.at(-2)?.systemPrompt).toContain('Review notes:\n- Too long');
   expect(driver.prompts.at(-1)?.text).toContain('The specification is missing its phases');
   expect(specs.getActive(P, T)).toMatchObject({ version: 2, provenance: { parentVersion: 1 } });
+});
+
+test('a document that was handed in waits for its user also when the turn breaks off', async () => {
+  const { chat, host, driver, specs, reaches, say } = await start();
+  await using _chat = chat;
+  const submit = handIn(host);
+  driver.play(async (turn) => {
+    turn.accept();
+    await submit(EXAMPLE_CONTENT);
+    await host.abort(P, T);
+  });
+  await say('Exports need a currency');
+  await reaches('interrupted');
+  expect(specs.getActive(P, T)).toMatchObject({ version: 1 });
+  expect(host.engineeringLifecycle.get(P, T)).toMatchObject({ humanGate: 'spec_approval' });
 });
 
 test('words that wait while a document is written are read once it is there', async () => {
