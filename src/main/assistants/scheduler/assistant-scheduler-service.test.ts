@@ -66,8 +66,11 @@ function instance({ failing = false, catchesUp = false, openRun = threads.create
     missedRuns,
     skippedRuns: new AssistantSkipStore(storage),
     ledger,
-    createRunThread: (task) =>
-      openRun({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id }),
+    async createRunThread(task) {
+      const run = await openRun({ projectId: 'assistant', providerId: '', title: 'Run', assistantTaskId: task.id });
+      database.run('UPDATE threads SET created_at = ? WHERE id = ?', clock, run.id);
+      return run;
+    },
     async dispatch(run, task) {
       runs.push(task.title);
       await threads.setStatus('assistant', run.id, 'executing');
@@ -178,9 +181,11 @@ test('what was missed is made up for in bounded passes, the oldest first, and co
   expect(runs).toEqual(['1', '2', '3', '4', '5']);
   const broken = instance({ failing: true });
   await broken.scheduler.runPendingMisses();
-  expect([runs.slice(5), await broken.ledger.list()]).toMatchObject([
+  // Its thread tells of a run that failed, and the next start begins none anew.
+  expect([runs.slice(5), await broken.ledger.list(), broken.scheduler.listMissedRuns()]).toMatchObject([
     ['6', '7', '8'],
     expect.arrayContaining([expect.objectContaining({ outcome: 'failed', errorSummary: 'No such model' })]),
+    [],
   ]);
 });
 
@@ -260,7 +265,6 @@ test('what the user asks in the thread of a run that is done holds up no later o
   await scheduler.evaluate();
   await dispatched(1);
   const run = (await threads.listAllThreads()).find(({ status }) => status === 'executing')!;
-  database.run('UPDATE threads SET created_at = ? WHERE id = ?', clock, run.id);
   scheduler.settleRun(await threads.setStatus('assistant', run.id, 'completed'));
   await expect.poll(() => manager.findThread(taskId)?.lastSuccessAt).toBe(clock);
   await threads.setStatus('assistant', run.id, 'executing');

@@ -144,7 +144,7 @@ export class AssistantSchedulerService {
   async runTaskNow(task: Thread): Promise<Thread> {
     const assistant = this.#assistantOf(task);
     if (!assistant || !assistantKnowledgeComplete(assistant)) throw new Error(NO_KNOWLEDGE);
-    const run = await this.#startRun(task, assistant);
+    const run = await this.#begin(await this.#openRun(task, assistant), task, assistant);
     const now = this.#now();
     this.#recordRun(task.id, now, now);
     this.#with.onChange();
@@ -177,10 +177,12 @@ export class AssistantSchedulerService {
         await missedRuns.dismiss([id]);
         return null;
       }
-      const run = await this.#startRun(task, this.#assistantOf(task), reason);
-      this.#recordRun(task.id, missed.dueAt, this.#now());
+      const assistant = this.#assistantOf(task);
+      const run = await this.#openRun(task, assistant, reason);
+      // From here its own thread tells of it: one that fails, or breaks off with the app, must not begin a second time.
       await missedRuns.markRun(id);
-      return run;
+      this.#recordRun(task.id, missed.dueAt, this.#now());
+      return await this.#begin(run, task, assistant);
     } finally {
       this.#with.onChange();
     }
@@ -384,10 +386,6 @@ export class AssistantSchedulerService {
       };
       this.#record(taskId, missedRuns.record([missed]).then(onChange));
     }
-  }
-
-  async #startRun(task: Thread, assistant: Assistant | undefined, reason?: RunReason): Promise<Thread> {
-    return this.#begin(await this.#openRun(task, assistant, reason), task, assistant);
   }
 
   async #openRun(task: Thread, assistant: Assistant | undefined, reason?: RunReason): Promise<Thread> {
