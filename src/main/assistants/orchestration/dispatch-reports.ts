@@ -49,7 +49,7 @@ interface OwedReportsDocument {
   reports: OrchestrationDispatchEntry[];
 }
 
-/** The outcomes that conversations still have to hear of, beyond the end of the app: one for each thread at work for another. */
+/** The outcomes that conversations still have to hear of, beyond the end of the app: one for each that set a thread to work. */
 export class OwedReports {
   readonly #host: ChatEngine;
   readonly #teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>;
@@ -58,8 +58,8 @@ export class OwedReports {
   readonly #settling = new KeyedQueue();
   /** Threads of teammates whose next answer the user asked for themselves. */
   readonly #directReplies = new Set<string>();
-  /** Threads whose end couldn't be told, each with the conversation that is to hear of it. */
-  readonly #untold = new Map<string, string>();
+  /** Of those whose end couldn't be told yet. */
+  readonly #untold = new Set<string>();
 
   constructor(host: ChatEngine, teammates: Pick<DelegationReports, 'tell' | 'tellStatus'>) {
     this.#host = host;
@@ -78,8 +78,8 @@ export class OwedReports {
   /** Answers the way back, for work that did not start after all. */
   async add(entry: OrchestrationDispatchEntry): Promise<() => Promise<void>> {
     let former: OrchestrationDispatchEntry | undefined;
-    this.#untold.delete(entry.runThreadId);
-    await this.#change(entry.runThreadId, (current) => {
+    this.#untold.delete(keyOf(entry));
+    await this.#change(entry, (current) => {
       former = current;
       return entry;
     });
@@ -90,28 +90,30 @@ export class OwedReports {
   settle(runThreadId: string, status?: ThreadStatus): Promise<void> {
     const isReadElsewhere = this.takeDirectReply(runThreadId);
     return this.#settling.run(runThreadId, async () => {
-      const entry = await this.#of(runThreadId);
-      if (!entry) return;
-      const { teammate } = entry;
-      const run = this.#host.threadManager.findThread(runThreadId);
-      const isBrokenOff = status === 'interrupted' && run !== undefined && brokeOff(run);
-      if (isBrokenOff && entry.isBrokenOff) return;
-      // Deleted, it can't go on.
-      if (!status && entry.isBrokenOff) return this.#takeOut(entry);
-      const told = !teammate
-        ? this.#report(entry, status)
-        : isReadElsewhere || !status || this.#teammates.tell({ ...entry, teammate }, status);
-      if (await told) await this.#takeOut(entry, isBrokenOff ? { ...entry, isBrokenOff } : undefined);
-      else this.#untold.set(runThreadId, entry.requestingThreadId);
-      await reviewWork(this.#host, entry.requestingThreadId);
+      const entries = await this.#of(runThreadId);
+      await Promise.all(entries.map((entry) => this.#settle(entry, status, isReadElsewhere)));
     });
+  }
+
+  async #settle(entry: OrchestrationDispatchEntry, status: ThreadStatus | undefined, isReadElsewhere: boolean) {
+    const { teammate } = entry;
+    const run = this.#host.threadManager.findThread(entry.runThreadId);
+    const isBrokenOff = status === 'interrupted' && run !== undefined && brokeOff(run);
+    if (isBrokenOff && entry.isBrokenOff) return;
+    // Deleted, it can't go on.
+    if (!status && entry.isBrokenOff) return this.#takeOut(entry);
+    const told = !teammate
+      ? this.#report(entry, status)
+      : isReadElsewhere || !status || this.#teammates.tell({ ...entry, teammate }, status);
+    if (await told) await this.#takeOut(entry, isBrokenOff ? { ...entry, isBrokenOff } : undefined);
+    else this.#untold.add(keyOf(entry));
+    await reviewWork(this.#host, entry.requestingThreadId);
   }
 
   /** The work of a teammate waits for something that passes by itself. */
   async tellWait(runThreadId: string, reason: string): Promise<void> {
-    const entry = await this.#of(runThreadId);
-    if (entry?.teammate)
-      await this.#teammates.tellStatus({ ...entry, teammate: entry.teammate }, `Waiting to retry: ${reason}`);
+    for (const { teammate, ...entry } of await this.#of(runThreadId))
+      if (teammate) await this.#teammates.tellStatus({ ...entry, teammate }, `Waiting to retry: ${reason}`);
   }
 
   markDirectReply(runThreadId: string): void {
@@ -137,18 +139,20 @@ export class OwedReports {
 
   /** What one conversation, or any, couldn't hear before: it had failed too often, or was archived. */
   async tellUntold(requestingThreadId?: string): Promise<void> {
-    const runThreadIds = [...this.#untold].flatMap(([run, requesting]) =>
-      requesting === (requestingThreadId ?? requesting) ? run : [],
+    if (this.#untold.size === 0) return;
+    const { reports } = await this.#store.read();
+    const untold = reports.filter(
+      (each) =>
+        each.requestingThreadId === (requestingThreadId ?? each.requestingThreadId) && this.#untold.delete(keyOf(each)),
     );
-    for (const run of runThreadIds) this.#untold.delete(run);
-    if (runThreadIds.length > 0) await this.settleLeftBehind(runThreadIds);
+    if (untold.length > 0) await this.settleLeftBehind(untold.map(({ runThreadId }) => runThreadId));
   }
 
   /** What conversations wait for. One that was archived waits for nothing. */
   async open(): Promise<OrchestrationDispatchEntry[]> {
     const { reports } = await this.#store.read();
     const open = reports.filter(
-      ({ runThreadId: id, isBrokenOff }) => !isBrokenOff && !this.#untold.has(id) && !this.#directReplies.has(id),
+      (each) => !each.isBrokenOff && !this.#untold.has(keyOf(each)) && !this.#directReplies.has(each.runThreadId),
     );
     const { threadManager } = this.#host;
     const waiting = await Promise.all(
@@ -175,24 +179,27 @@ export class OwedReports {
     }
   }
 
-  async #of(runThreadId: string): Promise<OrchestrationDispatchEntry | undefined> {
-    return (await this.#store.read()).reports.find((each) => each.runThreadId === runThreadId);
+  async #of(runThreadId: string): Promise<OrchestrationDispatchEntry[]> {
+    return (await this.#store.read()).reports.filter((each) => each.runThreadId === runThreadId);
   }
 
-  /** Something newer that is owed for that thread by now stays. */
+  /** Something newer that the conversation is owed for that thread by now stays. */
   #takeOut(entry: OrchestrationDispatchEntry, instead?: OrchestrationDispatchEntry): Promise<void> {
-    return this.#change(entry.runThreadId, (current) => (current?.at === entry.at ? instead : current));
+    return this.#change(entry, (current) => (current?.at === entry.at ? instead : current));
   }
 
   async #change(
-    runThreadId: string,
+    entry: OrchestrationDispatchEntry,
     change: (current?: OrchestrationDispatchEntry) => OrchestrationDispatchEntry | undefined,
   ): Promise<void> {
     await this.#store.update(({ reports }) => {
-      const current = reports.find((each) => each.runThreadId === runThreadId);
+      const current = reports.find((each) => keyOf(each) === keyOf(entry));
       const next = change(current);
       if (next === current) return undefined;
       return { version: 1, reports: [...reports.filter((each) => each !== current), ...(next ? [next] : [])] };
     });
   }
 }
+
+const keyOf = ({ runThreadId, requestingThreadId }: OrchestrationDispatchEntry): string =>
+  `${runThreadId} ${requestingThreadId}`;

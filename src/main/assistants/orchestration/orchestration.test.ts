@@ -186,23 +186,24 @@ test('the work of a thread is done once, with that of the threads that it set to
   await expect.poll(() => done.slice(2)).toContain('caller');
 });
 
-test('an outcome is told once, and none while the work still waits for somebody', async () => {
+test('an outcome is told once to each who asked for it, and none while the work still waits for somebody', async () => {
   await using it = await start();
-  await it.addThread('run', 'auto_review');
+  for (const id of ['run', 'other']) await it.addThread(id, 'auto_review');
   await it.threadManager.setStatus(TEST_PROJECT, 'run', 'awaiting_approval');
   const owed = owedReports(it);
   const from = { requestingProjectId: TEST_PROJECT, requestingThreadId: 'caller' };
-  await owed.add({ ...from, runThreadId: 'run', at: 1, title: 'Add up', vantleName: 'this computer' });
+  for (const asked of [from, { ...from, requestingThreadId: 'other' }])
+    await owed.add({ ...asked, runThreadId: 'run', at: 1, title: 'Add up', vantleName: 'this computer' });
   await owed.settleLeftBehind();
   expect(it.driver.prompts).toEqual([]);
   await Promise.all([owed.settle('run', 'failed'), owed.settle('run', 'failed')]);
-  expect(it.driver.prompts).toHaveLength(1);
+  expect(it.driver.prompts).toHaveLength(2);
 
   // It broke off with the app, and the user deletes it later on.
   await it.threadManager.setStatus(TEST_PROJECT, 'run', 'interrupted', { error: 'The app was closed.' });
   await owed.add({ ...from, runThreadId: 'run', at: 2, title: 'Add up', vantleName: 'this computer' });
   for (const status of ['interrupted', undefined] as const) await owed.settle('run', status);
-  expect(it.driver.prompts).toHaveLength(2);
+  expect(it.driver.prompts).toHaveLength(3);
   expect(await it.engine.storage.read('orchestration/owed-reports.json')).toMatchObject({ reports: [] });
 });
 
