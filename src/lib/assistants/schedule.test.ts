@@ -87,8 +87,14 @@ test('times that are none are left out, and without any nothing is scheduled', (
     undefined,
   ]);
   expect(
-    [never, daily('18:00', '08:05'), daily('noon'), null].map((schedule) =>
+    [never, { ...never, weekdays: [] }, daily('18:00', '08:05'), daily('noon'), null].map((schedule) =>
       describeSchedule(schedule).replaceAll('\u202f', ' '),
     ),
-  ).toEqual(['Weekly on ? at 9:00 AM', 'Daily at 8:05 AM, 6:00 PM', 'Not scheduled', 'Not scheduled']);
+  ).toEqual([
+    'Weekly on ? at 9:00 AM',
+    'Daily at 9:00 AM',
+    'Daily at 8:05 AM, 6:00 PM',
+    'Not scheduled',
+    'Not scheduled',
+  ]);
 });

@@ -116,7 +116,8 @@ export function describeSchedule(schedule: AssistantSchedule | null | undefined)
       return `Weekdays at ${times}`;
     case 'weekly': {
       const days = (schedule.weekdays ?? []).map((day) => WEEKDAY_SHORT[day] ?? '?').join(', ');
-      return days === '' ? `Weekly at ${times}` : `Weekly on ${days} at ${times}`;
+      // Without days it runs on each.
+      return days === '' ? `Daily at ${times}` : `Weekly on ${days} at ${times}`;
     }
   }
 }
