@@ -84,7 +84,8 @@ export class AuditReview {
         throw new Error('The selected audit report is not ready for feedback.');
       const report = this.#requireReport(submission, achievement ? 'Achievement audit report' : 'Audit report');
       const mark = `[achievement-audit-rework:${requestOf(submission, report)}]`;
-      const isKnown = await this.#wasTold(coordinator, mark);
+      // Sent back a second time, the work is to be mended again.
+      const isKnown = auditState === 'reworking' && (await this.#wasTold(coordinator, mark));
       await this.#host.threadManager.setAuditState(projectId, coordinatorThreadId, 'reworking', report);
       if (!isKnown) {
         const { brainstormId, brainstormVersion } = report;
@@ -138,11 +139,12 @@ export class AuditReview {
       const report = this.#requireReport(submission, 'Assignment audit report');
       const reworked =
         cycle.status === 'reworking' ? plan : await assignments.auditCycle.beginRework(projectId, coordinatorThreadId);
+      const { auditState } = await this.#requireCoordinator(projectId, coordinatorThreadId);
       await this.#host.threadManager.setAuditState(projectId, coordinatorThreadId, 'reworking', report);
       const coordinator = await this.#requireCoordinator(projectId, coordinatorThreadId);
       if (!coordinator.settings) throw new Error('Sr. Engineer settings are missing.');
       const mark = `[assignment-audit-rework:${requestOf(submission, report)}]`;
-      if (!(await this.#wasTold(coordinator, mark))) {
+      if (auditState !== 'reworking' || !(await this.#wasTold(coordinator, mark))) {
         const prompt = [
           mark,
           `Audit report v${reportVersion} and the user's rework request are ready for your decision. No new Assignment version has been created.`,

@@ -461,5 +461,10 @@ test('the user stops an independent audit, begins a fresh one and sends its repo
   expect(driver.prompts.at(-1)?.text).toMatch(/^\[achievement-audit-rework:[^]*request a fresh audit/);
   await sendBack('Keep the line');
   expect(driver.prompts).toHaveLength(5);
+  // The user had accepted it meanwhile, and took that back.
+  await soon(async () => expect(await app.status()).toBe('completed'));
+  await app.threads.setAuditState(...HERE, 'report_ready', report);
+  await sendBack('Keep the line');
+  expect(driver.prompts).toHaveLength(6);
   expect((await thread()).settings?.loopMode).not.toBe(true);
 });
