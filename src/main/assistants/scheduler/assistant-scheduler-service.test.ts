@@ -288,6 +288,23 @@ test('a restart at the time of a run costs nothing, and a run that ends well mak
   await expect.poll(() => scheduler.listMissedRuns()).toEqual([]);
 });
 
+test('a run that the app ended before it began holds up no later one', async () => {
+  const { taskId } = await addTask('Digest');
+  const run = await threads.createThread({
+    projectId: 'assistant',
+    providerId: '',
+    title: 'Run',
+    assistantTaskId: taskId,
+  });
+  await instance().ledger.recordStart({ taskId, runThreadId: run.id, reason: 'scheduled' });
+  const { scheduler, ledger } = instance();
+  await scheduler.start();
+  await expect.poll(() => ledger.list()).toMatchObject([{ outcome: 'failed' }]);
+  clock = NINE - DAY;
+  await scheduler.evaluate();
+  await dispatched(1);
+});
+
 test('a run that can not even begin is told as missed, once for all that fail alike', async () => {
   const { taskId } = await addTask('Digest');
   const { scheduler } = instance({

@@ -419,9 +419,10 @@ export class AssistantSchedulerService {
     for (const { runThreadId, taskId, settledAt, outcome } of await this.#with.ledger.list()) {
       if (outcome === 'completed') continue;
       (settledAt === undefined ? this.#inFlight : this.#brokenOff).set(runThreadId, taskId);
-      this.settleRun(
-        this.#with.assistants.findThread(runThreadId) ?? { id: runThreadId, status: 'failed', createdAt: 0 },
-      );
+      const run = this.#with.assistants.findThread(runThreadId);
+      // Nobody begins it any more, and the next run of its task would wait for its end.
+      const isLost = !run || run.status === 'created';
+      this.settleRun(isLost ? { id: runThreadId, status: 'failed', createdAt: 0 } : run);
     }
   }
 
