@@ -116,9 +116,25 @@ export class AssignmentControl {
 
   /** Ends everything that works for the Assignment. Nothing but `resume` takes it up again. */
   async stop(projectId: string, coordinatorThreadId: string): Promise<AssignmentPlan> {
-    const { threadManager, log } = this.#host;
+    const plan = this.#require(projectId, coordinatorThreadId);
+    const [noted] = await Promise.allSettled([this.#noteStop(plan)]);
+    if (noted.status === 'rejected' && noted.reason instanceof AssignmentEngineError) throw noted.reason;
+    // Also while the disk is full, and nothing can be noted: whoever works for it may be what fills it.
+    await Promise.all(
+      threadsOf(plan).map((threadId) =>
+        endThread(this.#host, projectId, threadId).catch((error: unknown) => {
+          const details = { assignmentId: plan.id, threadId, error: errorText(error) };
+          this.#host.log.error('Assignment thread stop was incomplete', details);
+        }),
+      ),
+    );
+    if (noted.status === 'rejected') throw noted.reason;
+    return noted.value;
+  }
+
+  async #noteStop({ id, projectId, coordinatorThreadId }: AssignmentPlan): Promise<AssignmentPlan> {
+    const { threadManager } = this.#host;
     const { assignments, assignmentRun, assignmentPartners } = this.#services;
-    const { id } = this.#require(projectId, coordinatorThreadId);
     const coordinator = await threadManager.getThread(projectId, coordinatorThreadId);
     const stopped = await assignmentRun.withAssignmentApiLock(id, () =>
       assignments.stop(projectId, coordinatorThreadId, coordinator?.settings?.loopMode === true),
@@ -133,14 +149,6 @@ export class AssignmentControl {
       });
     }
     if (coordinator?.auditState) await threadManager.setAuditState(projectId, coordinatorThreadId, null);
-    await Promise.all(
-      threadsOf(stopped).map((threadId) =>
-        endThread(this.#host, projectId, threadId).catch((error: unknown) => {
-          const details = { assignmentId: id, threadId, error: errorText(error) };
-          log.error('Assignment thread stop was incomplete', details);
-        }),
-      ),
-    );
     return stopped;
   }
 

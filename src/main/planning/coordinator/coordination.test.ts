@@ -327,6 +327,22 @@ test('a stop ends every worker, and the resume gives the coordinator what was le
   expect(await threads.wasStoppedByUser(TEST_PROJECT, workers[0]!)).toBe(false);
 });
 
+test('a stop reaches the workers also while the disk is full', async () => {
+  const driver = new ScriptedDriver();
+  await using started = await testCoordinator(driver);
+  const { unit, host, assignments } = started;
+  await started.draft(testTask('a'));
+  const { id } = await assignments.activate(...HERE);
+  const { thread } = await assignments.tasks.assignTask(id, 'a', '1');
+  driver.play((turn) => turn.accept());
+  await host.sendInternalPrompt(TEST_PROJECT, thread!.id, SETTINGS, 'Do a');
+  vi.spyOn(assignments.repo, 'save').mockImplementationOnce(() => {
+    throw new Error('database or disk is full');
+  });
+  await expect(unit.control.stop(...HERE)).rejects.toThrow('disk is full');
+  expect(driver.busySessions.size).toBe(0);
+});
+
 test('a coordinator that was stopped before its provider let it read the brief has it with the resume', async () => {
   const driver = new ScriptedDriver();
   await using started = await testCoordinator(driver);
