@@ -6,6 +6,7 @@ import type { Thread } from '../../../lib/types/thread.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { evidenceFile } from '../assignments/assignment-artifact-writer.ts';
 import { formatOpenAnnotations } from '../documents/annotations.ts';
+import { saidSince } from '../documents/said-since.ts';
 import type { Planning } from '../planning.ts';
 import { wordsToWorkers } from '../workers/words-to-workers.ts';
 
@@ -33,8 +34,9 @@ export class AuditRequests {
   async implementation(coordinator: Thread): Promise<AuditRequest> {
     const { projectId, id, achievementGoal } = coordinator;
     const { specs, brainstorms } = this.#services;
+    const { threadManager, units } = this.#host;
     const spec = specs.getActive(projectId, id);
-    const brainstorm = await this.#host.units.brainstorm?.implementationBrainstormContract(projectId, id);
+    const brainstorm = await units.brainstorm?.implementationBrainstormContract(projectId, id);
     const isSpecified = spec?.status === 'approved';
     const origin = {
       ...(isSpecified && { specId: spec.id, specVersion: spec.version }),
@@ -47,6 +49,8 @@ export class AuditRequests {
       isSpecified && openAnnotations(spec.annotations),
       brainstorm &&
         `Finalized Brainstorm${isSpecified ? '' : ', which is the contract'}: ${await brainstorms.markdownPath(projectId, id, brainstorm.id, brainstorm.version)}`,
+      (isSpecified || brainstorm) &&
+        (await saidSince(threadManager, projectId, id, isSpecified ? spec.approvedAt : brainstorm?.finalizedAt)),
       !isSpecified && achievementGoal && `Achievement goal:\n${achievementGoal}`,
       !isSpecified && !brainstorm && (await this.#transcript(coordinator)),
       await this.#previousReport(coordinator),
@@ -65,9 +69,10 @@ export class AuditRequests {
   }
 
   async assignment(plan: AssignmentPlan, coordinator: Thread): Promise<AuditRequest> {
-    const { id, version, projectId, coordinatorThreadId, specId, specVersion, content, auditCycle } = plan;
+    const { id, version, projectId, coordinatorThreadId, specId, specVersion, content, auditCycle, approvedAt } = plan;
     const { assignments, specs } = this.#services;
     const linked = specId !== undefined && specVersion !== undefined ? { specId, specVersion } : undefined;
+    const spec = linked && specs.getVersion(projectId, coordinatorThreadId, linked.specId, linked.specVersion);
     const text = paragraphs(
       `Audit the completed Assignment "${content.title}".`,
       `Assignment: ${await assignments.artifacts.markdownPath(projectId, coordinatorThreadId)}`,
@@ -75,6 +80,7 @@ export class AuditRequests {
         `Specification, which is the contract: ${await specs.markdownPath(projectId, coordinatorThreadId, linked.specId, linked.specVersion)}`,
       `All paths below .tdl/ are in the project's own folder, ${this.#services.files.place(projectId, coordinatorThreadId).project.path}.`,
       ...content.tasks.map((task) => this.#taskBlock(plan, task)),
+      await saidSince(this.#host.threadManager, projectId, coordinatorThreadId, spec?.approvedAt ?? approvedAt),
       await wordsToWorkers(this.#host, plan, content.tasks),
       await this.#previousReport(coordinator),
     );

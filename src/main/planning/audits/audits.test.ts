@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { EXAMPLE_AUDIT, EXAMPLE_FAILED_AUDIT } from '../../../lib/planning/test-audit.ts';
+import { EXAMPLE_CONTENT } from '../../../lib/planning/test-spec.ts';
 import type { AuditReportContent } from '../../../lib/types/planning/audit-report.ts';
 import { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
 import { answer, ScriptedDriver, type TurnScript } from '../../chat/chat-engine/scripted-driver.ts';
@@ -79,6 +80,18 @@ test('an Achievement that an agent begins without a goal works toward what the u
   await begin();
   const { title, achievementGoal } = await app.thread();
   expect(achievementGoal).toBe(`Thread: ${title}\n\nLatest request from the user:\nBuild the export`);
+});
+
+test('work is also judged by what its user has said since they approved the specification', async () => {
+  const driver = new ScriptedDriver();
+  await using app = await testAudits(driver);
+  const { id } = await app.specs.createDraft(...HERE, EXAMPLE_CONTENT, { source: 'agent', actor: 'Sr. Engineer' });
+  await app.specs.setReview(...HERE, id, 1);
+  await app.specs.approve(...HERE, id, 1);
+  driver.play(answer('Built.'), audit(EXAMPLE_AUDIT));
+  await app.host.sendPrompt(...HERE, { ...SETTINGS, loopMode: true }, 'As a table instead');
+  await soon(() => expect(driver.prompts[1]?.text).toMatch(/which is the contract: [^]*\n- As a table instead/));
+  await soon(() => expect(app.reports()).toHaveLength(1));
 });
 
 test('a lead that hears of one report hears of all that came in with it, and of what the user told the workers', async () => {

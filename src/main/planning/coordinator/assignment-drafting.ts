@@ -18,6 +18,7 @@ import { composeBrainstormSystemPrompt } from '../../chat/chat-engine/prompts/sy
 import { AppClosingError } from '../../chat/chat-engine/turns/completion-waiters.ts';
 import { validateThreadSettings } from '../../ipc/validation/thread-input.ts';
 import { partingRemarks } from '../documents/annotations.ts';
+import { saidSince } from '../documents/said-since.ts';
 import { markThreadEngineeringEngaged } from '../documents/engineering-mark.ts';
 import { agentAuthor } from '../documents/authorship.ts';
 import type { AgentModel } from '../documents/authorship.ts';
@@ -235,6 +236,7 @@ export class AssignmentDrafting {
         'Write the Assignment that implements this specification.',
         exportEngineeringSpecMarkdown(spec),
         partingRemarks(spec),
+        await saidSince(this.#host.threadManager, projectId, threadId, spec.approvedAt),
         documents,
         wishes,
       ]

@@ -1,13 +1,8 @@
-import { withoutApiAccess } from '../../../lib/assignment/api-access.ts';
-import { summarizeUserMessage } from '../../../lib/conversation/user-message-summary.ts';
-import { cutText, lastText } from '../../../lib/text-bounds.ts';
+import { lastText } from '../../../lib/text-bounds.ts';
 import type { AgentMessage } from '../../../lib/types/agent-message.ts';
 import type { AssignmentPlan, AssignmentTask } from '../../../lib/types/planning/assignment.ts';
 import type { ChatEngine } from '../../chat/chat-engine/chat-engine.ts';
-
-const MAX_WORDS = 2_000;
-/** Of all tasks together: a prompt that is too long reaches nobody. */
-const MAX_TOLD = 40_000;
+import { MAX_TOLD, wordsIn } from '../documents/said-since.ts';
 
 /**
  * What the workers of these tasks were told beyond their plan, for whoever reviews a task or takes it over: by the user
@@ -34,9 +29,7 @@ export async function wordsToWorkers(
     const threads = await Promise.all(workers.map((each) => threadManager.loadMessageRecords(projectId, each.id)));
     const messages = threads.flat().filter(({ role, unread }) => role === 'user' && !unread);
     const add = (to: string[], some: readonly AgentMessage[]) => {
-      const said = some
-        .map(({ parts }) => cutText(withoutApiAccess(summarizeUserMessage(parts).content), MAX_WORDS, '…'))
-        .map((words) => `- On “${title}”: ${words}`);
+      const said = some.map((message) => `- On “${title}”: ${wordsIn(message)}`);
       if (said.length > 0) to.push(lastText(said.join('\n'), Math.floor(MAX_TOLD / tasks.length)));
     };
     add(
