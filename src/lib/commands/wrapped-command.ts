@@ -49,6 +49,7 @@ export const PACKAGE_RUNNER_NAMES = Object.keys(PACKAGE_RUNNERS);
 /** How long, where or with which lock comes first. */
 const NAMES_MORE = /^(?:timeout|chrt|taskset|flock|chroot)$/;
 const VARIABLE = /^\w+=/;
+const isTimer = (word: string): boolean => /^--(?:on|timer)-/.test(word);
 
 /** Where in these words the command begins that a program at their start runs; at 0 when it runs none. */
 export function behindWrapper(words: readonly string[]): number {
@@ -56,8 +57,9 @@ export function behindWrapper(words: readonly string[]): number {
   const name = first.slice(first.lastIndexOf('/') + 1);
   const isNamedByTwo = LETTERS.has(`${name} ${second}`);
   const letters = LETTERS.get(isNamedByTwo ? `${name} ${second}` : name);
-  // It only tells where the command lies.
-  if (letters === undefined || (name === 'command' && /^-[vV]/.test(second))) return 0;
+  // It only tells where the command lies, or has it run later.
+  const runsNothing = name === 'command' ? /^-[vV]/.test(second) : name === 'systemd-run' && words.some(isTimer);
+  if (letters === undefined || runsNothing) return 0;
   const hasValue = (word = ''): boolean => /^-\w+$/.test(word) && letters.includes(word.slice(-1));
   let at = isNamedByTwo ? 2 : 1;
   while (/^-./.test(words[at] ?? '') || VARIABLE.test(words[at] ?? '')) at += hasValue(words[at]) ? 2 : 1;

@@ -69,7 +69,7 @@ export const LOSES: Rules = {
     '-u|--euid|--user',
     // All of that name, whoever started them. Some signals end nothing.
     '* !-f|--full !-P|--parent !-F|--pidfile !-0|-l|--list|-V|--version|--help !-*HUP|-*USR?|-*=*HUP|-*=*USR?',
-    '** node|electron|chrom*|python*|java|ruby|sh|bash|zsh',
+    '** node|electron|chrom*|python*|java|ruby|sh|bash|zsh !-0',
   ],
   taskkill: ['** */im *'],
   'kill pkill killall': [`** *${APP_SLUG}*`],
@@ -213,6 +213,7 @@ export const GIVES_RIGHTS: Rules = {
   setfacl: ['-m|--modify|-M|--modify-file|--set'],
   systemctl: ['enable|link|edit|set-environment'],
   launchctl: ['load|bootstrap|enable|submit'],
+  'systemd-run': ['--on-*|--timer-*'],
   loginctl: ['enable-linger'],
   'update-rc.d chkconfig rc-update': [''],
   'at batch': [''],

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { type ShellSegment, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { RUNS_LANGUAGE } from './command-patterns.ts';
-import { commandWordsOf, startedFile, writtenBy } from './command-words.ts';
+import { commandWordsOf, givenText, startedFile, writtenBy } from './command-words.ts';
 
 /** They take a text as it is. */
 const TAKES_TEXT = /^(?:cat|tee|gh|patch|git (?:commit|tag|notes|apply|am))(?: |$)/;
@@ -11,6 +11,7 @@ const RUNS_TEXT =
   /\b(?:subprocess|system|popen|eval|execfile|child_process|shelljs|connect|query|execute\w*)\b|(?:exec|spawn|run|call|sh)\w*[(`]|%x/i;
 const LITERAL = /"""[^]*?"""|'''[^]*?'''|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\$])*`/g;
 const LONG_TEXT = 200;
+const END = 'END OF TEXT';
 /** A name may be called, and an address tells which machine is meant. */
 const NAME = /^.(?:\w*|https?:.*).$/s;
 
@@ -37,6 +38,19 @@ export function withoutLiterals(command: string, isKept = (text: string): boolea
     if (!RUNS_LANGUAGE.test(commandWordsOf(step)[0] ?? '')) return input;
     const code = input.replace(LITERAL, (text) => (isKept(text) ? text : '""'));
     return RUNS_TEXT.test(code) ? input : code;
+  });
+}
+
+/** What a command writes into files that it then starts, each as if it were given to its program at once. */
+export function startedTexts(command: string): string[] {
+  const steps = shellSegments(command, { posix: true }) ?? [];
+  return steps.flatMap((step) => {
+    const files = writtenBy(step).map((file) => basename(file));
+    const starter = steps.find((each) => files.includes(startedFile(each) ?? ''));
+    const text = starter && givenText(step);
+    if (!text) return [];
+    const [program = ''] = commandWordsOf(starter);
+    return RUNS_LANGUAGE.test(program) ? `${program} <<'${END}'\n${text}\n${END}` : text.replace(/^#!.*\n/, '');
   });
 }
 

@@ -2,6 +2,9 @@ import { holdsPassword } from './secret-variables.ts';
 
 const ASSIGNMENT =
   /(?:^|[\s;&|(])([a-z_]\w{0,63})=(?:"([^"$`\n]{0,400})"|'([^'\n]{0,400})'|([^\s;&|"'$`()]{0,400}))(?=[\s;&|)]|$)/gi;
+/** As in `printf -v a 'rm %s' b`. */
+const PRINTED =
+  /\bprintf\s{1,9}-v\s{0,9}([a-z_]\w{0,63})((?:\s{1,9}(?:"[^"\n]{0,400}"|'[^'\n]{0,400}'|[^\s;&|()"']{1,400})){1,8})/gi;
 const LOOP = /\bfor\s+([a-z_]\w{0,63})\s+in\s+([^;\n$`]{1,400})/gi;
 const USE = /\$(?:\{(\w{1,64}|[@*])(?::?(?:[-=]([^{}]{0,400})|\?[^{}]{0,400}))?\}|(\w{1,64}|[@*]))/g;
 /** A value may itself hold variables. */
@@ -48,6 +51,8 @@ export function withOwnValues(text: string, values: Iterable<readonly [string, s
   for (let round = 0; round < MAX_ROUNDS && written.includes('$'); round++) {
     const known = new Map(given);
     for (const [, name = '', ...forms] of written.matchAll(ASSIGNMENT)) known.set(name, forms.find(Boolean) ?? '');
+    for (const [, name = '', text = ''] of written.matchAll(PRINTED))
+      known.set(name, text.replace(/["']|%\w/g, '').trim());
     for (const [, name = '', list = ''] of written.matchAll(LOOP)) known.set(name, list.trim());
     const next = written.replace(USE, (use: string, braced?: string, fallback?: string, plain?: string) => {
       const name = braced ?? plain ?? '';

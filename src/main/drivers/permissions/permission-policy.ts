@@ -15,7 +15,7 @@ import type {
 import { isScratchCommand, MAX_PROVEN_COMMAND_LENGTH, readRemovals } from './command-proofs.ts';
 import { isDestructiveCommand } from './destructive-commands.ts';
 import { appFileMatcher, givesRights } from './guarded-files.ts';
-import { withoutLongTexts } from './here-documents.ts';
+import { startedTexts, withoutLongTexts } from './here-documents.ts';
 import { OwnedPaths } from './owned-paths.ts';
 import { ownershipOf } from './ownership.ts';
 import type { Ownership } from './script-steps.ts';
@@ -339,7 +339,7 @@ export class PermissionPolicy {
   /** The files that a command names count as those of a reading or writing tool do. */
   private protectedFileDenial(commands: readonly string[]): Denial | undefined {
     const { projectRoot } = this.owned;
-    const named = commands
+    const named = [...commands, ...commands.flatMap(startedTexts)]
       .flatMap((command) => {
         const filesBy = (patterns: readonly string[]) => protectedFilesOf(command, projectRoot, patterns, this.files);
         const list = DEFAULT_BUNDLED_PI_FILE_PATTERNS;

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { segmentOperands } from '../../../lib/commands/shell-segments.ts';
+import { segmentOperands, shellSegments } from '../../../lib/commands/shell-segments.ts';
 import { givesRights, openedForAll } from './guarded-files.ts';
 import { givenAddress, ownPushAddress, solvedConflict } from './git-repository.ts';
 import {
@@ -15,7 +15,7 @@ import {
   takesData,
   wayOut,
 } from './leaving-data.ts';
-import { givenTo } from './command-words.ts';
+import { givenTo, substitutedIn } from './command-words.ts';
 import { harmIn } from './program-harm.ts';
 import { refusalOf } from './refused-before.ts';
 import { type Copied, enter, type FileReader, type Step } from './script-steps.ts';
@@ -85,13 +85,23 @@ function harmOfProgram(step: Step, { text, by, isTaken }: Source): string | unde
     by === 'command' &&
     !HANDLES_TEXT.test(step.words[0] ?? '') &&
     step.segment.tokens.some((token) => AGENT_SETTINGS.test(token));
-  const harm = freesAgent || freesGit(step) ? 'gives rights' : harmIn(step.words);
+  const harm = freesAgent || freesGit(step) ? 'gives rights' : harmIn(killByName(step) ?? step.words);
   if (harm === 'loses') return `takes away what nothing brings back: ${line}`;
   if (harm === 'sends') return `sends the project to an address that you have not set up: ${line}`;
   if (harm === 'gives rights') return `gives rights that only you may give: ${line}`;
   const isShown = (harm === 'shows a secret' && !signsInWith(step)) || showsVariable(step, text);
   // What a script only hands on to another program is what it is for.
   return isShown && !(by === 'script' && isTaken) ? 'shows a key or password' : undefined;
+}
+
+/** `kill $(pgrep a)` and `pgrep a | xargs kill` as the `pkill a` that they are. */
+function killByName({ words: [program, ...options], segment, source }: Step): string[] | undefined {
+  if (program !== 'kill') return undefined;
+  const given = substitutedIn(segment.text).flatMap((inner) => shellSegments(inner, { posix: true })?.[0] ?? []);
+  const [found] = [...given, ...(segment.tokens.includes('xargs') && source ? [source] : [])].filter(({ tokens }) =>
+    /^(?:pgrep|pidof)$/.test(tokens[0] ?? ''),
+  );
+  return found && ['pkill', ...options.filter((option) => option.startsWith('-')), ...found.tokens.slice(1)];
 }
 
 function harmToFiles(step: Step, { text, by }: Source, reader: FileReader): string | undefined {
