@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { JsonRpcError } from '../../../lib/formats/json-rpc-peer.ts';
 import type { AccountUsageReading, BankedResets } from '../../../lib/types/providers/account-usage.ts';
 import type { TitleRequest } from '../../../lib/types/driver.ts';
 import type { HarnessAuthStatus } from '../../../lib/types/harness.ts';
+import type { UnknownRecord } from '../../../lib/validation.ts';
 import { recordOf, textOf } from '../../../lib/wire-readers.ts';
 import type { CliSessionRecord } from '../cli-session.ts';
 import { isEmptyReading, mapCodexRateLimits } from './codex-usage.ts';
@@ -13,6 +15,8 @@ import type { CodexDriver } from './codex-driver.ts';
 export class CodexDriverUsage {
   readonly #driver: CodexDriver;
   readonly #base: CodexBaseHost;
+  /** Asked for without an answer. Asked for in the same words again, it is used up once. */
+  #openReset: UnknownRecord | undefined;
 
   constructor(driver: CodexDriver, base: CodexBaseHost) {
     this.#driver = driver;
@@ -68,16 +72,21 @@ export class CodexDriverUsage {
   }
 
   /** Cannot be undone: it opens the account's windows at once and uses up a credit. */
-  async activateBankedReset(projectPath: string): Promise<AccountUsageReading> {
+  async activateBankedReset(projectPath: string): Promise<AccountUsageReading | null> {
     const { runtime } = this.#driver.units;
     return runtime.withAppServerHost(projectPath, 'Codex banked reset activation completed', async (host) => {
       const { bankedResets } = await this.#read(host);
       const creditId = nextCreditToExpire(bankedResets, Date.now());
-      await runtime.appServerRequest(host, 'account/rateLimitResetCredit/consume', {
-        idempotencyKey: randomUUID(),
-        ...(creditId !== undefined && { creditId }),
-      });
-      return this.#read(host);
+      this.#openReset ??= { idempotencyKey: randomUUID(), ...(creditId !== undefined && { creditId }) };
+      try {
+        await runtime.appServerRequest(host, 'account/rateLimitResetCredit/consume', this.#openReset);
+        this.#openReset = undefined;
+      } catch (error) {
+        if (error instanceof JsonRpcError) this.#openReset = undefined;
+        throw error;
+      }
+      // Whoever heard of a failure now would use up another one.
+      return this.#read(host).catch(() => null);
     });
   }
 

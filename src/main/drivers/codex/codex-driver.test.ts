@@ -283,6 +283,20 @@ test('of the saved resets the one that would be lost first is used', async () =>
   expect(await usage.readAccountUsage(folder)).toBeNull();
 });
 
+test('a saved reset is used up once, whatever is heard of it', async () => {
+  const { runtime, usage } = new TestDriver().units;
+  const asked: unknown[] = [];
+  vi.spyOn(runtime, 'withAppServerHost').mockImplementation(async (_path, _reason, work) => work({} as AppServerHost));
+  vi.spyOn(runtime, 'appServerRequest').mockImplementation(async (_host, method, params) => {
+    if (method.endsWith('/consume') && asked.push(params) === 1) throw new Error('timed out');
+    if (method.endsWith('/read') && asked.length === 2) throw new Error('busy');
+    return {};
+  });
+  await expect(usage.activateBankedReset(folder)).rejects.toThrow('timed out');
+  expect(await usage.activateBankedReset(folder)).toBeNull();
+  expect(asked[1]).toEqual(asked[0]);
+});
+
 test('a change that deletes a file is asked for as a deletion', () => {
   const driver = new TestDriver();
   const host = { changedFiles: new Map() } as unknown as AppServerHost;

@@ -380,7 +380,7 @@ export class CodexDriver extends PersistentCliDriver {
     return this.units.usage.readAccountUsage(projectPath);
   }
 
-  activateBankedReset(projectPath: string): Promise<AccountUsageReading> {
+  activateBankedReset(projectPath: string): Promise<AccountUsageReading | null> {
     return this.units.usage.activateBankedReset(projectPath);
   }
 
