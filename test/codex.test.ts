@@ -396,13 +396,16 @@ test('a turn keeps its server when the project counts as quiet, and hears of a n
   await signedOut.driver.abort(home.project, session);
 });
 
-test('a conversation that Codex has lost goes on from what the app kept', async () => {
+test.for<[string, (record: string) => void]>([
+  ['is gone', (record) => rmSync(record)],
+  ['a power failure has emptied', (record) => writeFileSync(record, '')],
+])('a conversation whose record %s goes on from what the app kept', async ([, lose]) => {
   model.script({ text: 'Noted' }, { text: 'Hello again' });
   await codex.ask(session, 'My colour is blue');
   const isHeld = () => codex.driver.holdsNativeHistory(home.project, session);
   expect(await isHeld()).toBe(true);
   await codex.driver.restartRuntime();
-  rmSync(join(home.folder, 'home/.codex/sessions'), { recursive: true });
+  for (const record of globSync(join(home.folder, 'home/.codex/sessions/**/*.jsonl'))) lose(record);
   expect(await isHeld()).toBe(false);
   expect(await codex.ask(session, 'Which colour?')).toBe('Hello again');
   expect(model.lastRequest.text).toMatch(/My colour is blue[^]*Noted[^]*Which colour\?/);

@@ -1,6 +1,8 @@
+import { createReadStream } from 'node:fs';
 import { glob, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { homedir } from 'node:os';
+import { text as textIn } from 'node:stream/consumers';
 import { isUnrestrictedLevel } from '../../../lib/permission-level.ts';
 import { tomlValue } from '../../../lib/formats/toml-value.ts';
 import type { AccountUsageReading } from '../../../lib/types/providers/account-usage.ts';
@@ -406,11 +408,12 @@ export class CodexDriver extends PersistentCliDriver {
     return (await this.#recordOf(native)) !== undefined;
   }
 
-  /** Where Codex has written a conversation down. */
+  /** Where Codex has written a conversation down. It can't go on with a record whose beginning a power failure took. */
   async #recordOf(nativeSessionId: string): Promise<string | undefined> {
     const home = this.codexHomeKey();
-    const [path] = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${nativeSessionId}*`, { cwd: home }));
-    return path && join(home, path);
+    const [name] = await Array.fromAsync(glob(`sessions/*/*/*/rollout-*${nativeSessionId}*`, { cwd: home }));
+    const path = name && join(home, name);
+    return path && (await textIn(createReadStream(path, { end: 0 }))) === '{' ? path : undefined;
   }
 
   async holdsPrompt(projectPath: string, sessionId: string, userMessageId: string): Promise<boolean> {

@@ -188,8 +188,9 @@ export class CodexTurnStarter {
     const common = { cwd: projectPath, config, ...(settings.modelId && { model: nativeModelId(settings) }) };
     const kept =
       native !== undefined &&
-      (await this.#resume(host, session, native, provider, common).catch((error: unknown) => {
-        if (!(error instanceof Error) || !/no rollout found/i.test(error.message)) throw error;
+      (await this.#resume(host, session, native, provider, common).catch(async (error: unknown) => {
+        const isGone = error instanceof Error && /no rollout found/i.test(error.message);
+        if (!isGone && (await this.#driver.holdsNativeHistory(projectPath, session.id))) throw error;
         delete session.nativeSessionId;
       }));
     const answer =
