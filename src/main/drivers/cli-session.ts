@@ -6,6 +6,7 @@ import type { AgentMessage, AgentPart } from '../../lib/types/agent-message.ts';
 import type { MessageTokens, PricingProvenance, TokenRates } from '../../lib/types/usage.ts';
 import { isRecord, type UnknownRecord } from '../../lib/validation.ts';
 import { withoutAbsent } from '../../lib/without-absent.ts';
+import { CorruptFileError } from '../base/stored-files.ts';
 
 /** One conversation as a command-line driver keeps it. */
 export interface CliSessionRecord {
@@ -91,7 +92,7 @@ export async function requireCliSession(
   projectPath: string,
   sessionId: string,
 ): Promise<CliSessionRecord> {
-  const stored = cache.get(sessionId) ?? (await storage.read(cliSessionPath(driverId, sessionId)));
+  const stored = cache.get(sessionId) ?? (await storage.read(cliSessionPath(driverId, sessionId)).catch(whenDamaged));
   // Another caller may have cached it while this one read.
   const session = cache.get(sessionId) ?? stored;
   if (!isCliSession(session) || session.projectPathHash !== hashProjectPath(projectPath)) {
@@ -99,6 +100,11 @@ export async function requireCliSession(
   }
   cache.set(sessionId, session);
   return session;
+}
+
+/** A thread goes on in another session, which is told the conversation. */
+function whenDamaged(error: unknown): void {
+  if (!(error instanceof CorruptFileError)) throw error;
 }
 
 /** The session a thread used last in a folder. */
